@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { NubeClient } from "@marevia/shared/nube/cliente";
-import { afterAll } from "vitest";
+import { afterAll, expect } from "vitest";
 import { componer } from "../src/main/composicion";
 import { ObraDb } from "../src/main/db/obra-db";
 import { ObraSesion } from "../src/main/db/sesion";
@@ -33,6 +33,14 @@ export class Persona {
       this.sesion.db,
       () => {},
     );
+
+  /** Sube lo suyo, y la conexión se corta antes de bajar lo de otros. */
+  async subirACortes(): Promise<void> {
+    let leidos = 0;
+    this.servidor.cortar = metodo => (metodo === "GET" && ++leidos === 2 ? "antes" : undefined);
+    await expect(this.subir()).rejects.toThrow("Sin conexión");
+    this.servidor.cortar = () => undefined;
+  }
 }
 
 export interface DosPersonas {

@@ -219,6 +219,12 @@ it.each([
   ["modificaciones", { num: "M-1", doc: "R-7", par: "C-1", cant: 5 }, { cant: 7 }],
   ["ampliaciones", { cod: "AP-01", f_ini: "2026-05-04", dias_apr: 5 }, { dias_apr: 7 }],
   ["adelantos", { tipo: "Directo", numero: "1", fecha: "2026-03-10", monto: 5 }, { monto: 7 }],
+  ["cobros", { concepto: "Valorización", fecha: "2026-05-22", importe: 5, doc: "F 5" }, { doc: "F 7" }],
+  ["costos", { fecha: "2026-05-22", doc: "F 5", importe: 5, tipo: "Material" }, { par: "C 7" }],
+  ["penalidades", { tipo: "Otra penalidad", supuesto: "EPP", fecha: "2026-05-22", monto: 5 }, { monto: 7 }],
+  ["mgg_comprobantes", { mgg: "MGG-01", numero: "F-5", fecha: "2026-05-05", importe: 5 }, { importe: 7 }],
+  ["recepcion", { f_solicitud: "2026-09-11", comite: "Comité 5" }, { comite: "Comité 7" }],
+  ["liquidacion_tramite", { f_presenta: "2026-11-10", saldo_entidad: 5 }, { saldo_entidad: 7 }],
 ])(
   "los dos registran el mismo papel en %s: cuenta una vez, y quien perdió lo lee",
   async (tabla, papel, otro) => {
@@ -232,6 +238,16 @@ it.each([
     expect([perdio(ana), perdio(beto)]).toEqual([[], [expect.stringContaining(" 7")]]);
   },
 );
+
+it("el papel que registran los dos cuenta una vez aunque una sincronización se corte", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+  const cobro = { concepto: "Valorización", fecha: "2026-05-22", importe: 5 };
+  for (const { sesion } of [ana, beto]) luego(() => sesion.guardarFilas("cobros", [cobro]));
+  await luego(ana.subir);
+  await luego(() => beto.subirACortes());
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.listado("cobros")).toMatchObject([cobro]);
+});
 
 it("dos papeles de otra fecha que tomaron el mismo número quedan los dos", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(() => {});

@@ -7,6 +7,7 @@ import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import { type ObraDb, viva } from "../db/obra-db";
 import { agrupadas, esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
+import type { Memoria } from "./a-medias";
 import {
   editables,
   esDeAqui,
@@ -68,6 +69,19 @@ export class CodigosCruzados {
 
   /** Las filas que llegaron y aquí no estaban. */
   readonly #nuevas = new Set<string>();
+
+  /** Lo que hace falta para seguir si la sincronización se corta. */
+  readonly memoria: Memoria = {
+    cambiosDeAqui: this.#aqui.cambios,
+    citasDeAqui: this.#aqui.citas,
+    citasBorradasAqui: this.#aqui.citasBorradas,
+    cambiosDeAlla: this.#alla.cambios,
+    citasDeAlla: this.#alla.citas,
+    citasBorradasAlla: this.#alla.citasBorradas,
+    vueltas: this.#vueltas,
+    codigosSinVer: this.#sinVer,
+    nuevas: this.#nuevas,
+  };
 
   constructor(private readonly db: ObraDb) {}
 

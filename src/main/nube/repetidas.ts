@@ -25,7 +25,20 @@ const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
   ampliaciones: ["cod", "f_ini"],
   suspensiones: ["cod", "f_ini"],
   adelantos: ["tipo", "numero", "fecha"],
+  adelanto_cam: ["adelanto", "insumo"],
   garantias: ["tipo", "numero"],
+  garantia_renov: ["garantia", "fecha"],
+  mgg: ["cod", "desde"],
+  mgg_comprobantes: ["mgg", "numero", "fecha"],
+  mcd: ["cod", "ampliacion"],
+  mcd_comprobantes: ["mcd", "doc", "fecha"],
+  cobros: ["concepto", "fecha", "importe"],
+  costos: ["fecha", "doc", "importe"],
+  penalidades: ["tipo", "supuesto", "fecha"],
+  recepcion: ["f_solicitud"],
+  recepcion_obs: ["num", "descripcion"],
+  liquidacion_tramite: ["f_presenta"],
+  liq_conceptos: ["concepto", "monto"],
 };
 export const TABLAS_NOMBRADAS = Object.keys(NOMBRADAS);
 export const esNombrada = (tabla: string): boolean => Object.hasOwn(NOMBRADAS, tabla);
@@ -74,7 +87,7 @@ export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante
 }
 
 /** Lo que otro equipo quitó porque ya había una fila con su clave: lo sabe quien lo escribió. */
-export function anotarSobrantes(db: ObraDb, sobrantes: readonly Sobrante[]): void {
+export function anotarSobrantes(db: ObraDb, sobrantes: Iterable<Sobrante>): void {
   for (const sobrante of sobrantes) {
     const [tabla, sobra] = sobrante;
     const suya = claveDe(tabla, sobra);

@@ -262,6 +262,7 @@ export class ServicioNube {
     const cerrados = cierresDe(sesion)
       .filter(({ id }) => sesion.db.pendienteDe("cierres", id))
       .map(({ per }) => per);
+    const { version } = sesion.db;
     try {
       const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta, tabla =>
         sesion.porFijar?.(tabla, []),
@@ -272,6 +273,9 @@ export class ServicioNube {
       return resultado;
     } catch (error) {
       anotar({ fallo: falloDe(error) });
+      // Lo que alcanzó a llegar también se ve.
+      if (!sesion.estaCerrada && sesion.db.version !== version)
+        sesion.emit("cambio", { tablas: [], remoto: true });
       if (ventana && !sesion.estaCerrada) this.#tomarRol(ventana, sesion);
       throw error;
     }

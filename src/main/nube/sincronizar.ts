@@ -10,8 +10,10 @@ import { SCHEMA_VERSION } from "../db/esquema";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
+import { dejarAMedias, retomar } from "./a-medias";
 import { crearAlmacen } from "./almacen";
 import { CodigosCruzados } from "./codigos";
+import { Intercaladas } from "./intercaladas";
 import { observar } from "./observar";
 import { cuadrarPlanillas, medidosSinSubir, perdidosDesde, ultimoConflicto } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
@@ -39,40 +41,52 @@ export async function sincronizarObra(
 ): Promise<ResultadoObra> {
   const observados: string[] = [];
   const llegaron = new Set<string>();
-  let fijar: FilaParcial | null | undefined;
-  const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
+  const porCompletar = new Map<string, unknown>();
+  const sobrantes = new Set<NonNullable<ReturnType<typeof sobranteDe>>>();
   const codigos = new CodigosCruzados(db);
-  let medidos: ReadonlySet<string> | undefined;
+  const intercaladas = new Intercaladas(db);
+  const medidos = new Set<string>();
   const conflicto = ultimoConflicto(db);
+  const memoria = { llegaron, porCompletar, sobrantes, medidos, ...codigos.memoria, ...intercaladas.memoria };
+  let aMedias = false;
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
     exigirAbierta();
-    if (medidos) return;
-    medidos = medidosSinSubir(db);
+    if (aMedias) return;
+    aMedias = true;
+    retomar(db, memoria);
+    for (const reg of medidosSinSubir(db)) medidos.add(reg);
     codigos.leerSalida();
+    intercaladas.leerSalida();
   };
   const mirar = (fila: FilaNube) => {
-    if (!llegaron.has(fila.tbl)) fijar ??= porFijar?.(fila.tbl);
+    if (!llegaron.has(fila.tbl) && porCompletar.size === 0)
+      for (const [campo, valor] of Object.entries(porFijar?.(fila.tbl) ?? {})) porCompletar.set(campo, valor);
     llegaron.add(fila.tbl);
     observados.push(...observar(db, fila));
     codigos.mirar(fila);
+    intercaladas.mirar(fila);
     const sobrante = sobranteDe(db, fila);
-    if (sobrante) sobrantes.push(sobrante);
+    if (sobrante) sobrantes.add(sobrante);
   };
   try {
     let resultado = await clienteDe(nube, db, alContestar, mirar).sincronizar();
+    aMedias = false;
+    dejarAMedias(db, null);
+    resultado = { ...resultado, tablas: new Set([...resultado.tablas, ...llegaron]) };
     anotarSobrantes(db, sobrantes);
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
     // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
     if (resultado.tablas.has("proyecto")) elegirPeriodo(db);
-    if (fijar && completar(db, fijar)) {
+    if (completar(db, porCompletar)) {
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
     const arregladas = [
       ...quitarRepetidas(db, resultado.tablas),
       ...codigos.arreglar(),
-      ...cuadrarPlanillas(db, resultado.tablas, [...(medidos ?? []), ...perdidosDesde(db, conflicto)]),
+      ...cuadrarPlanillas(db, resultado.tablas, [...medidos, ...perdidosDesde(db, conflicto)]),
+      ...intercaladas.separar(),
     ];
     const deLosDos = codigos.deLosDos();
     if (arregladas.length > 0) {
@@ -86,6 +100,11 @@ export async function sincronizarObra(
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
     return { ...resultado, observados, deLosDos };
   } catch (error) {
+    if (aMedias) {
+      exigirAbierta();
+      for (const reg of perdidosDesde(db, conflicto)) medidos.add(reg);
+      dejarAMedias(db, memoria);
+    }
     if (error instanceof ApiError && error.codigo === "sin_acceso") {
       exigirAbierta();
       const suyo = db.getLocal(SERVIDOR);
@@ -103,9 +122,9 @@ export async function sincronizarObra(
 }
 
 /** Escribe en el proyecto los datos que siguen vacíos. */
-function completar(db: ObraDb, datos: FilaParcial): boolean {
+function completar(db: ObraDb, datos: ReadonlyMap<string, unknown>): boolean {
   const proyecto: Readonly<Record<string, unknown>> | null = db.obtener("proyecto", "proyecto");
-  const faltan = Object.entries(datos).filter(([campo]) => proyecto?.[campo] === null);
+  const faltan = [...datos].filter(([campo]) => proyecto?.[campo] === null);
   if (faltan.length > 0) db.escribir("proyecto", { id: "proyecto", ...Object.fromEntries(faltan) });
   return faltan.length > 0;
 }

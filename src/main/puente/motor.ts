@@ -112,8 +112,10 @@ export class MotorObra {
 
   // ——— Lo calculado ———
 
+  /** Una obra que pasó la noche abierta también: sus plazos y su mora corren cada día. */
   #alDia() {
-    if (this.#calculado?.version !== this.sesion.db.version) {
+    const previo = this.#calculado;
+    if (previo?.version !== this.sesion.db.version || previo.hoy !== this.hoy()) {
       this.cancelar();
       this.recalcular();
     }

@@ -13,6 +13,7 @@ vi.mock("@marevia/engine/compute", { spy: true });
 let ctx: ContextoSesion & { raiz: string };
 let sesion: ObraSesion;
 let puente: PuenteMotor;
+let hoy: string;
 const alListo = vi.fn();
 const calculos = () => vi.mocked(motor.compute).mock.calls.length;
 const avance = (n = 0) => sesion.db.listado("avances")[n]!;
@@ -23,7 +24,8 @@ afterAll(() => rmSync(ctx.raiz, { recursive: true }));
 beforeEach(() => {
   vi.useFakeTimers();
   sesion = abrirObra(ctx);
-  puente = new PuenteMotor(sesion, alListo, () => "2024-04-05");
+  hoy = "2024-04-05";
+  puente = new PuenteMotor(sesion, alListo, () => hoy);
   sesion.on("cambio", () => puente.programar());
   puente.recalcular();
   vi.clearAllMocks();
@@ -54,6 +56,11 @@ describe("cuándo se recalcula", () => {
     expect(puente.resultado()).toBe(r);
     vi.advanceTimersByTime(1000);
     expect([calculos(), alListo.mock.calls.length]).toEqual([1, 1]);
+  });
+
+  it("una obra que pasó la noche abierta se calcula con la fecha del día", () => {
+    hoy = "2024-04-06";
+    expect(puente.resultado().config.fechaEvaluacion).toBe(hoy);
   });
 
   it("una edición suelta no espera; una ráfaga, sí", () => {

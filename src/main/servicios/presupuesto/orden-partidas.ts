@@ -43,7 +43,7 @@ const PASO = 1e-3;
 /** Órdenes seguidos tras una fila. Dejan libre medio hueco para las que vengan después. */
 function ordenesTras(filas: readonly Puesta[], tras: number, cuantas: number): number[] {
   const siguiente = filas[tras + 1]?.ord ?? Number.POSITIVE_INFINITY;
-  const desde = filas[tras]?.ord ?? siguiente - 1;
+  const desde = filas[tras]?.ord ?? (filas.length > 0 ? siguiente - 1 : 0);
   const paso = Math.min(PASO, (siguiente - desde) / (2 * cuantas));
   return Array.from({ length: cuantas }, (_, i) => desde + paso * (i + 1));
 }
@@ -74,12 +74,40 @@ export function enSuLugar(sesion: ObraSesion, guardadas: readonly FilaParcial[])
     if (!nueva(fila)) return [];
     const lugar = lugarDe(fila);
     // Las del final toman su orden al guardarse, como las que no tienen ítem: quedan como se escribieron.
-    return lugar && lugar.tras < filas.length - 1 ? { i, item: fila.item, ...lugar } : [];
+    return lugar && lugar.tras < filas.length - 1 ? { i, fila, lugar } : [];
   });
-  const ordenes = new Map<number, number>();
-  for (const [tras, juntas] of agruparPor(puestas, ({ tras }) => tras)) {
-    juntas.sort((a, b) => Number(a.primera) - Number(b.primera) || compararItem(a.item, b.item));
+  const ordenes = ordenar(filas, puestas);
+  return guardadas.map((fila, i) => (ordenes.has(i) ? { ...fila, ord: ordenes.get(i)! } : fila));
+}
+
+function ordenar<C>(
+  filas: readonly Puesta[],
+  puestas: readonly { i: C; fila: Registro; lugar: Lugar }[],
+): Map<C, number> {
+  const ordenes = new Map<C, number>();
+  for (const [tras, juntas] of agruparPor(puestas, ({ lugar }) => lugar.tras)) {
+    juntas.sort(
+      (a, b) =>
+        Number(a.lugar.primera) - Number(b.lugar.primera) ||
+        compararItem(clave(a.fila.subp), clave(b.fila.subp)) ||
+        compararItem(a.fila.item, b.fila.item),
+    );
     for (const [k, ord] of ordenesTras(filas, tras, juntas.length).entries()) ordenes.set(juntas[k]!.i, ord);
   }
-  return guardadas.map((fila, i) => (ordenes.has(i) ? { ...fila, ord: ordenes.get(i)! } : fila));
+  return ordenes;
+}
+
+/** El orden de las que escribieron a la vez dos personas: cada una en su lugar entre las demás, por su ítem. */
+export function ordenesDeLosDos<F extends Puesta>(
+  filas: readonly F[],
+  esNueva: (fila: F) => boolean,
+): Map<F, number> {
+  const demas = filas.filter(fila => !esNueva(fila));
+  const lugarDe = buscarLugarEn(demas);
+  const alFinal = { tras: demas.length - 1, primera: false };
+  const puestas = filas.filter(fila => esNueva(fila) && fila.item);
+  return ordenar(
+    demas,
+    puestas.map(fila => ({ i: fila, fila, lugar: lugarDe(fila) ?? alFinal })),
+  );
 }
