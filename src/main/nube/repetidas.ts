@@ -28,7 +28,6 @@ const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
   adelanto_cam: ["adelanto", "insumo"],
   garantias: ["tipo", "numero"],
   garantia_renov: ["garantia", "fecha"],
-  mgg: ["cod", "desde"],
   mgg_comprobantes: ["mgg", "numero", "fecha"],
   mcd: ["cod", "ampliacion"],
   mcd_comprobantes: ["mcd", "doc", "fecha"],
