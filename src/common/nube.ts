@@ -10,6 +10,8 @@ export interface EstadoNube {
   ultima?: string;
   /** Este equipo tiene un servidor que aceptó su clave. */
   conectado: boolean;
+  /** Y ya no la acepta: hay que escribir otra. */
+  claveRechazada: boolean;
   /** Y ese servidor ofrece el asistente. */
   ia: boolean;
   /** El nombre de la cuenta. */
@@ -50,4 +52,6 @@ export interface ConflictoVisible {
   motivo: string;
   /** Lo perdido se puede traer de vuelta. */
   recuperable: boolean;
+  /** Lo que hace traerlo de vuelta: lo perdido puede ser un borrado o una aprobación. */
+  accion: "recuperar" | "borrar" | "aprobar";
 }

@@ -2,6 +2,7 @@
 
 import { esSintetica } from "../../common/agrupar";
 import type { ListasOpciones } from "../../common/tipos-vistas";
+import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
 import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
@@ -70,6 +71,35 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
   }
 }
 
+/** La fila como está en la obra, sin lo que aquí se acaba de escribir, y desde qué sincronización. */
+const enObra = ({ datos }: ControlGrilla, { id }: FilaGrilla) => ({
+  actual: datos.props.filas.find(fila => fila.id === id),
+  ultima: leerEstado().sync.ultima,
+});
+
+/** Lo que llegó de otra persona con el editor abierto se reemplaza a sabiendas. */
+function avisarReemplazo(
+  control: ControlGrilla,
+  fila: FilaGrilla,
+  columna: ColumnaGrilla,
+  alAbrir: ReturnType<typeof enObra>,
+  escrito: unknown,
+): void {
+  const { actual, ultima } = enObra(control, fila);
+  if (!actual || ultima === alAbrir.ultima) return;
+  const campoSuyo = campoGuardado(columna);
+  const valor = actual[campoSuyo];
+  const conocidos = [alAbrir.actual?.[campoSuyo], fila[campoSuyo], escrito];
+  if (conocidos.some(conocido => mismoValor(valor, conocido))) return;
+  const { campo } = lectorDe(control, columna);
+  const suyo = textoEdicion(valor, campo, control.datos.regimen);
+  mostrarAviso(
+    "aviso",
+    `Mientras usted escribía, otra persona ${suyo ? `puso «${suyo}» en esa celda` : "vació esa celda"}.`,
+    "Quedó lo que usted escribió. Con Ctrl+Z vuelve lo otro.",
+  );
+}
+
 /** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. */
 function guardarCelda(
   control: ControlGrilla,
@@ -101,6 +131,7 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
   widget.mostrar(celda);
   widget.asomar(celda);
   const { campo, opciones, leer } = lectorDe(control, columna);
+  const alAbrir = enObra(control, fila);
   control.editor = abrirEditor({
     raiz: control.raiz,
     celda: () => widget.nodoALaVista(celda),
@@ -114,7 +145,10 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
     nombres: campo.fuente ? leerEstado().nombres?.[campo.fuente as keyof ListasOpciones] : undefined,
     listaCerrada: campo.kind === "list" || campo.fuente !== undefined,
     leer,
-    confirmar: (valor, escribio) => guardarCelda(control, fila, columna, valor, escribio),
+    confirmar(valor, escribio) {
+      guardarCelda(control, fila, columna, valor, escribio);
+      if (escribio) avisarReemplazo(control, fila, columna, alAbrir, valor);
+    },
     terminar(direccion, devolverFoco) {
       control.editor = null;
       if (devolverFoco) control.enfocar();

@@ -12,6 +12,8 @@ export interface PropsBoton {
   children?: ReactNode;
   /** Si da una promesa, el botón espera a que termine: no se puede pulsar dos veces. */
   onClick?: (evento: MouseEvent<HTMLButtonElement>) => unknown;
+  /** Lo que dice mientras espera, si puede tardar: «Descargando…». */
+  mientras?: string;
   disabled?: boolean;
   title?: string;
   ariaLabel?: string;
@@ -29,6 +31,7 @@ export function Boton({
   icono,
   children,
   onClick,
+  mientras,
   disabled,
   title,
   ariaLabel,
@@ -61,7 +64,7 @@ export function Boton({
       tabIndex={tabIndex}
     >
       {icono && <Icono n={icono} />}
-      {children}
+      {(ocupado && mientras) || children}
     </button>
   );
 }

@@ -4,7 +4,7 @@ import { esRolObra, NOMBRE_ROL, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoUpdate } from "../../common/actualizaciones";
 import type { ObraAbierta } from "../../common/ipc";
 import { type EstadoSync, navegarA, useEstado } from "../nucleo/estado";
-import { textoConteo } from "../nucleo/formato";
+import { fechaHora, textoConteo } from "../nucleo/formato";
 import { guardarObraComo } from "../nucleo/navegar";
 
 const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
@@ -101,7 +101,12 @@ function BloqueSync() {
   const sync = useEstado(e => e.sync);
   const [punto, texto] = situacionSync(sync);
   return (
-    <button type="button" data-estado="sync" title={sync.mensaje} onClick={() => navegarA("nube")}>
+    <button
+      type="button"
+      data-estado="sync"
+      title={sync.mensaje ?? (sync.ultima && `Última vez: ${fechaHora(sync.ultima)}`)}
+      onClick={() => navegarA("nube", sync.conflictos ? { seccion: "nube-conflictos" } : {})}
+    >
       {punto && <Punto clase={punto} />}
       {texto}
     </button>

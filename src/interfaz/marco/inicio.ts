@@ -6,7 +6,7 @@ import { perfilValido } from "../../common/perfiles";
 import { mostrarAviso } from "../nucleo/avisos";
 import { type EstadoApp, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
 import { mostrarError } from "../nucleo/peticiones";
-import { cumplida, escuchar, invocar, porRetirar } from "../nucleo/puente";
+import { accionDe, cumplida, escuchar, invocar, porRetirar } from "../nucleo/puente";
 import { type AjusteTema, elegirTema, vigilarTema } from "../nucleo/tema";
 
 const ANCHO_CON_ASISTENTE = 1600;
@@ -61,6 +61,8 @@ async function cargar(alModoPrueba: () => void, llegoObra: () => boolean) {
   );
 }
 
+const SINCRONIZAR = accionDe("sync:ahora", {});
+
 /** Devuelve la función que deja de atender los anuncios. */
 export function iniciarPagina(alModoPrueba: () => void): () => void {
   let llegoObra = false;
@@ -78,7 +80,11 @@ export function iniciarPagina(alModoPrueba: () => void): () => void {
       const retirar = mostrarAviso(tipo, texto, detalle);
       if (asunto) porRetirar.set(asunto, retirar);
     }),
-    escuchar("sync:estado", sync => fijarEstado({ sync })),
+    escuchar("sync:estado", sync => {
+      fijarEstado({ sync });
+      // También si se logró sin pedirlo.
+      if (sync.estado === "listo") cumplida(SINCRONIZAR);
+    }),
     escuchar("update:estado", update => fijarEstado({ update })),
     vigilarTema(),
   ];

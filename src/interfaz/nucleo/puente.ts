@@ -21,7 +21,8 @@ export class ErrorIpc extends ErrorUsuario {
 }
 
 const IDENTIFICAN = ["op", "tabla", "vista", "reporte", "per", "filas", "cambios", "id", "cod"];
-const accionDe = (canal: CanalInvoke, datos: unknown) => `${canal} ${JSON.stringify(datos, IDENTIFICAN)}`;
+export const accionDe = (canal: CanalInvoke, datos: unknown): string =>
+  `${canal} ${JSON.stringify(datos, IDENTIFICAN)}`;
 
 /** Con qué retirar lo que se dijo de cada acción que falló, cuando se cumple. */
 export const porRetirar = new Map<string, () => void>();

@@ -21,6 +21,9 @@ interface Listado {
   filas: readonly FilaObra[];
 }
 
+const sinEmpates = (filas: readonly FilaObra[]): boolean =>
+  filas.every(({ ord }, i) => i === 0 || ord > filas[i - 1]!.ord);
+
 export class FilasDb {
   /** Contador de escrituras. Quien escribe fuera de las filas también lo sube. */
   version = 0;
@@ -64,6 +67,9 @@ export class FilasDb {
     const { version } = this.#escriturasDe(tabla);
     const { desempate } = this;
     const guardado = this.#listados.get(tabla);
+    // Al compartir la obra cambia el desempate: sin empates, el orden es el mismo y nada se calcula de nuevo.
+    if (guardado && guardado.desempate !== desempate && sinEmpates(guardado.filas))
+      guardado.desempate = desempate;
     const previo = guardado?.desempate === desempate ? guardado : undefined;
     let filas = previo?.filas;
     if (previo?.version !== version) {

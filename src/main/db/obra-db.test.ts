@@ -192,6 +192,16 @@ test("lo borrado hace más de 30 días se purga; en la nube, recién tras sincro
   }
 });
 
+test("al compartir la obra, sus filas siguen siendo las mismas; las que empatan se ordenan como en los demás equipos", () => {
+  for (const id of ["b", "a"]) db.escribir("recursos", { id });
+  for (const id of ["b", "a"]) db.escribir("partidas", { id, ord: 1 });
+  const antes = db.listado("recursos");
+  db.listado("partidas");
+  db.setMeta({ cloud_obra_id: "nube" });
+  expect(db.listado("recursos")).toBe(antes);
+  expect(db.listado("partidas").map(({ id }) => id)).toEqual(["a", "b"]);
+});
+
 test("abre una obra anterior aunque su esquema se escribiera con otros espacios", () => {
   db.sql.guion(
     "DROP TABLE gestion_estado; CREATE TABLE gestion_estado (id INTEGER PRIMARY KEY CHECK (id = 1), documento TEXT)",

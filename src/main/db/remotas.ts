@@ -148,7 +148,12 @@ export class RemotasDb extends SalidaDb {
     this.version++;
   }
 
-  marcarConflictosVistos(): void {
-    this.sql.ejecutar("UPDATE conflictos SET visto = 1");
+  /** Los que se leyeron; otros pudieron llegar mientras tanto. */
+  marcarConflictosVistos(ids: readonly string[]): void {
+    const { cambios } = this.sql.ejecutar(
+      "UPDATE conflictos SET visto = 1 WHERE visto = 0 AND id IN (SELECT value FROM json_each(?))",
+      JSON.stringify(ids),
+    );
+    if (cambios > 0) this.version++;
   }
 }

@@ -20,7 +20,7 @@ import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
 import { contextoAvance } from "./contexto-avance";
 
-const idsDe = (valor: unknown): string[] =>
+export const idsDe = (valor: unknown): string[] =>
   Array.isArray(valor) ? valor.filter(id => typeof id === "string") : [];
 
 /** Recalcula enseguida, pero después de que la respuesta salga hacia la página. */

@@ -23,6 +23,7 @@ import { conObra, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
 import { gestionNube, instalarConexionGestion } from "../servicios/gestion/nube";
 import { listaPerdida, recuperarRegistro } from "../servicios/gestion/nube-perdidos";
+import { idsDe } from "./datos";
 import type { OpcionesSistema } from "./opciones";
 
 export interface RespuestasNube {
@@ -115,10 +116,12 @@ export async function registrarNube(
       reservarModulo(nube, app.ventanaDe(remitente), soloTexto(modulo), accion),
 
     "sync:conflictos": remitente => listarConflictos(app.sesionDe(remitente).s),
-    "sync:marcarConflictos": remitente => {
+    "sync:marcarConflictos": (remitente, { ids }) => {
       const { v, s } = app.sesionDe(remitente);
-      s.db.marcarConflictosVistos();
+      if (!s.soloLectura) s.db.marcarConflictosVistos(idsDe(ids));
       app.notificarObra(v);
+      // Leerlos no deja la obra por guardar.
+      void s.autoguardar();
       return true;
     },
     "sync:recuperarConflicto": async (remitente, { id }) => {

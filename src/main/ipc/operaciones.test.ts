@@ -92,6 +92,8 @@ describe("cerrar un período", () => {
       codigo: "sincronizado",
       error: expect.stringContaining("entran en la valorización (Avances)"),
     });
+    enlazar(async () => sesion.db.escribir("cierres", { per: 3, estado: "Cerrado" }));
+    expect(await cerrar()).toMatchObject({ error: expect.stringContaining("cerró el período 3 antes") });
     expect(motor.cerrarPeriodo).not.toHaveBeenCalled();
     enlazar(async () => sesion.db.escribir("bitacora", { ref: "B1" }));
     expect(await cerrar()).toMatchObject({ ok: true, data: { mensaje: "Hecho." } });

@@ -69,12 +69,20 @@ const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana) => {
 
 // ——— Cerrar ———
 
+const MSG_YA_CERRADO = (per: number | null): string =>
+  `Otra persona cerró el período ${per} antes que usted. Ya está en este equipo, con los importes de ese cierre.`;
+
 async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos): Promise<Respuesta> {
   const { v, s, motor } = obra;
+  const cerrados = () =>
+    s.db.listado("cierres").flatMap(({ per, estado }) => (estado === "Cerrado" ? per : []));
+  const antes = cerrados();
   const previo = await sincronizar(app, obra);
   exigirMismaObra(obra);
   if (previo.estado === "cambios") {
     app.notificarObra(v);
+    const deOtro = cerrados().find(per => !antes.includes(per));
+    if (deOtro !== undefined) throw new ErrorUsuario(MSG_YA_CERRADO(deOtro), "sincronizado");
     throw new ErrorUsuario(MSG_CIERRE_CON_CAMBIOS(previo.tablas), "sincronizado");
   }
   const fecha = soloTexto(datos.fecha);

@@ -8,7 +8,7 @@ import { libroS10 } from "../servicios/importar/s10-de-prueba";
 import { interpretarLibroS10 } from "../servicios/importar/s10-hojas";
 import { hojaDePrueba } from "../servicios/libro-de-prueba";
 import { agregarPartida, calcular, escribir } from "../servicios/presupuesto-de-prueba";
-import { listarConflictos } from "./conflictos";
+import { listarConflictos, recuperarConflicto } from "./conflictos";
 
 type Quien = "ana" | "beto";
 type Paso = readonly [quien: Quien, tabla: string, cod: string, fila: FilaParcial | null];
@@ -269,6 +269,25 @@ it("quien sincroniza sin haber escrito nada no mueve lo suyo cuando otro repite 
   await alDia();
   expect(ana.sesion.db.listado("apu")).toEqual(escrito);
 });
+
+it.each(["ana", "beto"] as const)(
+  "quien cedió su código lo lee, y recuperar lo demás no se lo quita al otro: primero sube %s",
+  async primero => {
+    const obra = await dosPersonas(() => {});
+    const { ana, beto, luego, alDia } = obra;
+    luego(() => ana.sesion.guardarFilas("partidas", [{ id: "a", ...partida("P0001", "Muro") }]));
+    luego(() => beto.sesion.guardarFilas("partidas", [{ id: "b", ...partida("P0001", "Zanja") }]));
+    await obra[primero].subir();
+    await alDia();
+    expect(listarConflictos(ana.sesion)).toEqual([]);
+    expect(listarConflictos(beto.sesion)).toMatchObject([
+      { fila: "P0002 Zanja", motivo: expect.stringContaining("el mismo código"), recuperable: false },
+    ]);
+    const { db } = beto.sesion;
+    for (const conflicto of db.conflictos()) recuperarConflicto(beto.sesion, conflicto);
+    expect(db.listado("partidas").map(({ cod }) => cod)).toEqual(["P0001", "P0002"]);
+  },
+);
 
 it("lo que una persona repite a mano queda como lo escribió, con su observación", async () => {
   const { ana, luego, alDia } = await dosPersonas(sesion => {

@@ -20,7 +20,7 @@ import {
 } from "./repetidas";
 
 /** Dos con el mismo código son dos, y una toma otro código con lo suyo. */
-const DISTINTAS: readonly string[] = ["partidas", "programa_version"];
+export const DISTINTAS: readonly string[] = ["partidas", "programa_version"];
 const CON_CODIGO = [...TABLAS_NOMBRADAS, ...DISTINTAS];
 const QUE_CITAN = new Set(Object.values(SIGUEN).flatMap(citas => citas.map(([tabla]): string => tabla)));
 

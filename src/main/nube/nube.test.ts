@@ -105,6 +105,14 @@ it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió
     campos: [{ quedo: "Losa aligerada", perdio: "Losa maciza" }],
     recuperable: true,
   });
+  // Se da por visto lo que se leyó, no lo que llegó mientras tanto.
+  for (const [ids, quedan] of [
+    [["otro"], 1],
+    [[conflicto!.id], 0],
+  ] as const) {
+    await p.pedir("sync:marcarConflictos", { ids });
+    expect(await p.pedir("sync:estado")).toMatchObject({ conflictos: quedan });
+  }
   // Se lee lo que hay ahora, que es lo que se reemplaza al recuperar.
   otro.db.escribir("partidas", { id, desc: "Losa nervada" });
   await otro.sincronizar();
@@ -170,12 +178,22 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
   await otro.sincronizar();
   otro.db.escribir("avances", { par: "01", cant: 5 });
   await otro.sincronizar();
-  sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+  sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado", neto: 1234.5 }));
   const avisos = vi.spyOn(p.app, "aviso");
   await p.pedir("sync:ahora");
   expect(sesion.db.listado("cierres")).toEqual([]);
   expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
     "La nube no aceptó el cierre del período 1, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.",
+  ]);
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    {
+      fila: "Período 1",
+      campos: [
+        { campo: "El período", quedo: "Abierto", perdio: "Cerrado" },
+        { campo: "Neto a pagar", quedo: "", perdio: "1,234.50" },
+      ],
+      recuperable: false,
+    },
   ]);
 });
 
@@ -346,8 +364,15 @@ it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo
   await expect(p.app.nube!.sincronizar(p.ventana)).rejects.toThrow("no aceptó la clave");
   await p.invocar("sync:bloqueo", { modulo: "partidas", accion: "tomar" });
   expect(pedidos).toHaveBeenCalledTimes(salieron);
+  expect(await p.pedir("sync:estado")).toMatchObject({ conectado: true, claveRechazada: true });
   servidor.cuentas.set("clave-de-ana", cuenta);
-  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo", claveRechazada: false });
+  // Con una clave nueva se intenta otra vez lo que falló.
+  servidor.cuentas.delete("clave-de-ana");
+  await p.invocar("sync:ahora");
+  servidor.cuentas.set("otra", cuenta);
+  await conectar("otra");
+  await expect.poll(() => p.pedir("sync:estado")).toMatchObject({ estado: "listo", claveRechazada: false });
 });
 
 it("quien compartió la obra sigue siendo su propietario aunque se agregue a sí mismo", async () => {

@@ -129,10 +129,27 @@ it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async 
   medir(obra.beto, "avance", ["losa", 7]);
   await obra.alDia();
   const { sesion } = obra.ana;
-  const fila = sesion.db.conflictos().find(({ tbl }) => tbl === "planilla_avance")!;
+  const ofrecidos = listarConflictos(sesion).filter(({ recuperable }) => recuperable);
+  expect(ofrecidos.map(({ tabla }) => tabla)).toEqual(["Planilla de metrado ejecutado"]);
+  const fila = sesion.db.conflictos().find(({ id }) => id === ofrecidos[0]!.id)!;
   obra.luego(() => recuperarConflicto(sesion, fila));
   await obra.alDia();
   expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["15 = losa + muro", "15 = losa + muro"]);
+});
+
+it("quien aprobó la cantidad que otro cambiaba ve la de ahora antes de aprobarla", async () => {
+  obra.luego(() => obra.beto.sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]));
+  obra.luego(() => obra.ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+  await obra.alDia();
+  expect(listarConflictos(obra.ana.sesion)).toMatchObject([
+    {
+      campos: [
+        { campo: "Cantidad", quedo: "7", perdio: "" },
+        { campo: "Estado", quedo: "Borrador", perdio: "Aprobado" },
+      ],
+      accion: "aprobar",
+    },
+  ]);
 });
 
 it("la que nunca cuadró queda como está cuando otro escribe en otra fila", async () => {

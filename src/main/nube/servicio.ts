@@ -16,6 +16,8 @@ const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
 export const MSG_SIN_CONECTAR =
   "Este equipo no está conectado a Marevia Cloud. Conéctelo en Preferencias → Marevia Cloud.";
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
+const MSG_PERDIO =
+  "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
 const OBSERVADOS_MAX = 20;
@@ -154,7 +156,9 @@ export class ServicioNube {
     this.reintentarClave();
     for (const ventana of this.app.ventanas.values()) {
       this.anunciar(ventana);
-      if (ventana.rolPendiente) this.intentar(ventana);
+      const { sesion, rolPendiente } = ventana;
+      // Lo que falló con la clave anterior se intenta con la nueva.
+      if (rolPendiente || (sesion && this.#marchas.get(sesion)?.fallo)) this.intentar(ventana);
     }
   }
 
@@ -167,13 +171,15 @@ export class ServicioNube {
     const { sesion } = ventana;
     const marcha = (sesion && this.#marchas.get(sesion)) ?? {};
     const { pendientes = 0, conflictos = 0 } = nube ?? {};
+    const motivo = cuenta ? (marcha.fallo ?? marcha.deGestion)?.mensaje : MSG_SIN_CONECTAR;
     return {
       estado: !nube?.obraId ? "sin_nube" : !cuenta ? "desconectado" : situacion(marcha, pendientes),
       pendientes,
       conflictos,
-      mensaje: nube?.obraId ? (marcha.fallo ?? marcha.deGestion)?.mensaje : sesion ? MSG_LOCAL : undefined,
+      mensaje: nube?.obraId ? motivo : sesion ? MSG_LOCAL : undefined,
       ultima: nube?.obraId ? (sesion?.db.getLocal("sync_ultima") ?? undefined) : undefined,
       conectado: cuenta !== null,
+      claveRechazada: cuenta !== null && this.claves.clave(this.#origen) === this.#rechazada,
       ia: cuenta?.ia ?? false,
       usuario: cuenta?.usuario,
       servidor,
@@ -347,7 +353,16 @@ export class ServicioNube {
     const { sesion } = ventana;
     if (!this.cuenta || !sesion || sesion.estaCerrada || sesion.soloLectura) return;
     if (!sesion.db.meta().cloud_obra_id || this.#marchas.get(sesion)?.sincronizando) return;
-    this.sincronizar(ventana).catch(() => {});
+    const sinVer = () => this.estado(ventana).conflictos;
+    const antes = sinVer();
+    this.sincronizar(ventana).then(
+      ({ rechazos }) => {
+        // Lo rechazado ya se dijo con su motivo.
+        if (rechazos.length === 0 && ventana.sesion === sesion && sinVer() > antes)
+          this.avisar(sesion, MSG_PERDIO);
+      },
+      () => {},
+    );
   }
 
   // ——— Índices ———

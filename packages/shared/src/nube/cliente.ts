@@ -104,7 +104,8 @@ export class NubeClient {
       : new ApiError(
           respuesta.status,
           soloTexto(codigo) || "servidor",
-          soloTexto(mensaje) || `El servidor no pudo atender el pedido (${respuesta.status}).`,
+          soloTexto(mensaje) ||
+            `El servidor no pudo atender el pedido (${respuesta.status}). Su trabajo sigue en este equipo: intente otra vez y, si se repite, avise a quien administra el servidor.`,
           detalle,
         );
   }

@@ -8,6 +8,7 @@ import { igualJson } from "../../nucleo/pendientes";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
 import {
   type CampoRegistro,
+  escritoPorOtro,
   type ValoresRegistro,
   validarFormularioRegistro,
   valoresIniciales,
@@ -25,6 +26,8 @@ interface PropsCampo {
   /** Por qué no se puede enviar. */
   problema?: string;
   ayuda: string;
+  /** Lo que otra persona escribió en él mientras el formulario seguía abierto. */
+  ajeno?: unknown;
   /** Recibe el foco al abrirse. */
   primero: boolean;
   alCambiar: (valor: unknown) => void;
@@ -63,7 +66,7 @@ interface PropsBuscador {
   alCambiar: (valor: string) => void;
 }
 
-function Campo({ g, campo, valor, problema, ayuda, primero, alCambiar }: PropsCampo) {
+function Campo({ g, campo, valor, problema, ayuda, ajeno, primero, alCambiar }: PropsCampo) {
   const { k, l, t = "text", opcional, valor: marcado } = campo;
   const id = useId();
   const opciones = useMemo(() => opcionesCampo(g, campo), [g, campo]);
@@ -81,6 +84,15 @@ function Campo({ g, campo, valor, problema, ayuda, primero, alCambiar }: PropsCa
       {problema}
     </p>
   );
+  const suyo = String(ajeno ?? "");
+  const otro = ajeno !== undefined && (
+    <p className="campo-ayuda">
+      <span className="est-rev">
+        Ahora dice «{opciones?.find(({ v }) => v === suyo)?.l ?? (suyo || "vacío")}». Si guarda, queda lo que
+        usted escribió.
+      </span>
+    </p>
+  );
   if (t === "checkbox") {
     return (
       <label className="marca-casilla ancho">
@@ -91,6 +103,7 @@ function Campo({ g, campo, valor, problema, ayuda, primero, alCambiar }: PropsCa
           onChange={({ target }) => alCambiar(target.checked ? marcado : "")}
         />
         {l}
+        {otro}
         {error}
       </label>
     );
@@ -131,6 +144,7 @@ function Campo({ g, campo, valor, problema, ayuda, primero, alCambiar }: PropsCa
         />
       )}
       {ayuda && <p className="campo-ayuda">{ayuda}</p>}
+      {otro}
       {error}
     </div>
   );
@@ -217,6 +231,7 @@ export function FormularioRegistro(props: PropsFormulario) {
             valor={valores[campo.k]}
             problema={problema?.k === campo.k ? problema.mensaje : undefined}
             ayuda={ayudaDeCampo(g, campo, valores)}
+            ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
             primero={campo === porLlenar}
             alCambiar={valor => {
               fijarValores(antes => ({ ...antes, ...alElegir(campo, valor), [campo.k]: valor }));

@@ -6,6 +6,7 @@ import {
   campoRegistro,
   camposMovimiento,
   datosEscritos,
+  escritoPorOtro,
   validarFormularioRegistro,
   valoresIniciales,
 } from "./campos";
@@ -61,11 +62,17 @@ test("al editar se envía lo escrito, y lo que otro guardó mientras tanto queda
     campos: CAMPOS_COLECCION.subcontratos,
     datos: { ...obra.g.subcontratos[0]! },
     accion: "guardar",
+    tabla: "subcontratos" as const,
   };
   const valores = valoresIniciales(pedido, { hoy: LUNES, inicioObra: "" });
   obra.operar("guardar", { id, pagado: 4000 }, "subcontratos");
   const datos = datosEscritos(pedido, { ...valores, proveedor: "Andes SAC" });
   expect(datos).toEqual({ id, proveedor: "Andes SAC" });
+  const escritos = { ...valores, proveedor: "Andes SAC", pagado: 3000 };
+  expect(["pagado", "proveedor"].map(k => escritoPorOtro(obra.g, pedido, escritos, k))).toEqual([
+    4000,
+    undefined,
+  ]);
   obra.operar("guardar", datos, "subcontratos");
   expect(obra.g.subcontratos[0]).toMatchObject({ ...base, proveedor: "Andes SAC", pagado: 4000 });
 });

@@ -1,5 +1,5 @@
 // Los formularios de la gestión de obra: qué pide cada uno y qué se comprueba antes de enviarlo.
-import type { DocumentoGestion, TipoMovimiento } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, deId, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { opcionesMovimiento, opcionesReserva } from "./rotulos";
 
@@ -236,6 +236,19 @@ export function datosEscritos(
   const escrito = ({ k, opcional }: CampoRegistro) =>
     k in datos ? valores[k] !== datos[k] : !opcional || !!valores[k];
   return { id, ...Object.fromEntries(campos.filter(escrito).map(({ k }) => [k, valores[k]])) };
+}
+
+/** Lo que otra persona puso en un campo que también se cambió aquí: al guardar, queda lo de aquí. */
+export function escritoPorOtro(
+  g: DocumentoGestion,
+  { tabla, datos }: { tabla?: TablaG; datos: ValoresRegistro },
+  valores: ValoresRegistro,
+  k: string,
+): unknown {
+  const registro: ValoresRegistro | undefined =
+    tabla && datos.id ? deId<{ id: string }>(g[tabla], String(datos.id)) : undefined;
+  const [antes, hoy, mio] = [datos, registro, valores].map(de => de?.[k] ?? "");
+  return registro && hoy !== antes && mio !== antes && hoy !== mio ? hoy : undefined;
 }
 
 const vacio = (valor: unknown): boolean => String(valor ?? "").trim() === "";

@@ -23,12 +23,19 @@ const Version = ({ campos, lado }: { campos: ConflictoVisible["campos"]; lado: L
   </dl>
 );
 
+const ID = "nube-conflictos";
+const ACCIONES = {
+  recuperar: { rotulo: "Recuperar", hecho: "Se recuperó lo que se había perdido." },
+  borrar: { rotulo: "Volver a borrar", hecho: "Se volvió a borrar." },
+  aprobar: { rotulo: "Aprobar", hecho: "Avance aprobado." },
+} as const;
 /** Los más recientes bastan casi siempre; el resto se pide. */
 const A_LA_VISTA = 50;
 
 /** Lo que se perdió cuando dos personas cambiaron lo mismo. Verlo lo da por visto. */
 export function SeccionConflictos() {
   const ultima = useEstado(e => e.sync.ultima);
+  const sinVer = useEstado(e => e.sync.conflictos ?? 0);
   const [conflictos, fijar] = useState<readonly ConflictoVisible[]>([]);
   const [todos, fijarTodos] = useState(false);
   const visibles = todos ? conflictos : conflictos.slice(0, A_LA_VISTA);
@@ -40,25 +47,28 @@ export function SeccionConflictos() {
       leidos => {
         if (!vigente) return;
         fijar(leidos);
-        if (leidos.length > 0) invocar("sync:marcarConflictos").catch(() => {});
+        if (sinVer > 0) invocar("sync:marcarConflictos", { ids: leidos.map(({ id }) => id) }).catch(() => {});
       },
       () => {},
     );
     return () => {
       vigente = false;
     };
-  }, [ultima]);
+  }, [ultima, sinVer]);
 
-  const recuperar = async (id: string) => {
-    const quedan = await invocarConAviso(
-      "sync:recuperarConflicto",
-      { id },
-      "Se recuperó lo que se había perdido.",
-    );
+  const pedida = useEstado(e => e.params.seccion === ID);
+  const hay = conflictos.length > 0;
+  useEffect(() => {
+    if (pedida && hay) document.getElementById(ID)?.scrollIntoView();
+  }, [pedida, hay]);
+
+  const recuperar = async ({ id, accion }: ConflictoVisible) => {
+    const quedan = await invocarConAviso("sync:recuperarConflicto", { id }, ACCIONES[accion].hecho);
     if (quedan) fijar(quedan);
   };
   return (
     <Seccion
+      id={ID}
       ancha
       titulo="Conflictos"
       nota="Cuando dos personas cambian lo mismo queda lo más reciente. Lo que usted escribió y no quedó se conserva aquí."
@@ -81,29 +91,37 @@ export function SeccionConflictos() {
               </tr>
             </thead>
             <tbody>
-              {visibles.map(({ id, fecha, tabla, fila, campos, motivo, recuperable }) => (
-                <tr key={id}>
-                  <td className="justa">{fechaHora(fecha)}</td>
-                  <td>
-                    {tabla}
-                    <div className="tenue">{fila}</div>
-                  </td>
-                  <td>
-                    <Version campos={campos} lado="quedo" />
-                  </td>
-                  <td>
-                    <Version campos={campos} lado="perdio" />
-                  </td>
-                  <td>{motivo}</td>
-                  <td className="justa">
-                    {recuperable && (
-                      <Boton chico ariaLabel={`Recuperar ${tabla} ${fila}`} onClick={() => recuperar(id)}>
-                        Recuperar
-                      </Boton>
-                    )}
-                  </td>
-                </tr>
-              ))}
+              {visibles.map(conflicto => {
+                const { id, fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
+                const { rotulo } = ACCIONES[accion];
+                return (
+                  <tr key={id}>
+                    <td className="justa">{fechaHora(fecha)}</td>
+                    <td>
+                      {tabla}
+                      <div className="tenue">{fila}</div>
+                    </td>
+                    <td>
+                      <Version campos={campos} lado="quedo" />
+                    </td>
+                    <td>
+                      <Version campos={campos} lado="perdio" />
+                    </td>
+                    <td>{motivo}</td>
+                    <td className="justa">
+                      {recuperable && (
+                        <Boton
+                          chico
+                          ariaLabel={`${rotulo} ${tabla} ${fila}`}
+                          onClick={() => recuperar(conflicto)}
+                        >
+                          {rotulo}
+                        </Boton>
+                      )}
+                    </td>
+                  </tr>
+                );
+              })}
             </tbody>
           </table>
         </div>

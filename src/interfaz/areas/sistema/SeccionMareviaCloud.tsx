@@ -6,7 +6,7 @@ import { Seccion } from "./piezas";
 
 /** El servidor de la empresa. La clave no vuelve a mostrarse. */
 export function SeccionMareviaCloud() {
-  const { conectado, usuario, servidor } = useEstado(e => e.sync);
+  const { conectado, claveRechazada, usuario, servidor } = useEstado(e => e.sync);
   return (
     <Seccion
       id="pref-nube"
@@ -15,12 +15,19 @@ export function SeccionMareviaCloud() {
     >
       {conectado ? (
         <>
-          <dl className="pares">
-            <dt>Servidor</dt>
-            <dd>{servidor}</dd>
-            <dt>Cuenta</dt>
-            <dd>{usuario}</dd>
-          </dl>
+          {claveRechazada ? (
+            <>
+              <p className="est-err">El servidor ya no acepta la clave de {usuario}. Escriba la nueva.</p>
+              <Conexion ultimo={servidor} />
+            </>
+          ) : (
+            <dl className="pares">
+              <dt>Servidor</dt>
+              <dd>{servidor}</dd>
+              <dt>Cuenta</dt>
+              <dd>{usuario}</dd>
+            </dl>
+          )}
           <div className="pref-acciones">
             <Boton
               chico

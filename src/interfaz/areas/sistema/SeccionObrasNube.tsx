@@ -1,13 +1,12 @@
-import { useEffect, useState } from "react";
 import type { EstadoObra } from "../../../common/ipc";
 import type { ObraEnNube } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { TablaResumen } from "../../kit/TablaResumen";
 import { navegarA, useEstado } from "../../nucleo/estado";
 import { invocarConAviso, vaciarConAviso } from "../../nucleo/peticiones";
-import { invocar } from "../../nucleo/puente";
 import { Seccion } from "./piezas";
 import { nombreRol } from "./roles";
+import { useListaNube } from "./useListaNube";
 
 async function abrir({ id, nombre, ruta }: ObraEnNube) {
   if (!(await vaciarConAviso())) return;
@@ -24,18 +23,7 @@ async function abrir({ id, nombre, ruta }: ObraEnNube) {
 /** Las obras que el servidor ofrece a esta cuenta. */
 export function SeccionObrasNube() {
   const abierta = useEstado(e => e.obra.nube?.obraId);
-  const [obras, fijar] = useState<readonly ObraEnNube[] | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: compartir una obra cambia la lista.
-  useEffect(() => {
-    let vigente = true;
-    invocar("sync:obrasRemotas").then(
-      leidas => vigente && fijar(leidas),
-      () => vigente && fijar(null),
-    );
-    return () => {
-      vigente = false;
-    };
-  }, [abierta]);
+  const { lista: obras, espera } = useListaNube("sync:obrasRemotas");
   return (
     <Seccion titulo="Obras en la nube" nota="Las que le compartieron y las suyas.">
       <TablaResumen
@@ -51,6 +39,7 @@ export function SeccionObrasNube() {
                 <Boton
                   chico
                   ariaLabel={`${obra.ruta ? "Abrir" : "Descargar"} ${obra.nombre}`}
+                  mientras={obra.ruta ? "Abriendo…" : "Descargando…"}
                   onClick={() => abrir(obra)}
                 >
                   {obra.ruta ? "Abrir" : "Descargar"}
@@ -59,11 +48,7 @@ export function SeccionObrasNube() {
           },
         ]}
         filas={obras ?? []}
-        vacio={
-          obras
-            ? "Todavía no hay ninguna: comparta una obra abierta."
-            : "Se verán cuando haya conexión con el servidor."
-        }
+        vacio={obras ? "Todavía no hay ninguna: comparta una obra abierta." : espera}
       />
     </Seccion>
   );

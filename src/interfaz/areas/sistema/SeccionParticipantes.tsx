@@ -1,14 +1,13 @@
 import { NOMBRE_ROL, ROLES_OBRA, SIN_ACCESO } from "@marevia/shared/roles";
-import { useEffect, useState } from "react";
 import type { Miembro } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion, pedirDatos } from "../../kit/dialogos";
 import { TablaResumen } from "../../kit/TablaResumen";
 import { useEstado } from "../../nucleo/estado";
 import { invocarConAviso } from "../../nucleo/peticiones";
-import { invocar } from "../../nucleo/puente";
 import { Seccion } from "./piezas";
 import { nombreRol } from "./roles";
+import { useListaNube } from "./useListaNube";
 
 const agregar = async (): Promise<Miembro[] | null> => {
   const datos = await pedirDatos(
@@ -42,22 +41,9 @@ const quitar = async (usuario: string): Promise<Miembro[] | null> => {
 
 /** Quiénes trabajan la obra. Solo el propietario y el Administrador la cambian. */
 export function SeccionParticipantes() {
-  const obra = useEstado(e => e.obra.nube?.obraId);
-  const ultima = useEstado(e => e.sync.ultima);
   const rol = useEstado(e => e.obra.rol);
   const rolPendiente = useEstado(e => e.obra.rolPendiente);
-  const [miembros, fijar] = useState<readonly Miembro[] | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: otra obra, o una sincronización, pueden traer otros.
-  useEffect(() => {
-    let vigente = true;
-    invocar("sync:miembros").then(
-      leidos => vigente && fijar(leidos),
-      () => vigente && fijar(null),
-    );
-    return () => {
-      vigente = false;
-    };
-  }, [obra, ultima]);
+  const { lista: miembros, fijar, espera } = useListaNube("sync:miembros");
   const cambiar = async (hacer: () => Promise<Miembro[] | null>) => {
     const nuevos = await hacer();
     if (nuevos) fijar(nuevos);
@@ -92,7 +78,7 @@ export function SeccionParticipantes() {
         vacio={
           rol === SIN_ACCESO
             ? "Ya no participa en esta obra. Para seguir en ella, pida acceso a quien la administra."
-            : "Se verán cuando haya conexión con el servidor."
+            : espera
         }
       />
       {manda && (

@@ -23,7 +23,8 @@ async function sincronizar() {
 }
 
 const ESTADOS = {
-  sin_nube: "Solo en este equipo",
+  // Se acaba de compartir.
+  sin_nube: "Sincronizando…",
   listo: "Al día",
   sincronizando: "Sincronizando…",
   error: "No se pudo sincronizar",
@@ -39,7 +40,7 @@ export function SeccionSincronizar() {
       <Seccion titulo="Compartir" nota="Varias personas trabajan la misma obra, cada una en su equipo.">
         <p>Suben los datos y sus sustentos. Las fotos de la galería se quedan en este equipo.</p>
         <div className="pref-acciones">
-          <Boton variante="primario" onClick={compartir}>
+          <Boton variante="primario" mientras="Compartiendo…" onClick={compartir}>
             Compartir esta obra
           </Boton>
         </div>
@@ -56,6 +57,12 @@ export function SeccionSincronizar() {
             ? `${textoConteo(pendientes, "cambio", "cambios")} por subir`
             : ESTADOS[estado]}
         </dd>
+        {fallo && pendientes > 0 && (
+          <>
+            <dt>Por subir</dt>
+            <dd>{textoConteo(pendientes, "cambio", "cambios")}</dd>
+          </>
+        )}
         <dt>Última vez</dt>
         <dd>{ultima ? fechaHora(ultima) : "—"}</dd>
       </dl>

@@ -1,0 +1,29 @@
+import { mensajeDe } from "@marevia/shared/errores";
+import { useEffect, useState } from "react";
+import type { Respuestas } from "../../../main/ipc/respuestas";
+import { useEstado } from "../../nucleo/estado";
+import { invocar } from "../../nucleo/puente";
+
+/** Una lista que da el servidor. Se lee otra vez con otra obra y tras cada sincronización; si no llega, dice por qué. */
+export function useListaNube<C extends "sync:miembros" | "sync:obrasRemotas">(canal: C) {
+  const obra = useEstado(e => e.obra.nube?.obraId);
+  const ultima = useEstado(e => e.sync.ultima);
+  const [lista, fijar] = useState<Respuestas[C] | null>(null);
+  const [espera, fijarEspera] = useState("Consultando al servidor…");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: otra obra, o una sincronización, pueden traer otras filas.
+  useEffect(() => {
+    let vigente = true;
+    invocar(canal).then(
+      leida => vigente && fijar(leida),
+      error => {
+        if (!vigente) return;
+        fijar(null);
+        fijarEspera(mensajeDe(error));
+      },
+    );
+    return () => {
+      vigente = false;
+    };
+  }, [canal, obra, ultima]);
+  return { lista, fijar, espera };
+}
