@@ -23,8 +23,10 @@ import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { comoVuelve, conPerdidos, listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
 import { DISTINTAS, MOTIVO_OTRO_CODIGO } from "./codigos";
+import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
+const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
@@ -221,7 +223,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       campos: isTableName(tbl) ? camposDe(conflicto, versiones, hoy) : camposGestion(gestion, versiones),
       motivo: motivoAjeno ?? (porAprobar ? MSG_POR_APROBAR : motivoDe(conflicto)),
       recuperable: isTableName(tbl)
-        ? !DE_CIERRE.includes(tbl) && conflicto.origen !== MOTIVO_OTRO_CODIGO && !motivoAjeno
+        ? !DE_CIERRE.includes(tbl) && !SIN_VUELTA.includes(conflicto.origen ?? "") && !motivoAjeno
         : listaPerdida(conflicto) !== undefined,
       accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
     };

@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { inventarGuion, jugarAvances } from "../../../pruebas/avances-entre-varios";
 import { acortar, azarDe } from "../../../pruebas/azar";
 import { jugar } from "../../../pruebas/dos-equipos";
+import { inventarGestion, jugarGestion } from "../../../pruebas/gestion-entre-varios";
 import { componer } from "../composicion";
 import { cargarSql } from "../db/sqlite";
 
@@ -44,6 +45,30 @@ it(
     ),
   7_200_000,
 );
+
+it(
+  "varios llevan los partes, los registros y las fotos: todos tienen lo mismo y cada parte se paga una vez",
+  () =>
+    probar(
+      semilla => inventarGestion(azarDe(semilla), 60),
+      guion => jugarGestion(SQL, guion),
+    ),
+  7_200_000,
+);
+
+it.each([
+  // El avance de un parte anulado no sigue porque otro lo cambiara sin saberlo.
+  "Ana produce 1, Ana envía, Beto sube, Ana anula, Beto cambia 2",
+  "Ana produce 1, Ana envía, Servidor respalda, Ana anula, Ana cae, Ana lee, Servidor vuelve",
+  // Lo que dos enviaron sin saberlo se paga una vez.
+  "Ana produce 1, Beto sube, Servidor respalda, Ana envía, Servidor vuelve, Beto envía",
+  // La misma revisión no es el mismo documento.
+  "Servidor respalda, Carla adjunta 1, Servidor vuelve, Beto nombra 2, Carla nombra 3",
+  // Lo que se perdió al juntar dos copias en el equipo de otro.
+  "Servidor respalda, Ana nombra 1, Carla produce 2, Servidor vuelve, Beto nombra 3, Carla nombra 4",
+])("%s", async guion => {
+  expect(await jugarGestion(SQL, guion.split(", "))).toEqual([]);
+});
 
 it.each([
   // Dos crean la misma fila, y el servidor vuelve a un respaldo.

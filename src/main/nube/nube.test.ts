@@ -619,3 +619,21 @@ it("la gestión, los índices y el diagnóstico van por la misma conexión", asy
   await p.pedir("diagnostico:enviar", { alServidor: true });
   expect(servidor.diagnosticos).toEqual([texto.trim()]);
 });
+
+it.each([
+  ["POST", "gestion/iniciar", gestionVacia()],
+  ["POST", "gestion/evidencias", { comando: { id: "foto" }, nombre: "", mime: "", bytes: "" }],
+  ["PUT", "miembros/ana", { rol: "admin" }],
+])("el servidor no deja al supervisor %s %s", (metodo, ruta, cuerpo) => {
+  const pedir = (que: string, ruta: string, cuerpo: object, clave: string) =>
+    JSON.parse(
+      servidor.atender(que, `/api/v1/obras/o1${ruta}`, JSON.stringify(cuerpo), clave).cuerpo as string,
+    );
+  pedir("PUT", "", { nombre: "Canal", tipo: "obra" }, "clave-de-luis");
+  pedir("PUT", "/miembros/ana", { rol: "supervisor" }, "clave-de-luis");
+  expect(pedir(metodo, `/${ruta}`, cuerpo, "clave-de-ana")).toMatchObject({ codigo: "rol" });
+  expect(servidor.obras.get("o1")).toMatchObject({ gestion: null, evidencias: new Map() });
+  // Nadie se hace propietario.
+  pedir("PUT", "/miembros/ana", { rol: "admin" }, "clave-de-luis");
+  expect(pedir("PUT", "/miembros/ana", { rol: "propietario" }, "clave-de-ana").codigo).toBe("rol");
+});

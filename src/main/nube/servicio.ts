@@ -9,6 +9,7 @@ import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
+import { quitarAvancesAnulados } from "./partes-anulados";
 import { type ResultadoObra, sincronizarObra } from "./sincronizar";
 
 /** Va dentro de otra frase. */
@@ -210,6 +211,7 @@ export class ServicioNube {
     try {
       const resultado = await this.ponerAlDia(sesion, ventana);
       await this.ponerGestionAlDia(sesion, ventana);
+      if (quitarAvancesAnulados(sesion)) await this.ponerAlDia(sesion, ventana);
       return resultado;
     } finally {
       // También tras un fallo: lo que el servidor alcanzó a responder no se repite.

@@ -14,6 +14,7 @@ import {
   exportacionAvance,
   type FilaAvance,
   MENSAJES_VINCULO,
+  referenciaDe,
   textoDiferencias,
   type VinculoAvance,
   vinculoAvance,
@@ -34,7 +35,6 @@ interface Pedido {
   readonly datos: OperacionGestion["datos"];
   readonly parte: ParteGestion;
   readonly vinculo: VinculoAvance;
-  readonly idNuevo: string;
   readonly autor: string;
 }
 
@@ -61,8 +61,9 @@ function exigirAbierto(lector: LectorObra, fecha: unknown, mensaje = MENSAJES_VI
   }
 }
 
-const filaNueva = ({ g, parte, idNuevo, autor }: Pedido) => ({
-  id: idNuevo,
+/** Siempre la misma: si dos lo envían sin saber uno del otro, se paga una vez. */
+const filaNueva = ({ g, parte, autor }: Pedido) => ({
+  id: referenciaDe(parte),
   datos: exportacionAvance(g, parte.id, autor)!,
 });
 
@@ -169,19 +170,17 @@ function admitido(lector: LectorObra, cambio: CambioAvance): CambioAvance {
   return cambio;
 }
 
-/** `idNuevo` es el de la fila que la operación agregue. */
 export function prepararAvance(
   lector: LectorObra,
   g: DocumentoGestion,
   { accion, datos }: OperacionGestion,
   autor: string,
-  idNuevo: string,
 ): PasoAvance {
   const parte = CON_AVANCES.includes(accion) && deId(g.partes, soloTexto(datos?.id));
   // Sin parte, la propia operación se niega.
   if (!parte) return {};
   const vinculo = vinculoAvance(parte, lector.listar("avances"), g);
-  const paso = PASOS[accion]!({ lector, g, datos, parte, vinculo, idNuevo, autor });
+  const paso = PASOS[accion]!({ lector, g, datos, parte, vinculo, autor });
   const { alFinal } = paso;
   return alFinal ? { ...paso, alFinal: () => admitido(lector, alFinal()) } : paso;
 }

@@ -74,6 +74,12 @@ export function juntar(
     return [lista, [...suyos, ...losQueFaltan<ConId>(deNube[lista], local[lista])]] as const;
   });
   const { actividades, config } = cambio("actividades", "") === "local" ? local : deNube;
+  const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
+    const suyos = porId<ConId>(deNube[lista]);
+    return (local[lista] as readonly ConId[])
+      .filter(mio => JSON.stringify(suyos.get(mio.id) ?? mio) !== JSON.stringify(mio))
+      .flatMap(({ id }) => (cambio(lista, id) === "ambas" ? id : []));
+  });
   // Un registro de una actividad que solo estaba en el otro plan.
   const conocidas = porId(actividades);
   const suelto = sueltas.some(([, registros]) =>
@@ -89,6 +95,7 @@ export function juntar(
     accion: "juntar",
     detalle: "",
     huella: "",
+    ...(perdidos.length > 0 && { perdidos }),
   };
   const juntas: DocumentoGestion = {
     ...deNube,

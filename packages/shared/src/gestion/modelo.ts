@@ -125,6 +125,8 @@ export interface AuditoriaGestion {
   readonly planDespues?: string;
   readonly alerta?: string;
   readonly correccion?: CorreccionGestion;
+  /** Al juntar dos copias, los registros que ambas cambiaron: de ellos quedó la versión de la nube. */
+  readonly perdidos?: readonly string[];
 }
 
 export type DocumentoGestion = { readonly [T in TablaG]: readonly RegistroG<T>[] } & {

@@ -36,6 +36,8 @@ export interface OperacionGestion {
   readonly id: string;
   /** La del documento sobre el que se pidió. */
   readonly revision: number;
+  /** Su última operación: tras un respaldo del servidor, dos documentos distintos pueden llevar la misma revisión. */
+  readonly ultima?: string;
   readonly accion: AccionGestion;
   readonly tabla?: TablaG;
   readonly datos: Entrada;

@@ -1,6 +1,7 @@
 // Todo cambio de la gestión de obra es una operación: da un documento nuevo o explica por qué no se hace.
 import { ErrorUsuario } from "../errores";
 import { esRegistro, soloTexto, texto as textoDe } from "../leer";
+import { ultimaOperacion } from "./copias";
 import { type AuditoriaGestion, type DocumentoGestion, huellaPlan, LIMITES_G, porId } from "./modelo";
 import { texto } from "./modelo-lectores";
 import { esTablaG } from "./modelo-tablas";
@@ -76,7 +77,8 @@ export function aplicarGestion(
     esRegistro(operacion.datos);
   if (!valida) throw new ErrorUsuario("Operación de gestión no válida.");
   if (yaAplicada(previo, operacion, contexto.huella)) return previo;
-  if (operacion.revision !== previo.revision) {
+  const { revision, ultima = ultimaOperacion(previo) } = operacion;
+  if (revision !== previo.revision || ultima !== ultimaOperacion(previo)) {
     throw new ErrorUsuario("Otra ventana actualizó esta obra. Recargue los datos y vuelva a intentar.");
   }
   const { accion } = operacion;

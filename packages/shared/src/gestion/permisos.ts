@@ -17,6 +17,9 @@ const LIMITADOS: Readonly<Record<string, Permitido>> = {
 /** Sin rol: una obra que no se comparte, o su propietario. */
 const SIN_LIMITE: readonly (string | null | undefined)[] = [null, undefined, "", "admin", "residente"];
 
+/** Reponer el documento entero en la nube es escribir cualquiera de sus registros. */
+export const reponeGestion = (rol: string | null): boolean => SIN_LIMITE.includes(rol);
+
 /** Nulo si el rol puede hacerlo; si no, la frase que lo explica. */
 export function permisoGestion(
   rol: string | null | undefined,

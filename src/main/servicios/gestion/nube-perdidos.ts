@@ -1,8 +1,7 @@
 // Lo que la gestión de este equipo tenía y no quedó en la de la nube: va a Conflictos, y de ahí se recupera.
 import { randomUUID } from "node:crypto";
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { quienCambio } from "@marevia/shared/gestion/copias";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { colisionesCodigos } from "@marevia/shared/gestion/modelo-codigos";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import {
@@ -17,28 +16,28 @@ import type { ValorFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "../../db/obra-db";
 import type { FilaConflicto } from "../../db/remotas";
 
+const LISTAS = [...TABLAS_G, "movimientos", "reservas"] as const;
 const MOTIVO = "Quedó la gestión de obra de la nube.";
-const nombreDe = (tabla: TablaG | "movimientos" | "reservas"): string =>
+const nombreDe = (tabla: (typeof LISTAS)[number]): string =>
   `Gestión de obra: ${tabla in NOMBRES_G ? NOMBRES_G[tabla as TablaG].pantalla : "Almacén"}`;
 
 /**
- * Cada registro de este equipo que no quedó, o quedó como otro lo cambió, va a sus conflictos; devuelve cuántos. La
+ * Cada registro de este equipo que se perdió, o quedó como otro lo cambió, va a sus conflictos; devuelve cuántos. La
  * lista muestra primero lo último anotado: así se recupera en su orden, cada uno después de los que nombra.
  */
 export function anotarPerdidos(
   db: ObraDb,
   local: DocumentoGestion,
-  deNube: DocumentoGestion,
   queda: DocumentoGestion,
+  sePerdio: (tabla: (typeof LISTAS)[number], id: string) => boolean,
 ): number {
-  const cambio = quienCambio(deNube, local);
   let perdidos = 0;
-  for (const tabla of ([...TABLAS_G, "movimientos", "reservas"] as const).toReversed()) {
+  for (const tabla of LISTAS.toReversed()) {
     const quedan = porId<{ readonly id: string }>(queda[tabla]);
     for (const registro of local[tabla]) {
       const suyo = quedan.get(registro.id);
       if (suyo && JSON.stringify(suyo) === JSON.stringify(registro)) continue;
-      if (cambio(tabla, registro.id) === "nube") continue;
+      if (!sePerdio(tabla, registro.id)) continue;
       const [gana, pierde] = [suyo ?? { borrada: 1 }, registro] as readonly Readonly<
         Record<string, ValorFila>
       >[];
@@ -47,6 +46,15 @@ export function anotarPerdidos(
     }
   }
   return perdidos;
+}
+
+/** Lo que otro equipo trajo de vuelta tal como estaba ya no falta. */
+export function olvidarVueltos(db: ObraDb, gestion: DocumentoGestion): void {
+  for (const { id, tbl, row_id, perdedor } of db.conflictos()) {
+    const suyas = LISTAS.filter(tabla => nombreDe(tabla) === tbl);
+    const hoy = suyas.map(tabla => deId<{ readonly id: string }>(gestion[tabla], row_id)).find(Boolean);
+    if (JSON.stringify(hoy) === perdedor) db.olvidarConflicto(id);
+  }
 }
 
 /** Lo que no vuelve solo: el cronograma es entero de uno, y el almacén comprueba cada movimiento en su fecha. */

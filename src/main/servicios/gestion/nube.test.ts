@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { FilaConflicto } from "../../db/remotas";
 import { ObraSesion } from "../../db/sesion";
-import { adjuntarEvidencia, listarEvidencias } from "./evidencias";
+import { adjuntarEvidencia, guardarEvidencia, listarEvidencias, sha256DeBytes } from "./evidencias";
 import { gestionNube, instalarConexionGestion } from "./nube";
 import { comoVuelve, recuperarRegistro } from "./nube-perdidos";
 import { ejecutarGestion, leerGestion } from "./servicio";
@@ -160,6 +160,21 @@ test.each([
   expect(archivos.includes("gestion-de-este-equipo")).toBe(aviso !== "");
 });
 
+test("quien no puede cambiar toda la gestión no la repone: lee qué falta, hasta que otro lo trae de vuelta", async () => {
+  servidor.g = conFrentes("F1", "F2");
+  await gestionNube.refrescar(sesion);
+  sesion.db.setLocal("rol_nube", "supervisor");
+  const alVolver = async (...codigos: string[]) => {
+    servidor.g = conFrentes(...codigos);
+    await gestionNube.refrescar(sesion);
+    const perdidos = sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).codigo);
+    return [codigosDe(leerGestion(sesion)), perdidos.join()];
+  };
+  expect(await alVolver("F1")).toEqual(["F1", "F2"]);
+  expect(await alVolver("F1", "F2")).toEqual(["F1 F2", ""]);
+  expect(servidor.pedidos).not.toContain("POST /iniciar");
+});
+
 test("una respuesta sin la gestión es un fallo, y no cambia ninguna de las dos", async () => {
   servidor.g = conFrentes("F1");
   await gestionNube.refrescar(sesion);
@@ -274,6 +289,23 @@ test("una evidencia que faltó al abrir un respaldo vuelve de la nube, y vacía 
   servidor.archivos.clear();
   await gestionNube.refrescar(sesion);
   expect(servidor.archivos.size).toBe(0);
+});
+
+test("una evidencia que quedó sin constancia al volver el servidor a un respaldo sube con ella", async () => {
+  servidor.g = conFrentes("F1");
+  await gestionNube.refrescar(sesion);
+  const { id: registro } = leerGestion(sesion).frentes[0]!;
+  const bytes = Buffer.from("%PDF-1.7");
+  const archivo = {
+    nombre: "acta.pdf",
+    mime: "application/pdf",
+    sha256: sha256DeBytes(bytes),
+    fecha: "",
+  } as const;
+  guardarEvidencia(sesion, { id: "foto-de-beto", tabla: "frentes", registro, bytes, ...archivo });
+  await gestionNube.refrescar(sesion);
+  expect([...servidor.archivos.keys()]).toEqual(["foto-de-beto"]);
+  expect(leerGestion(sesion).auditoria.at(-1)).toMatchObject({ id: "foto-de-beto", autor: "Nube" });
 });
 
 test("una evidencia del servidor se guarda con un nombre y una clase conocidos, o no se guarda", async () => {

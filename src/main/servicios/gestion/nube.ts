@@ -7,6 +7,7 @@ import { type DocumentoGestion, deId, huellaPlan } from "@marevia/shared/gestion
 import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
+import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
@@ -19,7 +20,7 @@ import {
   TIPOS_EVIDENCIA,
   type TipoEvidencia,
 } from "./evidencias";
-import { anotarPerdidos } from "./nube-perdidos";
+import { anotarPerdidos, olvidarVueltos } from "./nube-perdidos";
 import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
 import { registrarPlanDeNube } from "./servicio-historial";
 
@@ -67,20 +68,25 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const aparta = leFaltan(deNube, local);
   if (aparta) sesion.respaldarOperacion("gestion-de-este-equipo");
   const conocidos = new Set(local.auditoria.map(({ id }) => id));
+  const nuevas = documento.auditoria.filter(({ id }) => !conocidos.has(id));
+  const cambio = quienCambio(deNube, local);
+  // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí.
+  const perdidosAlJuntar = new Set(nuevas.flatMap(({ perdidos = [] }) => perdidos));
   let perdidos = 0;
   sesion.enTransaccion(() => {
-    if (aparta) perdidos = anotarPerdidos(db, local, deNube, documento);
-    anotarEventos(
-      db,
-      documento.auditoria.filter(({ id }) => !conocidos.has(id)),
-    );
+    if (aparta || perdidosAlJuntar.size > 0) {
+      const sePerdio = (tabla: Parameters<typeof cambio>[0], id: string) =>
+        perdidosAlJuntar.has(id) || (aparta && cambio(tabla, id) !== "nube");
+      perdidos = anotarPerdidos(db, local, documento, sePerdio);
+    }
+    olvidarVueltos(db, documento);
+    anotarEventos(db, nuevas);
     db.version++;
   });
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
   if (aparta) {
-    const otroPlan =
-      huellaPlan(local) !== huellaPlan(documento) && quienCambio(deNube, local)("actividades", "") !== "nube";
+    const otroPlan = huellaPlan(local) !== huellaPlan(documento) && cambio("actividades", "") !== "nube";
     if (otroPlan) registrarPlanDeNube(sesion, local, documento);
     const texto = deNube === documento ? MSG_APARTADA : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
     conectar(sesion).avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));
@@ -127,7 +133,10 @@ async function enlazar(sesion: ObraSesion): Promise<Enlace> {
   };
 }
 
-/** Lo que este equipo sabe y la nube no, sube; si también ella sabe algo más, se juntan. */
+/**
+ * Lo que este equipo sabe y la nube no, sube; si también ella sabe algo más, se juntan. A quien su rol no le deja cambiar
+ * todos los registros le queda la de la nube.
+ */
 async function conciliar(
   { sesion, base, post }: Enlace,
   local: DocumentoGestion,
@@ -139,7 +148,9 @@ async function conciliar(
     if (leFaltan(documento, local)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
     return documento;
   };
-  if (deNube && !leFaltan(deNube, local)) return copiar(sesion, deNube);
+  const repone = reponeGestion(sesion.db.rolGuardado().rol);
+  if (deNube && (!repone || !leFaltan(deNube, local))) return copiar(sesion, deNube);
+  if (!repone && local.auditoria.length === 0) return local;
   if (!deNube || !leFaltan(local, deNube)) return copiar(sesion, await subir(local));
   const juntas = juntar(deNube, local, { id: randomUUID(), fecha: new Date().toISOString() });
   return juntas ? copiar(sesion, await subir(juntas), deNube) : copiar(sesion, deNube);
@@ -214,31 +225,38 @@ const comandoEvidencia = (
   datos: { id: registro, nombre },
 });
 
+/** Dice si alguna llevó también su constancia: la gestión de la nube ya no es esta. */
 async function subirEvidencias(
   { sesion, base, post }: Enlace,
-  { auditoria, revision }: DocumentoGestion,
+  copia: DocumentoGestion,
   yaEstan: readonly EnNube[],
-): Promise<void> {
+): Promise<boolean> {
   const { sql } = sesion.db;
+  if (permisoGestion(sesion.db.rolGuardado().rol, "adjuntar_evidencia")) return false;
+  let { revision } = copia;
   const enNube = new Set(yaEstan.map(({ id }) => id));
-  const adjuntas = new Set(auditoria.filter(a => a.accion === "adjuntar_evidencia").map(({ id }) => id));
+  const adjuntas = new Set(
+    copia.auditoria.filter(a => a.accion === "adjuntar_evidencia").map(({ id }) => id),
+  );
   // Uno vacío es el que faltó al abrir un respaldo.
-  for (const [clave] of sql.listas("SELECT id FROM gestion_archivos WHERE length(bytes) > 0")) {
-    const id = String(clave);
-    if (enNube.has(id) || !adjuntas.has(id)) continue;
-    const fila = sql.fila(
-      "SELECT tabla, registro, nombre, mime, bytes FROM gestion_archivos WHERE id = ?",
-      id,
-    )!;
-    const [registro, nombre] = [String(fila.registro), String(fila.nombre)];
-    await post(`${base}/evidencias`, {
-      comando: comandoEvidencia(id, revision, fila.tabla as TablaG, registro, nombre),
+  const aqui = "SELECT id, tabla, registro FROM gestion_archivos WHERE length(bytes) > 0";
+  for (const [id, tabla, registro] of sql.listas(aqui) as [string, TablaG, string][]) {
+    // Un respaldo del servidor pudo llevarse la constancia y dejar aquí el archivo.
+    if (enNube.has(id) || !(adjuntas.has(id) || deId<{ id: string }>(copia[tabla], registro))) continue;
+    const fila = sql.fila("SELECT nombre, mime, bytes FROM gestion_archivos WHERE id = ?", id)!;
+    const nombre = String(fila.nombre);
+    const respuesta = await post(`${base}/evidencias`, {
+      comando: comandoEvidencia(id, revision, tabla, registro, nombre),
       nombre,
       mime: fila.mime,
       bytes: base64Encode(fila.bytes as Uint8Array),
     });
-    if (sesion.estaCerrada) return;
+    const subida = campo(campo(respuesta, "gestion"), "revision");
+    if (typeof subida !== "number") throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+    revision = subida;
+    if (sesion.estaCerrada) return false;
   }
+  return revision !== copia.revision;
 }
 
 // ——— Las órdenes, una tras otra por sesión ———
@@ -272,7 +290,7 @@ function siguePudiendo(
   antes: DocumentoGestion,
   ahora: DocumentoGestion,
 ): boolean {
-  if (revision === ahora.revision) return false;
+  if (revision === ahora.revision && ultimaOperacion(antes) === ultimaOperacion(ahora)) return false;
   // Elegir la foto toma su tiempo.
   if (accion === "adjuntar_evidencia") return true;
   if (revision !== antes.revision) return false;
@@ -302,14 +320,14 @@ async function hacer(
   enSerie = false,
 ): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
   let local = leerGestion(enlace.sesion);
-  const respuesta = await enviar(operacion).catch(async error => {
+  const respuesta = await enviar({ ...operacion, ultima: ultimaOperacion(local) }).catch(async error => {
     const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
     if (enSerie || codigo === "red") throw error;
     const alDia = await traer(enlace).catch(() => local);
     // Si la nube no la tenía, ya subió.
     if (codigo !== "sin_gestion" && !siguePudiendo(operacion, alPedirla, alDia)) throw error;
     local = alDia;
-    return enviar({ ...operacion, revision: alDia.revision });
+    return enviar({ ...operacion, revision: alDia.revision, ultima: ultimaOperacion(alDia) });
   });
   return { respuesta, documento: await conciliar(enlace, local, exigirGestion(respuesta)) };
 }
@@ -325,11 +343,11 @@ export const gestionNube = {
     const copia = await enCola(sesion, traer);
     const pasarEvidencias = async (enlace: Enlace) => {
       const enNube = await evidenciasEnNube(enlace);
-      await subirEvidencias(enlace, copia, enNube);
+      const cambio = await subirEvidencias(enlace, copia, enNube);
       await bajarEvidencias(enlace, enNube);
+      return cambio;
     };
-    await enCola(sesion, pasarEvidencias, colasEvidencias);
-    return copia;
+    return (await enCola(sesion, pasarEvidencias, colasEvidencias)) ? enCola(sesion, traer) : copia;
   },
 
   /** Una de una serie cuenta con lo que la obra tenía al empezarla. */

@@ -1,5 +1,5 @@
 // La gestión de la obra abierta: su documento vive en memoria y se escribe cuando sale la imagen de la obra.
-import { createHash, randomUUID } from "node:crypto";
+import { createHash } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { CON_AVANCES, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import {
@@ -171,7 +171,7 @@ export function ejecutarGestion(
         ? { contexto: { avance: previa } }
         : repetida
           ? {}
-          : prepararAvance(lector, previo, operacion, autor, randomUUID());
+          : prepararAvance(lector, previo, operacion, autor);
       const contexto: ContextoGestion = {
         autor,
         ahora,
