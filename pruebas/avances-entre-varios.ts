@@ -53,6 +53,13 @@ export class Persona {
       )
       .map(([cant, suma]) => `La planilla de ${cant} suma ${suma}`);
 
+  aprobado = (per: number | null): string =>
+    JSON.stringify(
+      this.avances().flatMap(({ id, cant, fecha, estado, deleted }) =>
+        !deleted && estado === "Aprobado" && mesDe(fecha) === per ? [[id, cant]] : [],
+      ),
+    );
+
   readonly #recuperados: FilaConflicto[] = [];
 
   perdidos = (): Partial<Avance>[] =>
@@ -117,6 +124,8 @@ export class Partida {
   readonly personas: readonly Persona[];
   #respaldo: ReturnType<ServidorNube["copiar"]> | undefined;
   readonly #memoria = new Memoria();
+  /** Lo aprobado en el mes de cada cierre, cuando se cerró. */
+  readonly #presentado = new Map<string, string>();
 
   constructor(SQL: MotorSql, nombres: readonly string[]) {
     const servidor = (this.servidor = new ServidorNube(() => this.reloj));
@@ -156,6 +165,8 @@ export class Partida {
       if (!(error instanceof ErrorUsuario || error instanceof ErrorPeriodoCerrado)) throw error;
     }
     if (accion !== "sube" && accion !== "corta") this.#memoria.anotar(persona, antes, persona.avances());
+    for (const { id, per } of persona.sesion.db.listado("cierres"))
+      if (!this.#presentado.has(id)) this.#presentado.set(id, persona.aprobado(per));
   }
 
   /** Lo que no se cumplió cuando todos están al día. */
@@ -170,6 +181,16 @@ export class Partida {
     return [
       ...this.#memoria.fallos(primera.avances().filter(({ deleted }) => !deleted)),
       ...primera.descuadrados(),
+      ...primera.sesion.db
+        .listado("cierres")
+        .flatMap(({ id, per }, i, cierres) => [
+          ...(cierres.findIndex(otro => otro.per === per) < i
+            ? [`El mes ${per} quedó cerrado dos veces`]
+            : []),
+          ...(this.#presentado.get(id) === primera.aprobado(per)
+            ? []
+            : [`El mes ${per} no es el que se cerró`]),
+        ]),
     ];
   }
 }

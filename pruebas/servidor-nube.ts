@@ -455,11 +455,19 @@ export class ServidorNube {
     const cierra = nuevos.some(({ tbl }) => tbl === "cierres");
     if (cierra && rol !== "propietario" && !puedeCerrar(rol)) return "Su rol no puede cerrar períodos.";
     const reabre = nuevos.filter(({ tbl, deleted }) => tbl === "cierres" && deleted);
-    const ultimo = Math.max(0, ...lector.listar("cierres").map(({ per }) => Number(per)));
-    if (reabre.some(({ data }) => Number(data?.per) < ultimo)) {
+    const cerrados = lector.listar("cierres").map(({ per }) => Number(per));
+    const ultimo = Math.max(0, ...cerrados);
+    const unico = (per: number) => cerrados.indexOf(per) === cerrados.lastIndexOf(per);
+    if (reabre.some(({ data }) => Number(data?.per) < ultimo && unico(Number(data?.per)))) {
       return "Otro equipo cerró un período posterior: reabra primero ese.";
     }
-    if (nuevos.some(c => c.tbl === "cierres" && !c.deleted && c.operacion && c.data?.estado === "Cerrado")) {
+    const cierran = nuevos.filter(
+      c => c.tbl === "cierres" && !c.deleted && c.operacion && c.data?.estado === "Cerrado",
+    );
+    if (cierran.some(({ data }) => Number(data?.per) > ultimo + 1)) {
+      return "El período anterior quedó abierto: ciérrelo primero.";
+    }
+    if (cierran.length > 0) {
       const ajeno = [...obra.filas.values()].some(
         fila => fila.seq > visto && fila.equipo !== equipo && alimentaElCierre(fila.tbl),
       );

@@ -2,8 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc } from "@marevia/shared/hlc";
+import { escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
 import { esRolObra } from "@marevia/shared/roles";
-import { soloMira } from "@marevia/shared/sync/filas";
+import { filaAJson, soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES } from "../../common/schema/index";
 import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
@@ -146,13 +147,17 @@ export class ObraDb extends RemotasDb {
 
   /**
    * Deja la fila en ese estado, o la borra, como quien no conocía lo que otros hicieron en ella: la nube se lo dice a
-   * cada uno.
+   * cada uno. Un avance vuelve también a su mes si se lo pide `aSuLugar`.
    */
-  ponerSinVer(tabla: string, id: string, estado: FilaObra | null): void {
+  ponerSinVer(tabla: string, id: string, estado: FilaObra | null, aSuLugar = false): void {
     const sello = this.reloj.tick();
+    const previa = aSuLugar && estado ? this.obtenerDb(tabla, id) : null;
+    const escritas = previa
+      ? escritasEntre(tabla, { data: filaAJson(previa) }, { data: filaAJson(estado!) })
+      : null;
     if (estado) this.upsertRaw(tabla, estado, sello, false);
     else this.marcarBorrada(tabla, id, sello);
-    this.guardarSellos(tabla, id, null);
+    this.guardarSellos(tabla, id, escritas && sellosTras({ hlc: sello }, escritas, sello));
     this.outbox(tabla, id, sello, undefined);
     this.version++;
   }

@@ -139,7 +139,7 @@ export class SalidaDb extends FilasDb {
       return;
     }
     if (!previa) {
-      this.#guardarInstantanea(ultimo, { ...instantanea, base: previa });
+      this.#guardarInstantanea(ultimo, { ...instantanea, base: previa, sellos: this.sellosDe(tabla, id) });
       return;
     }
     const antes = filaAJson(previa);

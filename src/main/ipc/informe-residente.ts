@@ -25,8 +25,8 @@ import { uriJpeg } from "../reportes/fotos-pdf";
 import { CSS_DOC, cuerpoInforme } from "../reportes/informe-residente/documento";
 import { fotosDe, pdfInforme } from "../reportes/informe-residente/pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
-import { proyectoDe } from "../servicios/filas";
 import { miniatura } from "../servicios/galeria/imagen";
+import { proyectoDelPeriodo } from "../servicios/periodos-cerrados";
 import type { OpcionesSistema } from "./opciones";
 
 interface Pedido extends ObraDeVentana {
@@ -66,8 +66,9 @@ async function miniaturaDe(app: AppVantrel, sesion: ObraSesion, id: string, lado
 // ——— El documento ———
 
 async function vistaPrevia({ app, s, motor, datos }: Pedido) {
-  const modelo = armarInforme(s, motor, periodo(datos), { hoy: motor.hoyIso(), conBytes: false });
-  const identidad = identidadDeApp(app, proyectoDe(s));
+  const per = periodo(datos);
+  const modelo = armarInforme(s, motor, per, { hoy: motor.hoyIso(), conBytes: false });
+  const identidad = identidadDeApp(app, proyectoDelPeriodo(s, per));
   const dibujadas = await Promise.all(
     fotosDe(modelo).map(async ({ id }) => [id, await miniaturaDe(app, s, id, 720)] as const),
   );
@@ -98,11 +99,8 @@ async function exportar({ app, dirRenderer, v, s, motor, datos }: Pedido) {
   }
   // La obra puede cambiar o cerrarse mientras se elige el lugar: antes de esperar ya se leyó todo.
   const modelo = armarInforme(s, motor, per, { hoy: motor.hoyIso(), conBytes: true });
-  const taller = {
-    escritorio: app.escritorio,
-    dirRenderer,
-    identidad: identidadDeApp(app, proyectoDe(s)),
-  };
+  const identidad = identidadDeApp(app, proyectoDelPeriodo(s, per));
+  const taller = { escritorio: app.escritorio, dirRenderer, identidad };
   const base = `${s.nombre} - Informe del residente N° ${modelo.numero} (período ${per})`;
   const ruta = await rutaSalida(app, v, base, formato, datos.ruta);
   if (!ruta) return null;

@@ -17,7 +17,7 @@ import {
 } from "../reportes/claves";
 import type { Opciones } from "../reportes/contexto";
 import { armarInforme, generarPdf } from "../reportes/generar-pdf";
-import { identPresupuesto } from "../reportes/identificacion";
+import { identObra, identPresupuesto, proyectoQueNombra } from "../reportes/identificacion";
 import { modeloMetrados } from "../reportes/informes/metrados/metrados-modelo";
 import { carpetaSalida, escribirSalida, nombreArchivo, rutaSalida } from "../reportes/salida";
 import { libroXlsx } from "../reportes/xlsx/libro";
@@ -39,9 +39,10 @@ async function generarXlsx(
   // Como su informe impreso: el avance de un mes cerrado es sobre el contrato de entonces.
   const delMes = vista === "calendario" ? obraDelCorte(s, motor, motor.hoyIso()) : null;
   const r = delMes?.r ?? motor.resultado();
+  const proyecto = proyectoQueNombra(s, vista, r.config.corte);
   const bytes = await libroXlsx(vista, r, {
-    ...identidadDeApp(app, proyectoDe(s)),
-    ident: XLSX_DEL_PRESUPUESTO.has(vista) ? identPresupuesto(s) : r.config.identificacion,
+    ...identidadDeApp(app, proyecto),
+    ident: XLSX_DEL_PRESUPUESTO.has(vista) ? identPresupuesto(s) : identObra(proyecto),
     np: periodosDelReporte(r, 1),
     filasTabla: tabla => (delMes?.contractual ?? s).db.listado(tabla as NombreTabla),
     tipos: new Map(s.db.listado("partidas").map(({ id, tipo }) => [id, tipo ?? ""])),

@@ -33,6 +33,7 @@ import {
 } from "../servicios/indices/regularizaciones-operar";
 import * as importarMetrados from "../servicios/metrados/importar-metrados";
 import { operarMetrados } from "../servicios/metrados/metrados";
+import { proyectoDelPeriodo } from "../servicios/periodos-cerrados";
 import { operarCotizaciones } from "../servicios/presupuesto/cotizaciones";
 import { operarEquiposHm } from "../servicios/presupuesto/equipos-hm-operar";
 import { operarGastos } from "../servicios/presupuesto/gastos-generales";
@@ -225,7 +226,7 @@ export const SERVICIOS = {
       const ruta = await rutaSalida(c.app, c.v, nombre, "xlsx", c.datos.ruta);
       if (!ruta) return null;
       exigirMismaObra(c);
-      const identidad = identidadDeApp(c.app, c.s.db.obtener("proyecto", "proyecto"));
+      const identidad = identidadDeApp(c.app, proyectoDelPeriodo(c.s, c.resultado().config.corte));
       await escribirSalida(ruta, await xlsxInfobras(c.s, obraDelCorte(c.s, c.motor, c.hoy).r, identidad));
       return { ruta };
     },

@@ -81,6 +81,12 @@ it.each([
   "Carla escribe 2 7, Carla sube, Ana sube, Beto sube, Beto mueve 2 1, Servidor respalda, Ana borra 2, Ana sube, Carla sube, Ana deshace, Servidor vuelve",
   // Uno que vuelve en otro mes que el de su id no se mezcla con el que otro creó.
   "Beto escribe 2 4, Beto mueve 2 1, Beto borra 1, Beto sube, Ana escribe 2 27, Ana sube, Beto deshace, Beto sube, Ana escribe 2 53, Beto mueve 1 2",
+  // El servidor olvidó un cierre, y otro aprueba en su mes, saca de él lo aprobado o lo cierra otra vez.
+  "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla mide 1 14, Carla aprueba 1, Carla sube",
+  "Ana escribe 1 5, Ana aprueba 1, Ana sube, Beto sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto mueve 1 2, Beto sube",
+  "Servidor respalda, Carla cierra, Carla sube, Servidor vuelve, Ana cierra",
+  // El primero de dos cierres no vale, y tampoco el segundo.
+  "Beto cierra, Ana escribe 2 4, Ana sube, Beto escribe 2 13, Beto cierra, Beto sube, Carla sube, Carla cierra",
   // El mes al que pasó se cerró entre tanto.
   "Beto escribe 2 14, Servidor respalda, Ana cierra, Beto mueve 2 1, Beto sube, Ana escribe 2 32, Servidor vuelve",
   "Carla escribe 2 20, Carla sube, Ana sube, Carla mueve 2 1, Carla cierra, Carla sube, Ana borra 2, Ana escribe 2 51",

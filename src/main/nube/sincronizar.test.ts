@@ -269,6 +269,18 @@ describe("un período cerrado", () => {
     expect(b.fila("c1", "cierres")).toMatchObject({ estado: "Cerrado" });
   });
 
+  it("no se cierra si el anterior no valió, aunque lo suyo no lo cambiara otro", async () => {
+    a.editar("v", { fecha: "2026-02-10", cant: 5 }, "avances");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    a.editar("v", { cant: 6 }, "avances");
+    await a.sincronizar();
+    b.cerrar(1);
+    b.editar("v", { cant: 7 }, "avances");
+    b.cerrar(2);
+    expect((await b.sincronizar()).rechazos).toHaveLength(2);
+    expect([b.db.listado("cierres"), b.fila("v", "avances")?.cant]).toEqual([[], 7]);
+  });
+
   it("se reabre aunque otro siguiera trabajando, salvo que ya cerrara el siguiente", async () => {
     a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
     a.cerrar(1);

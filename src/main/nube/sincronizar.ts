@@ -14,6 +14,7 @@ import { dejarAMedias, retomar } from "./a-medias";
 import { crearAlmacen } from "./almacen";
 import { CodigosCruzados } from "./codigos";
 import { Intercaladas } from "./intercaladas";
+import { MesesPresentados } from "./mes-presentado";
 import { observar } from "./observar";
 import { cuadrarPlanillas, medidosSinSubir, perdidosDesde, ultimoConflicto } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
@@ -44,6 +45,7 @@ export async function sincronizarObra(
   const porCompletar = new Map<string, unknown>();
   const sobrantes = new Set<NonNullable<ReturnType<typeof sobranteDe>>>();
   const codigos = new CodigosCruzados(db);
+  const meses = new MesesPresentados(db);
   const intercaladas = new Intercaladas(db);
   const medidos = new Set<string>();
   const conflicto = ultimoConflicto(db);
@@ -52,6 +54,7 @@ export async function sincronizarObra(
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
     exigirAbierta();
+    meses.mirar();
     if (aMedias) return;
     aMedias = true;
     retomar(db, memoria);
@@ -83,6 +86,7 @@ export async function sincronizarObra(
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
     const arregladas = [
+      ...meses.reponer(),
       ...quitarRepetidas(db, resultado.tablas),
       ...codigos.arreglar(),
       ...cuadrarPlanillas(db, resultado.tablas, [...medidos, ...perdidosDesde(db, conflicto)]),
@@ -97,11 +101,13 @@ export async function sincronizarObra(
         rechazos: [...resultado.rechazos, ...rechazos],
       };
     }
+    meses.alDia();
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
     return { ...resultado, observados, deLosDos };
   } catch (error) {
     if (aMedias) {
       exigirAbierta();
+      meses.reponer();
       for (const reg of perdidosDesde(db, conflicto)) medidos.add(reg);
       dejarAMedias(db, memoria);
     }

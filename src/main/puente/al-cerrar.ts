@@ -1,11 +1,15 @@
 // El contrato como era al cerrar un mes: lo que se aprobó después no es de los papeles de ese mes.
-import { adelantosDelCierre, basesDeFormulas } from "@marevia/engine/compute/bases-cierre";
-import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
+import {
+  adelantosDelCierre,
+  basesDeFormulas,
+  penalidadesDelCierre,
+} from "@marevia/engine/compute/bases-cierre";
+import { conIdentidadDelCierre, proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
 import { esAnotacionDeCierre, valorRegistro } from "@marevia/shared/cierres/anotaciones";
-import { fueUsado, usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { fueUsado, leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -164,8 +168,10 @@ function obraAlCerrar(
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
   const tardiasAnotadas = penalidadesTardias(registro, cierre.per!);
+  const penalidades = penalidadesDelCierre(cierre);
   /** La descontó él u otro anterior, o ya estaba; la que se notificó con su mes cerrado la descuenta uno posterior. */
   const yaPenalizaba = (fila: FilaEntrada): boolean => {
+    if (penalidades) return penalidades.includes(fila.id);
     if (fueUsado(db, "penalidades", fila.id)) return true;
     const delMes = usado !== null && fila.per === cierre.per && fila.momento !== "Liquidación";
     const tardia = delMes || tardiasAnotadas.has(`${fila.per} ${valorRegistro(fila.monto)}`);
@@ -198,6 +204,10 @@ function obraAlCerrar(
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const versiones = db.listado("programa_version");
   const version = versiones.find(({ id }) => id === cierre.prog_version);
+  // Los primeros cierres no lo guardaban, y el registro no dice qué sabía quien cerró mientras otro escribía.
+  const salioConElDe = (suya: VersionPrograma) =>
+    leerBase(cierre, "~version") ??
+    (cambioElPrograma(registro, cierre.per!) && !seCorrigioAntes(suya, cierresCerrados({ db })));
   // El cierre lleva la fecha en que terminó el mes, y su programa pudo aprobarse unos días después.
   const suyas = new Set<string>(version && versiones.slice(0, versiones.indexOf(version) + 1).map(v => v.id));
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
@@ -226,10 +236,7 @@ function obraAlCerrar(
     modif_docs: documentosDe(db.listado("modif_docs"), registro, cierre),
     ...(version && {
       programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
-      programa:
-        cambioElPrograma(registro, cierre.per!) && !seCorrigioAntes(version, cierresCerrados({ db }))
-          ? tramosDe(version, db.listado("programa"))
-          : null,
+      programa: salioConElDe(version) ? tramosDe(version, db.listado("programa")) : null,
     }),
   };
   const tablas = new Map<string, Filas>();
@@ -238,7 +245,7 @@ function obraAlCerrar(
     if (otras[tabla] || !filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
   }
   const actual = entrada.proyecto;
-  const proyecto = proyectoDelCierre(actual, cierre) ?? actual;
+  const proyecto = conIdentidadDelCierre(proyectoDelCierre(actual, cierre) ?? actual, cierre);
   const igual = Object.keys(proyecto).every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
   if (igual && tablas.size === 0) return null;
 

@@ -1,15 +1,15 @@
 import type { PuenteMotor } from "../puente/puente";
-import { proyectoDe } from "../servicios/filas";
 import type { ClaveCuerpo } from "./claves";
 import { CONSTRUCTORES } from "./constructores";
 import type { Cuerpo } from "./contexto";
+import { proyectoQueNombra } from "./identificacion";
 
 /** El informe como lo arma el programa, sin imprimirlo. */
 export async function armar(motor: PuenteMotor, clave: ClaveCuerpo, opciones = {}): Promise<Cuerpo> {
   const { sesion } = motor;
   const cuerpo = await CONSTRUCTORES[clave]({
     ...{ sesion, motor, opciones, fotos: [], np: 3, moneda: "S/", hoy: motor.hoyIso() },
-    proyecto: proyectoDe(sesion) ?? {},
+    proyecto: proyectoQueNombra(sesion, clave, motor.resultado().config.corte),
     resultado: () => motor.resultado(),
     construir: (otra, suyas) => armar(motor, otra, suyas),
   });

@@ -73,6 +73,13 @@ export const DOCUMENTOS_FORMALES: ReadonlySet<string> = new Set([...conMarca("F"
 export const DEL_PRESUPUESTO: ReadonlySet<string> = new Set(conMarca("P"));
 const DEL_MES: ReadonlySet<string> = new Set(conMarca("M"));
 
+/**
+ * Los que, con el mes cerrado, nombran a quienes estaban entonces. Las penalidades son de toda la obra, y los mayores
+ * gastos y costos, de su documento.
+ */
+export const nombraALosDelMes = (clave: string, tipo?: unknown): boolean =>
+  clave === "seace" ? tipo !== "MGG" && tipo !== "MCD" : clave !== "penalidades" && DEL_MES.has(clave);
+
 /** Cómo termina el nombre de su archivo: el documento de que trata o el mes, para que otro no lo reemplace. */
 export const deQueTrata = (clave: string, doc: unknown, corte: unknown): string =>
   (texto(doc) && ` ${texto(doc)}`) + (DEL_MES.has(clave) ? ` - valorización ${texto(corte) || 1}` : "");

@@ -6,14 +6,14 @@ import { fechaPe } from "../../common/plazos-habiles";
 import type { ObraSesion } from "../db/sesion";
 import type { Escritorio } from "../escritorio/contrato";
 import type { PuenteMotor } from "../puente/puente";
-import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
+import { type Proyecto, texto } from "../servicios/filas";
 import { periodosDelReporte } from "../servicios/horizonte";
 import { anexoFotos } from "./anexo-fotos";
 import { DEL_PRESUPUESTO, DOCUMENTOS_FORMALES, esTipoReporte, HORIZONTAL, TITULOS } from "./claves";
 import { CONSTRUCTORES } from "./constructores";
 import type { CtxReporte, Cuerpo, Opciones } from "./contexto";
 import { firmar, firmasObra, MARCA_FIRMAS } from "./firmas";
-import { identMetrados, identPresupuesto } from "./identificacion";
+import { identMetrados, identObra, identPresupuesto, proyectoQueNombra } from "./identificacion";
 import { htmlAPdf } from "./pdf";
 
 /** El pie de los informes del presupuesto. */
@@ -27,8 +27,7 @@ const conFirmas = (clave: string, cuerpo: string, proyecto: Proyecto): string =>
     ? firmar(cuerpo, firmasObra(proyecto))
     : cuerpo;
 
-function contexto(sesion: ObraSesion, motor: PuenteMotor): Omit<CtxReporte, "opciones"> {
-  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+function contexto(sesion: ObraSesion, motor: PuenteMotor, proyecto: Proyecto): Omit<CtxReporte, "opciones"> {
   const c: Omit<CtxReporte, "opciones"> = {
     sesion,
     motor,
@@ -47,9 +46,9 @@ function contexto(sesion: ObraSesion, motor: PuenteMotor): Omit<CtxReporte, "opc
   return c;
 }
 
-function identificacion(clave: string, { sesion, resultado }: Pick<CtxReporte, "sesion" | "resultado">) {
+function identificacion(clave: string, { sesion, proyecto }: Pick<CtxReporte, "sesion" | "proyecto">) {
   if (DEL_PRESUPUESTO.has(clave)) return identPresupuesto(sesion);
-  return clave === "metrados" ? identMetrados(sesion) : resultado().config.identificacion;
+  return clave === "metrados" ? identMetrados(sesion) : identObra(proyecto);
 }
 
 /** Lo que un informe necesita del programa. */
@@ -74,11 +73,11 @@ export async function armarInforme(
 ): Promise<{ titulo: string; imprimir: () => Promise<Uint8Array> }> {
   const clave = String(pedido.reporte ?? "");
   if (!esTipoReporte(clave)) throw new ErrorUsuario(`Reporte desconocido: ${clave}`);
-  const c = contexto(sesion, motor);
-  const { proyecto } = c;
-  // La obra puede cambiar o cerrarse mientras se imprime: antes de esperar ya se leyó todo.
-  const comun = { obra: sesion.nombre, identificacion: identificacion(clave, c) };
   const opciones = Object(pedido.opciones) as Opciones;
+  const proyecto = proyectoQueNombra(sesion, clave, motor.resultado().config.corte, opciones.tipo);
+  const c = contexto(sesion, motor, proyecto);
+  // La obra puede cambiar o cerrarse mientras se imprime: antes de esperar ya se leyó todo.
+  const comun = { obra: proyecto.nombre || sesion.nombre, identificacion: identificacion(clave, c) };
   const anexo = anexoFotos(clave, { ...c, opciones });
   const { cuerpo, subtitulo, ...propio } = await c.construir(clave, opciones);
   const titulo = propio.titulo ?? TITULOS[clave];

@@ -1,8 +1,12 @@
 // Las líneas que identifican el presupuesto y la planilla de metrados.
+import { identificar } from "@marevia/engine/compute/configuracion";
+import { leerParametros } from "@marevia/engine/compute/parametros";
 import { monedaConSimbolo } from "../../common/moneda";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { SesionLectura } from "../db/lectura";
 import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
+import { proyectoDelPeriodo } from "../servicios/periodos-cerrados";
+import { nombraALosDelMes } from "./claves";
 
 const SEPARADOR = "     ·     ";
 const unir = (valores: readonly unknown[], con: string): string =>
@@ -15,6 +19,18 @@ const lugarObra = ({ dpto, prov, dist, ubic }: Proyecto): string =>
 
 const clienteYLugar = (proyecto: Proyecto): string =>
   `Cliente: ${texto(proyecto.cliente) || "—"}${SEPARADOR}Lugar: ${lugarObra(proyecto) || "—"}`;
+
+/** La obra como la nombran ese informe o ese libro. */
+export const proyectoQueNombra = (
+  sesion: SesionLectura,
+  clave: string,
+  corte: unknown,
+  tipo?: unknown,
+): Proyecto =>
+  nombraALosDelMes(clave, tipo) ? proyectoDelPeriodo(sesion, corte) : (proyectoDe(sesion) ?? {});
+
+export const identObra = (proyecto: Proyecto): string =>
+  identificar(leerParametros({ id: "proyecto", ord: 0, ...proyecto }));
 
 export function identPresupuesto(sesion: SesionLectura): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};

@@ -4,9 +4,10 @@ import { identidadDeApp } from "../../common/membrete";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import type { ModeloInforme, Par } from "../puente/informe-residente/bloques";
-import { proyectoDe, texto } from "../servicios/filas";
+import { type Proyecto, texto } from "../servicios/filas";
 import { ErrorGaleria } from "../servicios/galeria/almacen";
 import { fotosPanel } from "../servicios/galeria/reportes";
+import { proyectoDelPeriodo } from "../servicios/periodos-cerrados";
 import { pdfInforme } from "./informe-residente/pdf";
 
 export interface PedidoPanel {
@@ -21,16 +22,16 @@ const PROCEDENCIA =
   "Imágenes optimizadas guardadas en el archivo de obra. Fecha de toma según EXIF o registro manual; sin GPS en este reporte.";
 const esPorPagina = (v: unknown): v is FotosPorPagina => v === 2 || v === 4 || v === 6;
 
-function modeloPanel(sesion: ObraSesion, pedido: PedidoPanel): ModeloInforme {
+function modeloPanel(sesion: ObraSesion, proyecto: Proyecto, pedido: PedidoPanel): ModeloInforme {
   const { porPagina = 4, destino, corte = 1 } = pedido;
   if (!esPorPagina(porPagina)) throw new ErrorGaleria("Elija 2, 4 o 6 fotos por página.");
   const fotos = fotosPanel(sesion, pedido);
-  const proyecto = proyectoDe(sesion);
+  const obra = proyecto.nombre || sesion.nombre;
   const per = destino?.per ?? corte;
   const portada: Par[] = [
-    ["Obra", sesion.nombre],
-    ["Ubicación", texto(proyecto?.ubic) || "—"],
-    ["Residente", texto(proyecto?.resp) || "—"],
+    ["Obra", obra],
+    ["Ubicación", texto(proyecto.ubic) || "—"],
+    ["Residente", texto(proyecto.resp) || "—"],
     ["Fotografías", String(fotos.length)],
     ["Procedencia", PROCEDENCIA],
   ];
@@ -40,7 +41,7 @@ function modeloPanel(sesion: ObraSesion, pedido: PedidoPanel): ModeloInforme {
     subtitulo: destino
       ? `${DOCUMENTOS[destino.documento]} · Período ${per}`
       : "Registro fotográfico seleccionado",
-    obra: sesion.nombre,
+    obra,
     portada,
     indice: false,
     secciones: [
@@ -60,11 +61,12 @@ export async function exportarPanel(
   sesion: ObraSesion,
   { formato, ...pedido }: PedidoPanel & { formato: "pdf" | "docx" },
 ): Promise<Uint8Array> {
-  const modelo = modeloPanel(sesion, pedido);
+  const proyecto = proyectoDelPeriodo(sesion, pedido.destino?.per);
+  const modelo = modeloPanel(sesion, proyecto, pedido);
   const taller = {
     escritorio: app.escritorio,
     dirRenderer,
-    identidad: identidadDeApp(app, proyectoDe(sesion)),
+    identidad: identidadDeApp(app, proyecto),
   };
   if (formato === "pdf") return (await pdfInforme(taller, modelo)).bytes;
   const { informeWord } = await import("./informe-residente/word");

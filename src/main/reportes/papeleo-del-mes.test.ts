@@ -99,7 +99,10 @@ it.each([
 ])("el cierre dice hasta cuándo se presenta: %s %j", (regimen, tramite, presentacion, presentarHasta) => {
   const sesion = abrir({ regimen });
   if ("f_presenta" in tramite) escribir(sesion, "val_estado", { per: 1, ...tramite });
-  expect(pieCierre(sesion, calcular(sesion), HOY)).toMatchObject({ presentacion, presentarHasta });
+  expect(pieCierre(sesion, calcular(sesion), { regimen }, HOY)).toMatchObject({
+    presentacion,
+    presentarHasta,
+  });
 });
 
 it("el libro de INFOBRAS trae fechas y porcentajes, no textos", async () => {

@@ -1,12 +1,13 @@
 // Lo que los controles leen de los cierres y de los tipos de índice, por período.
 import { cierresCanonicos, esCerradoLaxo, perDe } from "@marevia/engine/compute/cerrados";
+import { conIdentidadDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { memorizar } from "@marevia/shared/memorizar";
 import { f2 } from "../../common/formato-num";
 import { conCliente } from "../../common/regimen";
 import type { Fila } from "../../common/schema/index";
 import { estadoDeValorizacion } from "./estado-tramite";
-import { type Lectura, proyectoDe, texto } from "./filas";
+import { type Lectura, type Proyecto, proyectoDe, texto } from "./filas";
 
 type Cierre = Readonly<Fila<"cierres">>;
 
@@ -21,6 +22,10 @@ const porPeriodo = memorizar((cierres: readonly Cierre[]): ReadonlyMap<number, C
 
 export const cierresCerrados = ({ db }: Lectura): ReadonlyMap<number, Cierre> =>
   porPeriodo(db.listado("cierres"));
+
+/** La obra de hoy; en un período cerrado, con los nombres y las personas de entonces. */
+export const proyectoDelPeriodo = (sesion: Lectura, per: unknown): Proyecto =>
+  conIdentidadDelCierre<Proyecto>(proyectoDe(sesion) ?? {}, cierresCerrados(sesion).get(Number(per)));
 
 const detalleAgrupado = memorizar((detalle: readonly Readonly<Fila<"cierre_detalle">>[]) =>
   agruparPor(detalle, ({ per }) => per),

@@ -36,8 +36,12 @@ export function basesDeFormulas(cierre: Registro): ReadonlyMap<string, number> |
   return bases && numerosPorFormula(bases);
 }
 
-/** Los adelantos que existían al cerrar, por id. */
-export function adelantosDelCierre(cierre: Registro): readonly string[] | null {
-  const ids = leerBase(cierre, "~adelantos");
+function idsDe(cierre: Registro, clave: "~adelantos" | "~penalidades"): readonly string[] | null {
+  const ids = leerBase(cierre, clave);
   return Array.isArray(ids) ? ids.map(String) : null;
 }
+
+/** Los adelantos que existían al cerrar, por id. */
+export const adelantosDelCierre = (cierre: Registro) => idsDe(cierre, "~adelantos");
+/** Y las penalidades; null en los cierres de antes de guardarlas. */
+export const penalidadesDelCierre = (cierre: Registro) => idsDe(cierre, "~penalidades");

@@ -1,7 +1,7 @@
 // Un período cerrado conserva las reglas con que se valorizó, aunque la obra cambie después.
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { leerBase } from "@marevia/shared/cierres/bases";
-import { CAMPOS_CONTRACTUALES } from "@marevia/shared/cierres/parametros";
+import { CAMPOS_CONTRACTUALES, CAMPOS_IDENTIDAD } from "@marevia/shared/cierres/parametros";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
 import { eligio, type FilaEntrada } from "../entrada";
 import type { ModoPeriodo, ResultadoMotor } from "../tipos";
@@ -33,9 +33,9 @@ export const PARAMETROS_DEL_CIERRE: readonly string[] = [
 type Fila = { readonly [campo: string]: unknown };
 export type ParametrosDelCierre = { readonly [campo: string]: string | number | undefined };
 
-export function parametrosAlCerrar(proyecto: Fila): ParametrosDelCierre {
-  const guardados: { [campo: string]: string | number } = { "~v": VERSION };
-  for (const campo of PARAMETROS_DEL_CIERRE) {
+function conValor(proyecto: Fila, campos: readonly string[]): { [campo: string]: string | number } {
+  const guardados: { [campo: string]: string | number } = {};
+  for (const campo of campos) {
     const v = proyecto[campo];
     const valor = typeof v === "string" ? v.trim() || null : numero(v);
     if (valor !== null) guardados[campo] = valor;
@@ -43,10 +43,23 @@ export function parametrosAlCerrar(proyecto: Fila): ParametrosDelCierre {
   return guardados;
 }
 
+export const parametrosAlCerrar = (proyecto: Fila): ParametrosDelCierre => ({
+  "~v": VERSION,
+  ...conValor(proyecto, PARAMETROS_DEL_CIERRE),
+});
+
+export const identidadAlCerrar = (proyecto: Fila): Fila => conValor(proyecto, CAMPOS_IDENTIDAD);
+
 /** Los parámetros que guardó un cierre; null en los que no guardaron ninguno. */
 export function parametrosDelCierre(cierre: Fila | null | undefined): ParametrosDelCierre | null {
   const par = cierre && leerBase(cierre, CLAVE_PARAMETROS);
   return esRegistro(par) ? (par as ParametrosDelCierre) : null;
+}
+
+/** Con los nombres y las personas de entonces; lo que estaba vacío se pudo completar después. */
+export function conIdentidadDelCierre<P extends Fila>(proyecto: P, cierre: Fila | null | undefined): P {
+  const guardados = parametrosDelCierre(cierre);
+  return guardados ? Object.freeze({ ...proyecto, ...conValor(guardados, CAMPOS_IDENTIDAD) }) : proyecto;
 }
 
 /** La obra como era al cerrar el período; null si el cierre no guardó sus parámetros. */

@@ -1,4 +1,5 @@
 // La valorización del período de corte, y la revisión de los costos, los cobros y la bitácora.
+import { normText } from "../entrada";
 import type {
   CalcValorizacion,
   Celda,
@@ -27,9 +28,11 @@ import {
   str,
 } from "../util/xl";
 import { cieEstado, periodoDe } from "./avances";
+import { cierreGuardado } from "./cerrados";
 import { filaDeCorte, type ObraValorizada, porcentaje } from "./control/comun";
 import { type Ctx, conReajuste } from "./ctx";
 import type { FilaDetalle } from "./detalle-cierres";
+import { conIdentidadDelCierre } from "./modo-cierre";
 import { posicionesDeContrato } from "./partidas-contrato";
 import { type LineasDelCorte, lineasDelCorte } from "./valorizacion/lineas";
 
@@ -81,7 +84,9 @@ export function valorizacion(
   obra: ObraValorizada,
   cierre: CierreDelCorte | null = null,
 ): CalcValorizacion {
-  const { Corte, P } = ctx;
+  const { Corte } = ctx;
+  const cerrado = isErr(Corte) ? null : cierreGuardado(ctx, Corte);
+  const { resp, sup } = conIdentidadDelCierre(ctx.input.proyecto, cerrado);
   const perCerr = cell(() => eq(cieEstado(ctx, obra.cierres, chk(Corte)), "Cerrado"));
   const delCorte = lineasDelCorte(ctx, obra, perCerr);
   const { lineas, conIdx, totales } = delCorte;
@@ -97,7 +102,7 @@ export function valorizacion(
     }, ""),
     resumen: Object.fromEntries(resumen) as CalcValorizacion["resumen"],
     nota: cell(() => notaDe(ctx, obra, delCorte, cierre)),
-    firmas: { residente: P.pResp, supervisor: P.pSup },
+    firmas: { residente: normText(resp), supervisor: normText(sup) },
     perCerr,
     lineas,
     conIdx,

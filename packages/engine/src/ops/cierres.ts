@@ -9,7 +9,7 @@ import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
 import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";
-import { PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
+import { identidadAlCerrar, PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
 import type { FilaEntrada } from "../entrada";
 import type {
   EntradaParcial,
@@ -97,9 +97,10 @@ function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaC
     "~prog": programa,
     ...(esV2(input) && {
       "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,
-      "~par": parametrosAlCerrar(input.proyecto),
+      "~par": { ...parametrosAlCerrar(input.proyecto), ...identidadAlCerrar(input.proyecto) },
       "~contratado": numero(resultado.presupuesto.original.tot) ?? undefined,
       "~adelantos": input.adelantos.map(a => a.id),
+      "~penalidades": input.penalidades.map(p => p.id),
       "~usado": usadoAlCerrar(input, fila),
       "~amort": leerJson(fila.amatPor ?? "") ?? undefined,
     }),

@@ -32,16 +32,20 @@ export const CAMPOS_EXPEDIENTE = lista(`
   sistema gg ut igv moneda pie_modo pie_redondeo gg_u_max ggf_val base_io area_iu area_iu25 reaj reaj_base
   reaj_tipo inei_tipo inei_desde oferta_monto oferta_ggf oferta_ggv oferta_ut entrega modalidad prog_reparto`);
 
-/** Campos del proyecto que cambian libremente con períodos cerrados. */
-export const LIBRES_PROYECTO: ReadonlySet<string> = new Set(
-  lista(`
+/** Cómo se llama la obra y quiénes la hacen: los papeles de un mes cerrado conservan los de entonces. */
+export const CAMPOS_IDENTIDAD = lista(`
   nombre codigo cliente contratista ubic resp sup dpto prov dist cui infobras contrato_num ruc consorcio seace
-  control_tipo resp_cip sup_cip sup_contrato latitud longitud fuente_fin cuaderno_nombre monto_viable
-  area_techada corte spi_umbral ia_activa igv_detalle igv_motivo rotulo_total ppto_firmas met_sectores met_acero
-  met_firmas cot_min ppto_antig_meses apu_redondeo gg_modo diversa diversa_just estado_obra estado_doc
-  interv_causa interv_fecha entrega_terreno dias_no_habiles bloq_planos reg_final mype proc_seleccion fecha_conv
-  oferta_fecha oferta_metodo perfecc_fecha inei_area`),
-);
+  control_tipo resp_cip sup_cip sup_contrato latitud longitud fuente_fin cuaderno_nombre`);
+
+/** Campos del proyecto que cambian libremente con períodos cerrados. */
+export const LIBRES_PROYECTO: ReadonlySet<string> = new Set([
+  ...CAMPOS_IDENTIDAD,
+  ...lista(`
+  monto_viable area_techada corte spi_umbral ia_activa igv_detalle igv_motivo rotulo_total ppto_firmas
+  met_sectores met_acero met_firmas cot_min ppto_antig_meses apu_redondeo gg_modo diversa diversa_just
+  estado_obra estado_doc interv_causa interv_fecha entrega_terreno dias_no_habiles bloq_planos reg_final mype
+  proc_seleccion fecha_conv oferta_fecha oferta_metodo perfecc_fecha inei_area`),
+]);
 
 /** Lo que el cálculo supone cuando el campo está vacío. */
 export const EQUIVALENTE_VACIO: Readonly<Record<string, string>> = {

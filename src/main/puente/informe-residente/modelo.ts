@@ -42,7 +42,7 @@ export function armarInforme(
     numero: c.opciones.numero,
     titulo: tituloDe(c),
     subtitulo: rotuloPeriodo(c),
-    obra: sesion.nombre,
+    obra: c.txt("nombre") || sesion.nombre,
     portada: [
       ...PORTADA.map(([rotulo, campo]): Par => [conCliente(rotulo, c.proyecto), c.txt(campo) || "—"]),
       ["Fecha del informe", fechaLarga(c.opciones.fecha) || "—"],

@@ -12,7 +12,7 @@ import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayore
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
 import { calculoMgg } from "../../servicios/contrato/mgg";
-import { versionesVigentes } from "../../servicios/contrato/programa-versiones";
+import { esElDeLaVersion, versionesVigentes } from "../../servicios/contrato/programa-versiones";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
 import { horizonte } from "../../servicios/horizonte";
@@ -72,6 +72,7 @@ function registrarCierre(
   const claves = {
     ...(texto(input.proyecto.version_calculo) === "2" && {
       "~mayores": mayoresDelCierre(sesion, r, per, hoy),
+      "~version": version ? esElDeLaVersion(sesion, version) : undefined,
     }),
     ...(independientes && { "~indep": independientes }),
   };

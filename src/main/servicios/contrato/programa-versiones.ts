@@ -130,6 +130,10 @@ export function claveTramos(tramos: readonly TramoPrograma[]): string {
   return JSON.stringify(listas);
 }
 
+/** El programa sigue como se guardó en esa versión. */
+export const esElDeLaVersion = ({ db }: Lectura, version: VersionPrograma): boolean =>
+  claveTramos(leerSnapshot(version)?.tramos ?? []) === claveTramos(db.listado("programa"));
+
 // ——— Cuál rige ———
 
 export interface VersionesVigentes {

@@ -5,7 +5,7 @@ import { esFecha } from "../../../../common/plazos-habiles";
 import { tramiteDelPeriodo } from "../../../servicios/ejecucion/expediente-documentos";
 import { limitePresentacion } from "../../../servicios/ejecucion/plazos-valorizacion";
 import { estadoValorizaciones } from "../../../servicios/ejecucion/valorizacion-tramite";
-import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";
 
 /** Cuándo se presenta la valorización y quiénes la firman. */
 export interface PieCierre {
@@ -20,8 +20,7 @@ export interface PieCierre {
   supervisorCip: string;
 }
 
-export function pieCierre(sesion: Lectura, r: ResultadoMotor, hoy: string): PieCierre {
-  const p: Proyecto = proyectoDe(sesion) ?? {};
+export function pieCierre(sesion: Lectura, r: ResultadoMotor, p: Proyecto, hoy: string): PieCierre {
   const n = numero(r.cierre.periodo);
   const presentada = n === null ? null : tramiteDelPeriodo(sesion, n)?.f_presenta;
   const fin = n === null ? null : r.calendario[n - 1]?.fin;

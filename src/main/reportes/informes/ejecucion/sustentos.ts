@@ -18,7 +18,7 @@ import {
   ambitoValorizacion,
 } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { nombreBloque } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
-import { clave, deCodigo, numero, porId, proyectoDe, texto } from "../../../servicios/filas";
+import { clave, deCodigo, numero, type Proyecto, porId, texto } from "../../../servicios/filas";
 import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
@@ -70,10 +70,7 @@ const tabla = (filas: readonly string[], cierre: string): string =>
 const banda = (datos: readonly (readonly [rotulo: string, valor: string])[]): string =>
   `<div class="met-meta">${datos.map(([rotulo, valor]) => `<b>${esc(rotulo)}</b> ${valor}`).join(" &nbsp;·&nbsp; ")}</div>`;
 
-const firmasDe = (sesion: ObraSesion): string => {
-  const obra = proyectoDe(sesion);
-  return firmas(texto(obra?.resp), texto(obra?.sup));
-};
+const firmasDe = ({ resp, sup }: Proyecto): string => firmas(texto(resp), texto(sup));
 
 /** El acero se pesa por diámetro, pero cada barra dice de dónde sale su longitud. */
 function filaBarra(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
@@ -114,7 +111,7 @@ const planilla = (hoja: HojaSustento | null, sinPlanilla: string, cant: number |
 const NOTA_AVANCES =
   "Solo los avances aprobados se valorizan. Las cantidades salen de cada planilla de metrado ejecutado o, si no la tiene, de lo registrado en el avance.";
 
-export function pdfSustentoAvances({ sesion, resultado, opciones }: CtxReporte): string | Cuerpo {
+export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: CtxReporte): string | Cuerpo {
   const periodo = periodoAvances(sesion, resultado());
   const ambito = ambitoValorizacion(sesion, resultado(), opciones.bloque);
   if (!periodo) return "<p>Elija el período de corte en la barra de períodos.</p>";
@@ -134,7 +131,7 @@ export function pdfSustentoAvances({ sesion, resultado, opciones }: CtxReporte):
     ["Del", `${fecha2(ini)} <b>al</b> ${fecha2(fin)}`],
     ["Partidas con avance:", String(conAvance.length)],
   ]);
-  const pie = firmasDe(sesion);
+  const pie = firmasDe(proyecto);
   if (conAvance.length === 0)
     return {
       cuerpo: `${CSS_PLANILLA}${cabeza}<p>No hay avances registrados en el período.</p>${pie}`,
@@ -209,7 +206,7 @@ function redondeoDeMayores({ db }: ObraSesion): ReadonlyMap<string, number> {
 const distintos = (filas: readonly Modificacion[], leer: (fila: Modificacion) => string): string =>
   [...new Set(filas.map(leer))].filter(Boolean).join(", ");
 
-export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): string | Cuerpo {
+export function pdfSustentoModif({ sesion, resultado, proyecto, opciones }: CtxReporte): string | Cuerpo {
   const doc = typeof opciones.doc === "string" ? opciones.doc.trim() : null;
   const filas = sesion.db.listado("modificaciones").filter(fila => doc === null || texto(fila.doc) === doc);
   const subtitulo = doc === null ? undefined : `Documento: ${doc || "sin documento"}`;
@@ -238,7 +235,7 @@ export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): s
     const planillas = suyas.map(fila => filasDeModificacion(sesion, fila));
     return seccion(
       documento || "Sin documento",
-      cabeza + tabla(planillas, firmasDe(sesion)),
+      cabeza + tabla(planillas, firmasDe(proyecto)),
       i > 0 ? "salto" : "",
     );
   });

@@ -11,13 +11,13 @@ import {
   type BloqueValorizacion,
   nombreBloque,
 } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
-import { proyectoDe, texto } from "../../../servicios/filas";
+import { texto } from "../../../servicios/filas";
 import type { CtxReporte } from "../../contexto";
 import { firmasObra } from "../../firmas";
 import { esc } from "../../pagina";
 import { cabecera, conSigno, nota, num, seccion, textos } from "../../piezas";
 
-export function htmlValorizacionBloque({ sesion, resultado, hoy, opciones }: CtxReporte): string {
+export function htmlValorizacionBloque({ sesion, resultado, hoy, proyecto, opciones }: CtxReporte): string {
   const [tipo, doc] = [texto(opciones.tipo), texto(opciones.doc)];
   const r = resultado();
   if (!esTipoValorizacion(tipo)) throw new ErrorUsuario(`Tipo de valorización desconocido: ${tipo}.`);
@@ -35,7 +35,7 @@ ${partidas(bloque)}${seccion(
   "Resumen",
   `${resumenBloque(bloque)}${nota(
     `Valorización independiente del período (${cita}): ${queLleva} Las amortizaciones, las deducciones de reajuste, la retención por atraso y la regularización van en la valorización de obra principal. El total del período (lo que se paga) es la suma de las valorizaciones del período: ${f2(consolidado.tot)}.`,
-  )}${firmasObra(proyectoDe(sesion))}`,
+  )}${firmasObra(proyecto)}`,
   "bloque",
 )}`;
 }

@@ -5,7 +5,7 @@ import { r2 } from "@marevia/shared/round";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { mesDeLaObra } from "../../../servicios/ejecucion/seace-ficha";
 import { interesesDelPeriodo, MSG_SIN_INTERESES } from "../../../servicios/ejecucion/seace-intereses";
-import { numero, proyectoDe } from "../../../servicios/filas";
+import { numero } from "../../../servicios/filas";
 import { segun } from "../../../servicios/item-control";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmasObra } from "../../firmas";
@@ -18,7 +18,7 @@ const TITULOS = [
 const CIFRAS = new Set(["Monto pagado tarde", "Días", "Factor", "Interés"]);
 const CABECERA = `<thead><tr>${TITULOS.map(t => `<th${CIFRAS.has(t) ? ' class="n"' : ""}>${t}</th>`).join("")}</tr></thead>`;
 
-export function pdfValorizacionIntereses({ sesion, resultado, opciones }: CtxReporte): Cuerpo {
+export function pdfValorizacionIntereses({ sesion, resultado, proyecto, opciones }: CtxReporte): Cuerpo {
   const per = numero(opciones.per) ?? numero(resultado().config.corte) ?? 1;
   const intereses = interesesDelPeriodo(sesion, per);
   if (intereses.length === 0) throw new ErrorUsuario(MSG_SIN_INTERESES(per));
@@ -35,7 +35,6 @@ export function pdfValorizacionIntereses({ sesion, resultado, opciones }: CtxRep
           `Falta la tasa o los factores del interés legal en Proyecto: el total no incluye ${segun(sinTasa, "un pago", `${sinTasa} pagos`)}.`,
           true,
         );
-  const proyecto = proyectoDe(sesion);
   return {
     subtitulo: `Período ${per}`,
     cuerpo: seccion(

@@ -6,7 +6,7 @@ import { fichaMoneda } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
-import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";
 import { firmas } from "../../firmas";
 import { pares } from "../../lista";
 import { n4 } from "../../pagina";
@@ -16,9 +16,13 @@ const o = (valor: unknown): string => texto(valor) || "—";
 const entreParentesis = (nombre: unknown, dato: unknown): string =>
   o(nombre) + (texto(dato) && ` (${texto(dato)})`);
 
-export function caratulaValorizacion(sesion: Lectura, r: ResultadoMotor, queReune: string): string {
+export function caratulaValorizacion(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  p: Proyecto,
+  queReune: string,
+): string {
   const { cierre, calendario, presupuesto, config } = r;
-  const p: Proyecto = proyectoDe(sesion) ?? {};
   const n = numero(cierre.periodo);
   const periodo = n === null ? undefined : calendario[n - 1];
   const inicio = fechaPe(periodo?.ini);

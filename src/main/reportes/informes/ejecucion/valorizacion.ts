@@ -46,9 +46,9 @@ export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
   const hoja = planilla(conLineas, titulos(sesion), moneda, principal?.redondeo);
   return {
     cuerpo: principal
-      ? `${caratulaValorizacion(sesion, r, "Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`
+      ? `${caratulaValorizacion(sesion, r, proyecto, "Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`
       : [
-          caratulaValorizacion(sesion, r, queReune(independientes)),
+          caratulaValorizacion(sesion, r, proyecto, queReune(independientes)),
           `<div class="salto">${hoja}${cierreValorizacion(conLineas, moneda, igv)}</div>`,
           resumenTresColumnas(sesion, r, igv),
           htmlIndependientes(independientes),

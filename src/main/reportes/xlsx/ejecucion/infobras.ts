@@ -4,7 +4,8 @@ import { type IdentidadReporte, membreteDocumento } from "../../../../common/mem
 import { conMoneda } from "../../../../common/moneda";
 import type { ObraSesion } from "../../../db/sesion";
 import { avanceMensual, avisoRegistro, eventosRegistro } from "../../../servicios/ejecucion/infobras";
-import { type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { type Proyecto, texto } from "../../../servicios/filas";
+import { proyectoDelPeriodo } from "../../../servicios/periodos-cerrados";
 import { Libro } from "../documento";
 import { bytesDelLibro } from "../escritura";
 import { type ColumnaHoja, hoja } from "../hoja";
@@ -57,7 +58,7 @@ export async function xlsxInfobras(
   r: ResultadoMotor,
   identidad: IdentidadReporte,
 ): Promise<Uint8Array> {
-  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const proyecto = proyectoDelPeriodo(sesion, r.config.corte);
   const aviso = avisoRegistro(proyecto);
   const libro = new Libro();
   const membrete = identidad.membrete || membreteDocumento(proyecto, identidad);
