@@ -68,6 +68,12 @@ export class Persona {
       ...JSON.parse(perdedor),
     }));
 
+  /** Los avances a los que se trajo de vuelta, a propósito, una fila medida. */
+  remedidos = (): unknown[] =>
+    this.#recuperados.flatMap(({ tbl, perdedor }) =>
+      tbl === "planilla_avance" ? JSON.parse(perdedor).reg : [],
+    );
+
   #operar = (datos: Record<string, unknown>) =>
     operarPeriodo(this.sesion, calcular(this.sesion), { cod: "P", ...datos }, null);
 
@@ -179,7 +185,10 @@ export class Partida {
     if (distintas.size > 1) return ["No todos ven lo mismo:", ...distintas];
     const [primera] = this.personas as [Persona];
     return [
-      ...this.#memoria.fallos(primera.avances().filter(({ deleted }) => !deleted)),
+      ...this.#memoria.fallos(
+        primera.avances().filter(({ deleted }) => !deleted),
+        new Set(this.personas.flatMap(persona => persona.remedidos())),
+      ),
       ...primera.descuadrados(),
       ...primera.sesion.db
         .listado("cierres")

@@ -87,10 +87,10 @@ export class Memoria {
     }
   }
 
-  /** Lo que no se cumplió, si esos son los avances que todos ven. */
-  fallos(avances: readonly Avance[]): string[] {
+  /** Lo que no se cumplió, si esos son los avances que todos ven. La cantidad de los `remedidos` puede ser otra suma. */
+  fallos(avances: readonly Avance[], remedidos: ReadonlySet<unknown>): string[] {
     const quedan = avances.flatMap(leer);
-    const ajenas = avances.filter(fila => !this.#puestas.has(enSuMes(fila)));
+    const ajenas = avances.filter(fila => !remedidos.has(fila.id) && !this.#puestas.has(enSuMes(fila)));
     const perdidos = this.#escritos.filter(
       ({ que, relevos }) =>
         relevos.size === 0 && !quedan.includes(que) && (que.includes(" ") || this.tecleadas.has(que)),

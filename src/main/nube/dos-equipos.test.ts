@@ -90,8 +90,14 @@ it.each([
   // El mes al que pasó se cerró entre tanto.
   "Beto escribe 2 14, Servidor respalda, Ana cierra, Beto mueve 2 1, Beto sube, Ana escribe 2 32, Servidor vuelve",
   "Carla escribe 2 20, Carla sube, Ana sube, Carla mueve 2 1, Carla cierra, Carla sube, Ana borra 2, Ana escribe 2 51",
+  // Quien perdió una respuesta, borró y deshizo también lo sabe.
+  "Carla escribe 1 33, Carla mueve 1 2, Carla corta, Beto escribe 1 57, Carla escribe 2 67, Beto corta, Beto borra 1, Beto sube, Beto deshace",
   // Lo medido que se recupera no cambia la cantidad que otro escribió entre tanto.
   "Carla mide 2 6, Ana escribe 2 8, Carla sube, Ana sube, Ana escribe 2 20, Carla sube, Ana mueve 2 3, Carla recupera",
+  // La planilla suma la cantidad que queda, también si la medían tres, se borró entre tanto o el servidor la olvidó.
+  "Beto mide 1 1, Carla mide 1 4, Ana mide 1 7, Carla sube, Beto sube, Beto recupera",
+  "Beto mide 2 4, Carla escribe 2 7, Carla cierra, Carla borra 2, Beto sube, Carla sube, Carla escribe 2 23",
+  "Servidor respalda, Carla mide 3 6, Carla sube, Servidor vuelve, Beto mide 3 21",
   // La aprobación de otra cantidad se pierde, aunque el servidor ya no recuerde haberlo dicho.
   "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
 ])("%s", async guion => {

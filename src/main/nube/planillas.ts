@@ -117,15 +117,18 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
     for (const fila of sobran) quitarSinVer(db, tabla, fila, MOTIVO);
     return [tabla];
   }
-  // Las filas que no conocía quien escribió la cantidad pueden medir lo mismo: sumarlas lo pagaría dos veces.
-  if (dudosas.length > 0 || (ambito === "modif" && suma <= 0)) return [];
   // Cada uno corrigió, borró o deshizo una fila distinta de la misma planilla: vale lo que hicieron los dos.
   const corregida = db.sql
     .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
     .some(([hlc]) => !conocida(String(hlc)));
   if (!corregida) return [];
+  // Las filas que no conocía quien escribió la cantidad pueden medir lo mismo: sumarlas lo pagaría dos veces.
+  const ajenas = new Set(dudosas.filter(({ sello }) => !conocida(sello)).map(({ fila }) => fila));
+  const cant = ajenas.size > 0 ? total(filas.filter(fila => !ajenas.has(fila))) : suma;
+  if (ajenas.size === filas.length || cant === null || (ambito === "modif" && cant <= 0)) return [];
+  for (const fila of ajenas) quitarSinVer(db, tabla, fila, MOTIVO);
   if (autor === db.nodeId)
-    db.registrarConflicto(tablaDueno, reg, { ...dueno, cant: suma }, dueno, null, cantidad.hlc, MOTIVO_SUMA);
-  db.escribir(tablaDueno, { id: reg, cant: suma });
-  return [tablaDueno];
+    db.registrarConflicto(tablaDueno, reg, { ...dueno, cant }, dueno, null, cantidad.hlc, MOTIVO_SUMA);
+  db.escribir(tablaDueno, { id: reg, cant });
+  return [tabla, tablaDueno];
 }
