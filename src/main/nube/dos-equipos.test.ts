@@ -1,8 +1,9 @@
 import { expect, it } from "vitest";
-import { inventarGuion, jugarAvances } from "../../../pruebas/avances-entre-varios";
+import { inventarGuion as inventarAvances, jugarAvances } from "../../../pruebas/avances-entre-varios";
 import { acortar, azarDe } from "../../../pruebas/azar";
-import { jugar } from "../../../pruebas/dos-equipos";
+import { inventarGuion, jugar } from "../../../pruebas/dos-equipos";
 import { inventarGestion, jugarGestion } from "../../../pruebas/gestion-entre-varios";
+import { inventarPresupuesto, jugarPresupuesto } from "../../../pruebas/presupuesto-entre-varios";
 import { componer } from "../composicion";
 import { cargarSql } from "../db/sqlite";
 
@@ -14,47 +15,30 @@ const [desde = 1, hasta = 8] = (process.env.SEMILLAS ?? "1-8").split("-").map(Nu
 const SEMILLAS = Array.from({ length: hasta - desde + 1 }, (_, i) => desde + i);
 
 /** Juega hasta que algo falla, y entonces dice cómo verlo con menos pasos. */
-async function probar<P>(
-  inventar: (semilla: number) => readonly P[],
-  jugar: (pasos: readonly P[], semilla: number) => Promise<string[]>,
-): Promise<void> {
-  for (const semilla of SEMILLAS) {
-    const pasos = inventar(semilla);
-    if ((await jugar(pasos, semilla)).length === 0) continue;
-    const pocos = await acortar(pasos, async menos => (await jugar(menos, semilla)).length > 0);
-    expect.fail([`Semilla ${semilla}: ${pocos.join(", ")}`, ...(await jugar(pocos, semilla))].join("\n"));
-  }
-}
-
-it(
-  "dos o tres equipos y un servidor con problemas terminan con lo mismo, y nada confirmado se pierde sin decirlo",
-  () =>
-    probar(
-      () => [...Array(120).keys()],
-      (pasos, semilla) => jugar(SQL, semilla, pasos),
-    ),
+it.each([
+  ["varios escriben, cierran y registran", inventarGuion, jugar, 120],
+  ["varios escriben el mismo presupuesto", inventarPresupuesto, jugarPresupuesto, 60],
+  ["varios escriben y mueven el avance de una partida", inventarAvances, jugarAvances, 60],
+  ["varios llevan los partes, los registros y las fotos", inventarGestion, jugarGestion, 60],
+] as const)(
+  "%s: con un servidor con problemas terminan con lo mismo, y quien perdió lo suyo lo sabe",
+  async (_, inventar, jugarGuion, cuantos) => {
+    const falla = async (guion: readonly string[]) => (await jugarGuion(SQL, guion)).length > 0;
+    for (const semilla of SEMILLAS) {
+      const guion = inventar(azarDe(semilla), cuantos);
+      if (!(await falla(guion))) continue;
+      const corto = await acortar(guion, falla);
+      expect.fail([`Semilla ${semilla}: ${corto.join(", ")}`, ...(await jugarGuion(SQL, corto))].join("\n"));
+    }
+  },
   7_200_000,
 );
 
-it(
-  "varios escriben y mueven el avance de una partida: no se paga dos veces, y quien perdió lo suyo lo sabe",
-  () =>
-    probar(
-      semilla => inventarGuion(azarDe(semilla), 60),
-      guion => jugarAvances(SQL, guion),
-    ),
-  7_200_000,
-);
-
-it(
-  "varios llevan los partes, los registros y las fotos: todos tienen lo mismo y cada parte se paga una vez",
-  () =>
-    probar(
-      semilla => inventarGestion(azarDe(semilla), 60),
-      guion => jugarGestion(SQL, guion),
-    ),
-  7_200_000,
-);
+it("quien borró una fila que el servidor perdió, y ya no puede borrarla, sabe que vuelve", async () => {
+  const guion =
+    "Servidor respalda, Ana sube, Carla sube, Servidor vuelve, Carla borra p3, Ana nombra Carla supervisor, Carla sube";
+  expect(await jugar(SQL, guion.split(", "))).toEqual([]);
+});
 
 it.each([
   // El avance de un parte anulado no sigue porque otro lo cambiara sin saberlo.

@@ -1,0 +1,122 @@
+// Varios escriben el mismo presupuesto: crean, cambian de código, copian y borran partidas con su análisis, sus metrados y
+// sus recursos. Cada línea sigue en la partida en que alguien la puso.
+import type { NombreTabla } from "../src/common/schema/index";
+import type { FilaParcial } from "../src/main/db/filas-db";
+import type { MotorSql } from "../src/main/db/sqlite";
+import { inventar, Partida, Persona } from "./varios-equipos";
+
+type Linea = "apu" | "metrados";
+type Fila = Readonly<Record<string, unknown>> & { id: string };
+
+class Presupuestista extends Persona {
+  readonly tablas = ["partidas", "recursos", "apu", "metrados"];
+  readonly columnas = ["metd", "precio", "cant", "cdir"];
+
+  #filas = (tabla: NombreTabla): readonly Fila[] => this.db.listado(tabla) as readonly Fila[];
+  #con = (tabla: NombreTabla, cod: string) => this.#filas(tabla).find(fila => fila.cod === cod);
+  #suyas = (tabla: Linea, par: string) => this.#filas(tabla).filter(fila => fila.par === par);
+  #guardar = (tabla: string, fila: FilaParcial) => this.sesion.guardarFilas(tabla, [fila]);
+  // Con su id, un guion se repite igual.
+  #partida = (cod: string, n: string): FilaParcial => ({
+    id: `partida-${n}`,
+    cod,
+    desc: `Losa ${n}`,
+    tipo: "Partida",
+    und: "m3",
+  });
+
+  /** Cambia esa fila, si está. */
+  #cambiar(tabla: NombreTabla, cod: string, cambios: FilaParcial): void {
+    const fila = this.#con(tabla, cod);
+    if (fila) this.#guardar(tabla, { id: fila.id, ...cambios });
+  }
+
+  readonly acciones: Persona["acciones"] = {
+    crea: (cod = "", n = "") =>
+      this.#con("partidas", cod) || this.#guardar("partidas", this.#partida(cod, n)),
+    metra: (cod = "", n) => this.#cambiar("partidas", cod, { metd: Number(n) }),
+    nombra: (cod = "", otro = "") =>
+      this.#con("partidas", otro) || this.#cambiar("partidas", cod, { cod: otro }),
+    /** Con todo lo suyo: lo que se deja lo toma la próxima con ese código. */
+    borra: (cod = "") => {
+      const fila = this.#con("partidas", cod);
+      if (!fila) return;
+      const lineas = (["apu", "metrados"] as const).map(tabla => ({
+        tabla,
+        borrar: this.#suyas(tabla, cod).map(({ id }) => id),
+      }));
+      this.sesion.editarVarias("Borrar", [...lineas, { tabla: "partidas", borrar: [fila.id] }]);
+    },
+    /** Con su análisis, en un solo paso que se deshace. */
+    copia: (cod = "", otro = "", n = "") => {
+      if (!this.#con("partidas", cod) || this.#con("partidas", otro)) return;
+      const lineas = this.#suyas("apu", cod).map(({ rec, met, cant }, i) => ({
+        id: `apu-${n}-${i}`,
+        par: otro,
+        rec,
+        met,
+        cant,
+      }));
+      this.sesion.editarVarias("Copiar", [
+        { tabla: "partidas", filas: [this.#partida(otro, n)] },
+        { tabla: "apu", filas: lineas as FilaParcial[] },
+      ]);
+    },
+    cotiza: (cod = "", n) => {
+      const precio = Number(n);
+      if (this.#con("recursos", cod)) this.#cambiar("recursos", cod, { precio });
+      else
+        this.#guardar("recursos", {
+          id: `recurso-${n}`,
+          cod,
+          desc: cod,
+          tipo: "Material",
+          und: "und",
+          iu: "21",
+          precio,
+        });
+    },
+    analiza: (par = "", rec = "", n) => {
+      if (!this.#con("partidas", par) || !this.#con("recursos", rec)) return;
+      const linea = this.#suyas("apu", par).find(fila => fila.rec === rec);
+      this.#guardar("apu", { id: linea?.id ?? `apu-${n}`, par, rec, met: "Cantidad", cant: Number(n) });
+    },
+    mide: (par = "", n) => {
+      if (this.#con("partidas", par))
+        this.#guardar("metrados", { id: `metrado-${n}`, par, elem: "Eje", cdir: Number(n) });
+    },
+    quita: (par = "", rec) => {
+      const linea = this.#suyas("apu", par).find(fila => fila.rec === rec);
+      if (linea) this.sesion.borrarFilas("apu", [linea.id]);
+    },
+  };
+
+  override lugares = (): string[] => {
+    const partidas = this.#filas("partidas");
+    return (["apu", "metrados"] as const).flatMap(tabla =>
+      this.#filas(tabla).map(({ id, par }) => `${id} en ${partidas.find(({ cod }) => cod === par)?.id}`),
+    );
+  };
+}
+
+const PREPARAR = [
+  "crea P1 0.1",
+  "crea P2 0.2",
+  "cotiza R1 0.3",
+  "analiza P1 R1 0.4",
+  "analiza P2 R1 0.5",
+].map(paso => `Ana ${paso}`);
+
+export const jugarPresupuesto = (SQL: MotorSql, guion: readonly string[]): Promise<string[]> =>
+  new Partida(SQL, Presupuestista).jugar([...PREPARAR], ["Ana sube", "Beto sube", "Carla sube", ...guion]);
+
+/** Lo más frecuente está más veces. */
+const PASOS = [
+  ...["sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace"],
+  ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
+  ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
+  ...["analiza P R N", "analiza P R N", "analiza P R N"],
+];
+
+export const inventarPresupuesto = (azar: () => number, pasos: number): string[] =>
+  inventar(azar, pasos, PASOS, { P: ["P1", "P2", "P3", "P4"], R: ["R1", "R2"] });
