@@ -9,7 +9,7 @@ import {
   selloDeColumna,
   sellosTras,
 } from "@marevia/shared/nube/combinar";
-import type { Sellos } from "@marevia/shared/nube/formato";
+import { type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -122,9 +122,11 @@ export class SalidaDb extends FilasDb {
     return referida === null || SINCRONIZADAS.has(String(referida));
   }
 
-  /** Encola la fila recién escrita; `previa` es la guardada antes. Sin ella va entera, como quien no la conocía. */
-  outbox(tabla: string, id: string, sello: SelloHlc, previa: FilaDb | null | undefined): void {
+  /** Encola la fila recién escrita; `guardada` es la que había antes. Sin ella va entera, como quien no la conocía. */
+  outbox(tabla: string, id: string, sello: SelloHlc, guardada: FilaDb | null | undefined): void {
     if (!this.conOutbox || !this.seSincroniza(tabla, id)) return;
+    // La que vuelve sin que la nube la tuviera es nueva: lo suyo se escribe ahora.
+    const previa = guardada?.hlc === SIN_FILA ? null : guardada;
     if (previa) this.#fijarEnCola(tabla, id, previa);
     const { ultimo } = this.sql.ejecutar(
       "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",

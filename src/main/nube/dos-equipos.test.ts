@@ -34,9 +34,12 @@ it.each([
   7_200_000,
 );
 
-it("quien borró una fila que el servidor perdió, y ya no puede borrarla, sabe que vuelve", async () => {
-  const guion =
-    "Servidor respalda, Ana sube, Carla sube, Servidor vuelve, Carla borra p3, Ana nombra Carla supervisor, Carla sube";
+it.each([
+  // Quien borró una fila que el servidor perdió, y ya no puede borrarla, sabe que vuelve.
+  "Servidor respalda, Ana sube, Carla sube, Servidor vuelve, Carla borra p3, Ana nombra Carla supervisor, Carla sube",
+  // Lo que se creó, se borró y vuelve después de subir es nuevo.
+  "Carla escribe cant 2 a1, Carla borra a1, Carla sube 2 despues, Carla deshace",
+])("%s", async guion => {
   expect(await jugar(SQL, guion.split(", "))).toEqual([]);
 });
 

@@ -1,5 +1,5 @@
 // Lo que viaja entre un equipo y el servidor al sincronizar. Lo describe docs/nube.md.
-import type { SelloHlc } from "../hlc";
+import { fmtHlc, type SelloHlc } from "../hlc";
 import type { DatosSync } from "../sync/filas";
 
 export interface VersionNube {
@@ -19,6 +19,9 @@ export interface FilaNube extends VersionNube {
   id: string;
   sellos?: Sellos;
 }
+
+/** El sello de una fila que la nube no tiene: la que llegue después de otro equipo es más nueva. */
+export const SIN_FILA = fmtHlc(0, 0, "nube");
 
 export interface CambioNube extends FilaNube {
   /** La fila antes de su primer cambio por subir; null en una nueva, ausente en la que va entera. */

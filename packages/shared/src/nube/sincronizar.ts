@@ -1,21 +1,26 @@
 // Sube lo que cambió en este equipo y baja lo de los demás. En ese orden: un cierre vale con lo que se sabía al cerrar.
 import { ErrorUsuario } from "../errores";
-import { fmtHlc, parseHlc } from "../hlc";
+import { parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
 import { validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, FilaAjustada, FilaApartada } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
 import { perdidasDe } from "./combinar";
-import { type AjusteNube, type CambioNube, claveFila, type EnvioNube, type FilaNube } from "./formato";
+import {
+  type AjusteNube,
+  type CambioNube,
+  claveFila,
+  type EnvioNube,
+  type FilaNube,
+  SIN_FILA,
+} from "./formato";
 
 const FILAS = 2000;
 const BYTES = 4 * 2 ** 20;
 const HORA = 3_600_000;
 const MARGEN_RELOJ = 23 * HORA;
 const ADELANTO_MAX = 24 * HORA;
-/** De una fila que el servidor no tiene: si después llega de otro equipo, es más nueva. */
-const SIN_FILA = fmtHlc(0, 0, "nube");
 const MSG_CUARENTENA = "La fila recibida de la nube necesita revisión y se conservó en Conflictos: ";
 const MSG_RESTAURADO = "El servidor se acaba de restaurar de un respaldo. Sincronice otra vez.";
 const MSG_INCOMPLETA =
