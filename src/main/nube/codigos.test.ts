@@ -71,6 +71,29 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     ["Recursos: Precio (sin IGV) 25"],
   ],
   [
+    "los dos crean con el mismo código recursos distintos: cada línea queda con el suyo",
+    [
+      ["ana", "recursos", "", { id: "a", ...PEON, precio: 25 }],
+      ["ana", "apu", "", linea("C-1", "MO", 1)],
+      ["beto", "recursos", "", { id: "b", ...PEON, desc: "Operario", precio: 20 }],
+      ["beto", "apu", "", linea("A-1", "MO", 1)],
+    ],
+    "A-1 70, C-1 125",
+    [],
+    ["Recursos: Código MO"],
+  ],
+  [
+    "una da a un recurso el código que el otro estrena: siguen siendo dos",
+    [
+      ["ana", "recursos", "R-A-1", { cod: "MO" }],
+      ["beto", "recursos", "", { id: "zz", ...PEON, precio: 20 }],
+      ["beto", "apu", "", linea("C-1", "MO", 1)],
+    ],
+    "A-1 50, C-1 120",
+    [],
+    ["Recursos: Código MO"],
+  ],
+  [
     "una cambia el código mientras el otro sigue el análisis: va con ella",
     [
       ["ana", "partidas", "C-1", { cod: "Z-1" }],
@@ -126,6 +149,25 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
       ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
     ],
     "A-1 150, C-1 50",
+  ],
+  [
+    "una va a la mitad de un intercambio y el otro cambia el mismo código: cada análisis sigue con su partida",
+    [
+      ["ana", "partidas", "C-1", { cod: "X" }],
+      ["beto", "partidas", "C-1", { cod: "Y" }],
+      ["beto", "apu", "R-A-1", { cant: 2 }],
+      ["ana", "partidas", "A-1", { cod: "C-1" }],
+    ],
+    "C-1 100, Y 100",
+    ["APU: Partida X", "Partidas: Código X"],
+  ],
+  [
+    "cada uno hace la mitad de un intercambio: termina como si lo hubiera hecho uno solo",
+    [
+      ["ana", "partidas", "C-1", { cod: "A-1" }],
+      ["beto", "partidas", "A-1", { cod: "C-1" }],
+    ],
+    "A-1 100, C-1 50",
   ],
   [
     "una toma el código que el otro estrena, y este corrige el análisis de aquella: cada línea con la suya",
@@ -200,6 +242,17 @@ describe("un presupuesto que se importa mientras otro corrige el anterior", () =
       expect(perdio(beto)).toHaveLength(3);
     }
   });
+});
+
+it("dos presupuestos que se importan a la vez sobre el mismo quedan los dos, cada partida con su análisis", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+  await aplicarS10EnSesion(ana.sesion, libro(5, 1));
+  await alDia();
+  await luego(() => aplicarS10EnSesion(ana.sesion, libro(5, 2)));
+  await luego(() => aplicarS10EnSesion(beto.sesion, libro(5, 3)));
+  const lineas = ana.sesion.db.contar("apu") + beto.sesion.db.contar("apu");
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.contar("apu")).toBe(lineas);
 });
 
 it("si los dos miden la misma partida, quedan las filas de ambos y el segundo en subir lo sabe", async () => {

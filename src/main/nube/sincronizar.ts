@@ -88,7 +88,7 @@ export async function sincronizarObra(
     const arregladas = [
       ...meses.reponer(),
       ...quitarRepetidas(db, resultado.tablas),
-      ...codigos.arreglar(),
+      ...codigos.arreglar(resultado.tablas),
       ...cuadrarPlanillas(db, resultado.tablas, [...medidos, ...perdidosDesde(db, conflicto)]),
       ...intercaladas.separar(),
     ];

@@ -22,25 +22,33 @@ const recursosMaterial = ({ db }: Pick<ObraSesion, "db">) =>
     .map(recurso => ({ ...recurso, cod: texto(recurso.cod), clave: normalizarCodigo(recurso.cod) }));
 
 /**
- * Por id de material, la clave de su recurso: el de su código o, si en Recursos se le cambió el código, el que tiene
- * su nombre y su unidad.
+ * Por id de material, la clave de su recurso: el de su código, salvo que ahora sea otro de los materiales; si no, el que
+ * tiene su nombre y su unidad.
  */
 export function recursosDeMateriales(
   sesion: Pick<ObraSesion, "db">,
   { materiales }: ConMateriales,
 ): ReadonlyMap<string, string> {
-  const recursos = recursosMaterial(sesion);
-  const codigos = new Set(recursos.map(({ clave }) => clave));
-  const catalogo = new Set(materiales.map(({ codigo }) => normalizarCodigo(codigo)));
-  const libres = new Map(
-    recursos
-      .filter(({ clave }) => !catalogo.has(clave))
-      .map(({ clave, cod, desc, und }) => [identidad(texto(desc) || cod, und), clave]),
+  const deRecurso = new Map(
+    recursosMaterial(sesion).map(({ clave, cod, desc, und }) => [clave, identidad(texto(desc) || cod, und)]),
+  );
+  const catalogo = materiales.map(({ id, codigo, nombre, unidad }) => ({
+    id,
+    clave: normalizarCodigo(codigo),
+    suya: identidad(nombre, unidad),
+  }));
+  const iguales = new Set(
+    catalogo.flatMap(({ clave, suya }) => (deRecurso.get(clave) === suya ? clave : [])),
+  );
+  const cambiados = new Set(catalogo.flatMap(({ clave, suya }) => (iguales.has(clave) ? [] : suya)));
+  const porNombre = new Map(
+    [...deRecurso].filter(([clave]) => !iguales.has(clave)).map(([clave, suya]) => [suya, clave]),
   );
   return new Map(
-    materiales.flatMap(({ id, codigo, nombre, unidad }) => {
-      const suyo = normalizarCodigo(codigo);
-      const recurso = codigos.has(suyo) ? suyo : libres.get(identidad(nombre, unidad));
+    catalogo.flatMap(({ id, clave, suya }) => {
+      const enSuCodigo = deRecurso.get(clave);
+      const conserva = enSuCodigo !== undefined && (iguales.has(clave) || !cambiados.has(enSuCodigo));
+      const recurso = conserva ? clave : porNombre.get(suya);
       return recurso ? [[id, recurso]] : [];
     }),
   );

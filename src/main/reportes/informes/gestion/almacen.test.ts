@@ -1,7 +1,7 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { type DocumentoGestion, fijar, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
-import { materialesPorCrear } from "../../../servicios/gestion/materiales";
+import { materialesPorCrear, recursosDeMateriales } from "../../../servicios/gestion/materiales";
 import { calcular, escribir, obraVacia } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { Libro } from "../../xlsx/documento";
@@ -88,6 +88,22 @@ it("un insumo que cambia de código sigue siendo el mismo material", () => {
   // Con otra unidad es otro.
   escribir(s, "recursos", { cod: "CEM-02", desc: "Cemento", tipo: "Material", und: "kg" });
   expect(materialesPorCrear(s, g)).toMatchObject([{ codigo: "CEM-02" }]);
+});
+
+it("dos insumos que intercambian sus códigos siguen siendo cada uno su material", () => {
+  const { obra } = GestionDePrueba.conBase();
+  obra.guardar("materiales", { codigo: "ARE", nombre: "Arena", unidad: "m3", minimo: 0 });
+  const s = obraVacia();
+  const [cemento, arena] = [
+    { cod: "CEM", desc: "Cemento", tipo: "Material", und: "bol" },
+    { cod: "ARE", desc: "Arena", tipo: "Material", und: "m3" },
+  ];
+  const recursos = () => [...recursosDeMateriales(s, obra.g).values()];
+  const [uno, otro] = escribir(s, "recursos", cemento, arena);
+  expect(recursos()).toEqual(["CEM", "ARE"]);
+  escribir(s, "recursos", { id: uno!, cod: "ARE" }, { id: otro!, cod: "CEM" });
+  expect(recursos()).toEqual(["ARE", "CEM"]);
+  expect(materialesPorCrear(s, obra.g)).toEqual([]);
 });
 
 it("un almacén vacío lo dice", () => {
