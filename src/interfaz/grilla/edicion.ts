@@ -2,9 +2,9 @@
 
 import { esSintetica } from "../../common/agrupar";
 import type { ListasOpciones } from "../../common/tipos-vistas";
-import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
+import { avisarReemplazo, llegoDeOtro, ultimaSincronizacion } from "../nucleo/reemplazo";
 import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
 import { campoDeColumna } from "./campos";
 import {
@@ -74,30 +74,25 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
 /** La fila como está en la obra, sin lo que aquí se acaba de escribir, y desde qué sincronización. */
 const enObra = ({ datos }: ControlGrilla, { id }: FilaGrilla) => ({
   actual: datos.props.filas.find(fila => fila.id === id),
-  ultima: leerEstado().sync.ultima,
+  ultima: ultimaSincronizacion(),
 });
 
 /** Lo que llegó de otra persona con el editor abierto se reemplaza a sabiendas. */
-function avisarReemplazo(
+function mirarReemplazo(
   control: ControlGrilla,
   fila: FilaGrilla,
   columna: ColumnaGrilla,
   alAbrir: ReturnType<typeof enObra>,
   escrito: unknown,
 ): void {
-  const { actual, ultima } = enObra(control, fila);
-  if (!actual || ultima === alAbrir.ultima) return;
+  const { actual } = enObra(control, fila);
+  if (!actual || !llegoDeOtro(alAbrir.ultima)) return;
   const campoSuyo = campoGuardado(columna);
   const valor = actual[campoSuyo];
   const conocidos = [alAbrir.actual?.[campoSuyo], fila[campoSuyo], escrito];
   if (conocidos.some(conocido => mismoValor(valor, conocido))) return;
   const { campo } = lectorDe(control, columna);
-  const suyo = textoEdicion(valor, campo, control.datos.regimen);
-  mostrarAviso(
-    "aviso",
-    `Mientras usted escribía, otra persona ${suyo ? `puso «${suyo}» en esa celda` : "vació esa celda"}.`,
-    "Quedó lo que usted escribió. Con Ctrl+Z vuelve lo otro.",
-  );
+  avisarReemplazo(textoEdicion(valor, campo, control.datos.regimen), "esa celda");
 }
 
 /** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. */
@@ -147,7 +142,7 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
     leer,
     confirmar(valor, escribio) {
       guardarCelda(control, fila, columna, valor, escribio);
-      if (escribio) avisarReemplazo(control, fila, columna, alAbrir, valor);
+      if (escribio) mirarReemplazo(control, fila, columna, alAbrir, valor);
     },
     terminar(direccion, devolverFoco) {
       control.editor = null;

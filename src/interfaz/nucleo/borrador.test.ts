@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Borrador } from "./borrador";
+import { fijarEstado, leerEstado } from "./estado";
 import { anotarMovimiento } from "./historial";
 
 beforeEach(() => vi.useFakeTimers());
@@ -97,4 +98,33 @@ it("lo deshecho antes de que llegue la vista no se queda en el campo, y se puede
   expect(visto(borrador)).toEqual(["a", "listo"]);
   await escribirB();
   expect(guardar).toHaveBeenCalledTimes(2);
+});
+
+it("lo que otra persona puso mientras se escribía no se reemplaza en silencio", async () => {
+  const avisos = () => leerEstado().avisos.map(({ texto }) => texto);
+  const llega = (borrador: Borrador<string>, valor: string, ultima: string) => {
+    fijarEstado({ sync: { estado: "listo", ultima } });
+    borrador.recibir(valor);
+  };
+  fijarEstado({ avisos: [] });
+  const borrador = new Borrador("Huaraz");
+  const escribir = (valor: string) => borrador.cambiar(valor, async () => true, null);
+  escribir("Carhuaz");
+  llega(borrador, "Caraz", "10:00");
+  expect(visto(borrador)).toEqual(["Carhuaz", "pendiente"]);
+  await borrador.vaciar();
+  expect(avisos()).toEqual(["Mientras usted escribía, otra persona puso «Caraz» en ese dato."]);
+
+  // Lo que ya estaba a la vista al empezar, lo propio y lo que se descarta no se avisan.
+  fijarEstado({ avisos: [] });
+  llega(borrador, "Recuay", "10:05");
+  escribir("Yungay");
+  await borrador.vaciar();
+  llega(borrador, "Yungay", "10:10");
+  escribir("Casma");
+  llega(borrador, "Recuay", "10:15");
+  borrador.descartar();
+  escribir("Casma");
+  await borrador.vaciar();
+  expect(avisos()).toEqual([]);
 });

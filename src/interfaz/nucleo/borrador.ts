@@ -3,6 +3,7 @@
 import { useCallback, useEffect, useLayoutEffect, useState } from "react";
 import { movimientosHistorial, useMovimientosHistorial } from "./historial";
 import { igualJson, type PendienteEdicion, registrarPendiente } from "./pendientes";
+import { avisarReemplazo, llegoDeOtro, ultimaSincronizacion } from "./reemplazo";
 import { crearSenal, type Senal } from "./senal";
 
 export type EstadoGuardado = "listo" | "pendiente" | "guardando" | "error";
@@ -27,6 +28,8 @@ export class Borrador<T> implements PendienteEdicion {
   readonly visto: Senal<{ valor: T; estado: EstadoGuardado }>;
   #ultimo: T;
   #recibido: T;
+  /** Lo que había al empezar a escribir, y de qué sincronización. */
+  #alEmpezar: { valor: T; ultima: string | undefined } | null = null;
   #historial = movimientosHistorial();
   #pendiente: { valor: T; guardar: GuardarBorrador<T> } | null = null;
   #vaciado: Promise<void> | null = null;
@@ -59,6 +62,7 @@ export class Borrador<T> implements PendienteEdicion {
   /** Sin demora, solo se guarda al vaciar. */
   cambiar(valor: T, guardar: GuardarBorrador<T>, demora: number | null): void {
     this.#pendiente = { valor, guardar };
+    this.#alEmpezar ??= { valor: this.#ultimo, ultima: ultimaSincronizacion() };
     this.#mostrar("pendiente", valor);
     clearTimeout(this.#reloj);
     if (demora !== null) this.#reloj = setTimeout(() => void this.guardarYa(), demora);
@@ -69,6 +73,7 @@ export class Borrador<T> implements PendienteEdicion {
     if (this.#vaciado || !this.#pendiente) return;
     clearTimeout(this.#reloj);
     this.#pendiente = null;
+    this.#alEmpezar = null;
     this.#mostrar("listo", this.#ultimo);
   }
 
@@ -100,10 +105,20 @@ export class Borrador<T> implements PendienteEdicion {
           this.#mostrar("error");
           return;
         }
+        this.#avisarReemplazo();
         this.#ultimo = intento.valor;
       }
+      this.#alEmpezar = this.#pendiente && { valor: this.#ultimo, ultima: ultimaSincronizacion() };
       this.#mostrar(this.#pendiente ? "pendiente" : "listo");
     }
+  }
+
+  #avisarReemplazo(): void {
+    const { valor, ultima } = this.#alEmpezar!;
+    if (!llegoDeOtro(ultima) || igualJson(valor, this.#ultimo)) return;
+    const suyo = typeof this.#ultimo === "string" ? this.#ultimo : null;
+    // Dentro del campo, esa tecla solo deshace lo tecleado.
+    avisarReemplazo(suyo, "ese dato", "Fuera del campo, con Ctrl+Z");
   }
 
   hayPendiente(): boolean {

@@ -12,9 +12,11 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { useEstado } from "../nucleo/estado";
 import { formatoNumero } from "../nucleo/formato";
 import { invocar } from "../nucleo/puente";
+import { llegoDeOtro, ultimaSincronizacion } from "../nucleo/reemplazo";
 import { ayudaCampo } from "./ayuda-campos";
 import { CampoAlta } from "./CampoAlta";
 import {
+  avisarReemplazados,
   type Codigos,
   campoReferencia,
   camposAlta,
@@ -24,6 +26,7 @@ import {
   primerCampoVacio,
   referenciaRepetida,
   sinCambios,
+  soloLoCambiado,
   valoresIniciales,
 } from "./fila-alta";
 import {
@@ -72,6 +75,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const [errores, fijarErrores] = useState<ErroresAlta>({});
   const [previa, fijarPrevia] = useState<Record<string, unknown> | null>(null);
   const [guardando, fijarGuardando] = useState(false);
+  const [alAbrir] = useState(ultimaSincronizacion);
   const [intentos, fijarIntentos] = useState(0);
   const unidadDe = useUnidades(tabla);
   const nombres: Codigos = useEstado(e => e.nombres) ?? {};
@@ -124,14 +128,17 @@ export function AltaFlujo(props: PropsAltaFlujo) {
     const repetida = { [referencia ?? ""]: ERROR_REPETIDA };
     if (referenciaRepetida({ tabla, valores, registro }, filas)) return { ...hallados, ...repetida };
     if (Object.keys(hallados).length > 0) return hallados;
-    if (referencia) {
-      // La pantalla puede mostrar solo una parte de la tabla.
-      const todas = await invocar<FilaGrilla[]>("datos:listar", { tabla });
-      if (referenciaRepetida({ tabla, valores, registro }, todas)) return repetida;
-    }
-    if (!(await guardar(fila))) {
+    // La pantalla puede mostrar solo una parte de la tabla, y el registro pudo cambiar desde que se abrió.
+    const todas = referencia || registro ? await invocar<FilaGrilla[]>("datos:listar", { tabla }) : [];
+    if (referenciaRepetida({ tabla, valores, registro }, todas)) return repetida;
+    // Si otro lo borró, vuelve entero.
+    const sigue = registro && todas.some(({ id }) => id === registro.id);
+    const porGuardar = sigue ? soloLoCambiado(fila, registro) : fila;
+    const ahora = sigue && llegoDeOtro(alAbrir) && filas.find(({ id }) => id === registro.id);
+    if (!(await guardar(porGuardar))) {
       return { general: "No se pudo guardar. Revise el aviso; sus datos siguen en el formulario." };
     }
+    if (ahora) avisarReemplazados(tabla, porGuardar, registro!, ahora);
     if (exceso) mostrarAviso("aviso", exceso.texto, exceso.detalle, { duracion: AVISO_EXCESO_MS });
     cerrar();
     return {};

@@ -4,6 +4,7 @@ import {
   primerCampoVacio,
   referenciaRepetida,
   sinCambios,
+  soloLoCambiado,
   valoresIniciales,
 } from "./fila-alta";
 import {
@@ -88,6 +89,13 @@ describe("leerFormulario", () => {
 
     const gasto = valoresIniciales("apu", {}, {}, { id: "a", desp: 0.07 });
     expect(gasto.desp).toBe("7");
+  });
+
+  it("de un registro que se corrige solo sale lo corregido: otro pudo aprobarlo mientras tanto", () => {
+    const registro = { id: "a", ref: "AV-1", fecha: "2026-03-10", par: "P1", cant: 10.5, estado: "Borrador" };
+    const valores = { ...valoresIniciales("avances", {}, {}, registro), resp: "Ana" };
+    const { fila } = leerFormulario({ tabla: "avances", valores, codigos, registro }, true);
+    expect(soloLoCambiado(fila, registro)).toEqual({ id: "a", resp: "Ana" });
   });
 });
 

@@ -8,6 +8,8 @@ import { validarEntrada } from "../../common/valores";
 import { estaVacio, opcionVisible } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { porCien } from "../nucleo/formato";
+import { mismoValor } from "../nucleo/pendientes";
+import { avisarReemplazo } from "../nucleo/reemplazo";
 import {
   CAMPO_UNICO_ALTA,
   campoAplica,
@@ -95,6 +97,27 @@ export function leerFormulario(
     errores.doc ??= "Indique el documento que sustenta la corrección negativa.";
   }
   return { fila, errores };
+}
+
+/** De un registro que se corrige, solo lo que cambió aquí: lo demás pudo cambiarlo otro con el formulario abierto. */
+export const soloLoCambiado = (fila: FilaParcial, registro: FilaGrilla): FilaParcial =>
+  Object.fromEntries(
+    Object.entries(fila).filter(([campo, valor]) => campo === "id" || !mismoValor(valor, registro[campo])),
+  );
+
+/** Dice lo que otra persona puso, con el formulario abierto, en los campos que se van a guardar. */
+export function avisarReemplazados(
+  tabla: TablaAlta,
+  cambios: FilaParcial,
+  registro: FilaGrilla,
+  ahora: FilaGrilla,
+): void {
+  for (const campo of camposAlta(tabla)) {
+    const { key, label } = campo;
+    const conocidos = [registro[key], cambios[key]];
+    if (key in cambios && !conocidos.some(valor => mismoValor(valor, ahora[key])))
+      avisarReemplazo(textoCampo(campo, ahora[key]), `«${label}»`);
+  }
 }
 
 /** El campo que identifica al registro: un título se reconoce por su ítem. */

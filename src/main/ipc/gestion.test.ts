@@ -120,6 +120,19 @@ it("del presupuesto sale una gestión completa, y repetir no agrega nada", async
     gestion: { materiales: [{ codigo: "CEM", unidad: "bol" }] },
   });
   expect((await materiales()).creados).toBe(0);
+  // Su código pasa a otro insumo: en el catálogo, también.
+  const cemento = sesion.db.listado("recursos").find(({ cod }) => cod === "CEM")!;
+  sesion.guardarFilas("recursos", [{ id: cemento.id, cod: "CEM-01" }]);
+  sesion.guardarFilas("recursos", [{ cod: "CEM", desc: "Arena", tipo: "Material", und: "m3" }]);
+  expect(await materiales()).toMatchObject({
+    creados: 1,
+    gestion: {
+      materiales: [
+        { codigo: "CEM-01", nombre: "Cemento" },
+        { codigo: "CEM", nombre: "Arena" },
+      ],
+    },
+  });
 });
 
 it("cambiar el código de una partida dice qué actividades la citan", async () => {

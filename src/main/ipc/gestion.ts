@@ -164,8 +164,10 @@ async function historial(p: Pedido) {
 async function catalogoInsumos(p: Pedido) {
   let g = leerGestion(p.s);
   const faltan = materialesPorCrear(p.s, g);
-  for (const { codigo, nombre, unidad } of faltan) {
-    const datos = { codigo, nombre: nombre || codigo, unidad: unidad || "und", minimo: 0 };
+  for (const { id, codigo, nombre, unidad } of faltan) {
+    const datos = id
+      ? { id, codigo }
+      : { codigo, nombre: nombre || codigo, unidad: unidad || "und", minimo: 0 };
     const operacion = {
       id: randomUUID(),
       revision: g.revision,
@@ -177,7 +179,7 @@ async function catalogoInsumos(p: Pedido) {
     g = await ejecutarEnSerie(p, operacion);
   }
   exigirMismaObra(p);
-  return { ...vista(p), creados: faltan.length };
+  return { ...vista(p), creados: faltan.filter(({ id }) => !id).length };
 }
 
 /** Con `previa` nada se escribe: la respuesta nombra lo que se crearía. */

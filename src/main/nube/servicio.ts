@@ -292,7 +292,7 @@ export class ServicioNube {
   #contar(
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
-    { tablas, reselladas, rechazos, observados, deLosDos }: ResultadoObra,
+    { tablas, reselladas, rechazos, observados, deLosDos, renumeradas }: ResultadoObra,
     cerrados: readonly (number | null)[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
@@ -313,6 +313,14 @@ export class ServicioNube {
         "aviso",
         "Otra persona trabajó al mismo tiempo en las mismas partidas y quedaron las filas de las dos. Revise que no se repitan.",
         deLosDos.join("\n"),
+      );
+    }
+    if (renumeradas.length > 0) {
+      this.app.aviso(
+        ventana,
+        "aviso",
+        "Otra persona usó los mismos números al mismo tiempo. Lo que usted registró tomó los que seguían.",
+        renumeradas.slice(0, OBSERVADOS_MAX).join("\n"),
       );
     }
     if (rechazos.length > 0) {

@@ -15,6 +15,7 @@ import { crearAlmacen } from "./almacen";
 import { CodigosCruzados } from "./codigos";
 import { Intercaladas } from "./intercaladas";
 import { MesesPresentados } from "./mes-presentado";
+import { Numeradas } from "./numeradas";
 import { observar } from "./observar";
 import { cuadrarPlanillas, medidosSinSubir, perdidosDesde, ultimoConflicto } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
@@ -31,6 +32,8 @@ export interface ResultadoObra extends ResultadoSync {
   observados: readonly string[];
   /** Lo que dos personas escribieron a la vez y quedó junto. */
   deLosDos: readonly string[];
+  /** Lo de este equipo que tomó otro número, porque otra persona usó el mismo. */
+  renumeradas: readonly string[];
 }
 
 /** `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla. */
@@ -47,9 +50,13 @@ export async function sincronizarObra(
   const codigos = new CodigosCruzados(db);
   const meses = new MesesPresentados(db);
   const intercaladas = new Intercaladas(db);
+  const numeradas = new Numeradas(db);
   const medidos = new Set<string>();
   const conflicto = ultimoConflicto(db);
-  const memoria = { llegaron, porCompletar, sobrantes, medidos, ...codigos.memoria, ...intercaladas.memoria };
+  const memoria = {
+    ...{ llegaron, porCompletar, sobrantes, medidos },
+    ...{ ...codigos.memoria, ...intercaladas.memoria, ...numeradas.memoria },
+  };
   let aMedias = false;
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
@@ -69,6 +76,7 @@ export async function sincronizarObra(
     observados.push(...observar(db, fila));
     codigos.mirar(fila);
     intercaladas.mirar(fila);
+    numeradas.mirar(fila);
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.add(sobrante);
   };
@@ -91,6 +99,7 @@ export async function sincronizarObra(
       ...codigos.arreglar(resultado.tablas),
       ...cuadrarPlanillas(db, resultado.tablas, [...medidos, ...perdidosDesde(db, conflicto)]),
       ...intercaladas.separar(),
+      ...numeradas.renumerar(),
     ];
     const deLosDos = codigos.deLosDos();
     if (arregladas.length > 0) {
@@ -103,7 +112,7 @@ export async function sincronizarObra(
     }
     meses.alDia();
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return { ...resultado, observados, deLosDos };
+    return { ...resultado, observados, deLosDos, renumeradas: numeradas.cambios };
   } catch (error) {
     if (aMedias) {
       exigirAbierta();

@@ -13,6 +13,8 @@ import { numero } from "../servicios/filas";
 import { armar } from "./armar-de-prueba";
 import { type ClaveCuerpo, TITULOS } from "./claves";
 import { type FilaTabla, tablasDe } from "./html-de-prueba";
+import { libroXlsx } from "./xlsx/libro";
+import { abrirLibro, recalcular } from "./xlsx/recalculo-de-prueba";
 
 let ctx: ContextoSesion & { raiz: string };
 let motor: PuenteMotor;
@@ -143,4 +145,23 @@ it("la obra principal imprime cada partida con el monto que guardó su cierre", 
   const impreso = new Map(lineas.map(({ cod, m_act }) => [cod, m_act]));
   expect(pagado.filter(({ cod, monto }) => monto !== 0 && impreso.get(cod) !== monto)).toEqual([]);
   expect(redondeo).toBe(0.01);
+});
+
+it("lo que se compra suma lo mismo en la obra y por subpresupuesto", async () => {
+  const datos = {
+    ident: "Obra",
+    np: 3,
+    tipos: new Map(),
+    filasTabla: () => [],
+    sesion: motor.sesion,
+    hoy: HOY,
+  };
+  const libro = await abrirLibro(await libroXlsx("adquisicion", motor.resultado(), datos));
+  const total = (nombre: string): unknown => {
+    const hoja = libro.getWorksheet(nombre)!;
+    return hoja.getCell(hoja.rowCount, hoja.columnCount).result;
+  };
+  expect(total("CAM")).toBeGreaterThan(0);
+  expect(total("CAM por subpresupuesto")).toBe(total("CAM"));
+  expect(recalcular(libro).distintas).toEqual([]);
 });

@@ -86,6 +86,7 @@ describe("el paquete", () => {
       /^No hay valorización del adicional AD-9 en el período 1: sus partidas no tienen avance/,
     ],
     ["MM", "", { modif_val: "Conjunta" }, /^La obra valoriza los adicionales y los mayores metrados junto/],
+    ["MM", "", { ded_ad: "Sí" }, /^La valorización del período 1 todavía no se puede calcular/],
     ["IL", "", {}, /^No hay pagos tardíos de valorizaciones en el período 1/],
   ])("de tipo %s %s con %j no se arma", (tipo, doc, proyecto, motivo) =>
     expect(() => paquete(abrir(proyecto), tipo, doc)).toThrow(motivo),

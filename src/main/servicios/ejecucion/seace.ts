@@ -117,6 +117,11 @@ export function valorizacionDelTipo(
 ): Hallada {
   const sinBloque = (motivo: string | null): Hallada => ({ bloque: null, motivo });
   if (!esModificacion(tipo)) return sinBloque(null);
+  const fila = r.calendario[per - 1];
+  if (fila && numero(fila.sub) === null)
+    return sinBloque(
+      `La valorización del período ${per} todavía no se puede calcular: complete lo que falta en Revisión.`,
+    );
   const independientes = valorizacionesIndependientes(sesion, r);
   if (!independientes.activo)
     return sinBloque(

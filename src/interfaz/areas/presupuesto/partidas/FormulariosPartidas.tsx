@@ -42,7 +42,8 @@ export function FormulariosPartidas(props: PropsFormularios) {
   const guardar = async (fila: FilaParcial) => {
     if (!(await guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla]))) return false;
     despachar({ tipo: "guardado", tabla, fila });
-    if (tabla === "partidas" && fila.tipo === "Partida" && fila.cod) alGuardarPartida(String(fila.cod));
+    const { tipo, cod: suyo } = { ...registro, ...fila };
+    if (tabla === "partidas" && tipo === "Partida" && suyo) alGuardarPartida(String(suyo));
     return true;
   };
 

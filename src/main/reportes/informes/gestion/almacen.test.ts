@@ -1,6 +1,7 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { type DocumentoGestion, fijar, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
+import { llenarObra } from "../../../puente/obra-de-prueba";
 import { materialesPorCrear, recursosDeMateriales } from "../../../servicios/gestion/materiales";
 import { calcular, escribir, obraVacia } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe } from "../../html-de-prueba";
@@ -88,6 +89,24 @@ it("un insumo que cambia de código sigue siendo el mismo material", () => {
   // Con otra unidad es otro.
   escribir(s, "recursos", { cod: "CEM-02", desc: "Cemento", tipo: "Material", und: "kg" });
   expect(materialesPorCrear(s, g)).toMatchObject([{ codigo: "CEM-02" }]);
+});
+
+it("si el código de un insumo pasa a otro, cada material se compara con el suyo", () => {
+  const s = obraVacia();
+  const g = almacenConMovimientos();
+  const material = { tipo: "Material", precio: 50 };
+  llenarObra(s, {
+    recursos: [
+      { ...material, cod: "MT1", desc: "Cemento", und: "bol" },
+      { ...material, cod: "CEM", desc: "Arena", und: "m3" },
+    ],
+  });
+  escribir(s, "apu", { par: "A", rec: "CEM", met: "Cantidad", cant: 0.5 });
+  expect(balanceMateriales(s, calcular(s), g)).toMatchObject([{ nombre: "Cemento", contrato: 233.32 }]);
+  expect(materialesPorCrear(s, g)).toMatchObject([
+    { id: g.materiales[0]!.id, codigo: "MT1" },
+    { codigo: "CEM", nombre: "Arena" },
+  ]);
 });
 
 it("dos insumos que intercambian sus códigos siguen siendo cada uno su material", () => {

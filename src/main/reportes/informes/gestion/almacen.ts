@@ -187,7 +187,7 @@ export function balanceMateriales(
   const valores = totalizar(existencias, ({ valor }) => valor);
   return g.materiales.map(({ id, codigo, nombre, unidad }) => {
     const recurso = recursos.get(id);
-    const linea = programados.get(recurso ?? normalizarCodigo(codigo));
+    const linea = recurso === undefined ? undefined : programados.get(recurso);
     const programado = linea
       ? importeVisible((linea.exactos ?? linea.meses).slice(0, corte).reduce((suma, x) => suma + x, 0))
       : null;

@@ -1,4 +1,5 @@
 // El calendario de adquisición de materiales, el de utilización de equipos y los adelantos que financian.
+import { centimos } from "../../../../common/centimos";
 import type { AdelantoCam } from "../../../servicios/contrato/adelantos-cam";
 import { camAdelantos } from "../../../servicios/contrato/adelantos-cam";
 import {
@@ -46,6 +47,15 @@ const filaDe = (linea: LineaAdquisicion) => ({
   monto: linea.tipo === "Material" ? montoDe(linea) : null,
 });
 
+const montoTotal = (lineas: readonly LineaAdquisicion[]): number =>
+  centimos(lineas.reduce((suma, linea) => suma + (filaDe(linea).monto ?? 0), 0));
+
+/** Cada subpresupuesto redondea lo que compra: sin esto, la suma no sería la del calendario de la obra. */
+function filaRedondeo(lineas: readonly LineaAdquisicion[], porSubp: readonly LineaAdquisicion[]): object[] {
+  const monto = centimos(montoTotal(lineas) - montoTotal(porSubp));
+  return monto === 0 ? [] : [{ desc: "Redondeo de las cantidades", monto }];
+}
+
 /** Solo la primera fila de un adelanto lleva sus datos. */
 function filasAdelanto({ insumos, numero, fecha, monto, camSiguientes, est }: AdelantoCam): object[] {
   const ligados = insumos.map(({ insumo, desc, cantidad, camCant, monto: montoIns }) => ({
@@ -81,7 +91,8 @@ export function hojasAdquisicion({ libro, sesion: abierta, resultado, ident, np 
   const materiales = [...RECURSO, ANTICIPO, ...meses, ...TOTALES, DIFERENCIA, ...VALOR];
   poner("CAM", TITULOS_CAM.Material, materiales, deTipo("Material"));
   poner("Equipos", TITULOS_CAM.Equipo, [...RECURSO, ...meses, ...TOTALES, DIFERENCIA], deTipo("Equipo"), []);
-  if (todosSubpresupuestos(sesion).some(({ cod }) => clave(cod) !== ""))
+  if (todosSubpresupuestos(sesion).some(({ cod }) => clave(cod) !== "")) {
+    const porSubp = calendarioAdquisicion(sesion, r, n, { porSubp: true });
     poner(
       "CAM por subpresupuesto",
       "Calendario de adquisición de materiales y de utilización de equipos por subpresupuesto",
@@ -91,11 +102,12 @@ export function hojasAdquisicion({ libro, sesion: abierta, resultado, ident, np 
         ...[...RECURSO, ...meses, ...TOTALES],
         { clave: "monto", titulo: "Monto (sin IGV)", ancho: 13, tipo: "num" },
       ],
-      calendarioAdquisicion(sesion, r, n, { porSubp: true }).map(linea => ({
-        ...filaDe(linea),
-        subp: linea.subp || "Sin subpresupuesto",
-      })),
+      [
+        ...porSubp.map(linea => ({ ...filaDe(linea), subp: linea.subp || "Sin subpresupuesto" })),
+        ...filaRedondeo(lineas, porSubp),
+      ],
     );
+  }
   poner(
     "Adelantos",
     "Adelantos para materiales e insumos del calendario",

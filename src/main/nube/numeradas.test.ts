@@ -1,0 +1,44 @@
+// Ana y Beto registran a la vez sin conexión, y el programa les da el mismo número.
+import { expect, it } from "vitest";
+import { dosPersonas } from "../../../pruebas/dos-personas";
+import { llenarObra } from "../puente/obra-de-prueba";
+import { siguienteRefAvance } from "../servicios/ejecucion/avances-periodo-operar";
+
+it("cada avance y cada asiento queda con su número, y quien lo pierde lo sabe", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const registrar = ({ sesion }: typeof ana, par: string) =>
+    luego(() => {
+      for (const cant of [1, 2])
+        sesion.guardarFilas("avances", [{ ref: siguienteRefAvance(sesion), fecha: "2024-05-26", par, cant }]);
+      sesion.guardarFilas("bitacora", [{ ref: "CDI-001", titulo: par }]);
+      sesion.guardarFilas("modificaciones", [{ num: "MOD-01", par, cant: 5 }]);
+    });
+  registrar(ana, "A");
+  registrar(beto, "B");
+  // Quien registró primero sube después: el número sigue siendo suyo.
+  await beto.subir();
+  expect((await ana.subir()).renumeradas).toEqual([]);
+  await beto.subirACortes();
+  expect((await beto.subir()).renumeradas).toEqual([
+    "Avances: AV-7 ahora es AV-9",
+    "Avances: AV-8 ahora es AV-10",
+    "Bitácora: CDI-001 ahora es CDI-002",
+    "Modificaciones: MOD-01 ahora es MOD-02",
+  ]);
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    const nuevos = sesion.db.listado("avances").filter(({ fecha }) => fecha === "2024-05-26");
+    expect(nuevos.map(({ ref, par, cant }) => `${ref} ${par} ${cant}`).sort()).toEqual([
+      "AV-10 B 2",
+      "AV-7 A 1",
+      "AV-8 A 2",
+      "AV-9 B 1",
+    ]);
+    expect(
+      sesion.db
+        .listado("bitacora")
+        .map(({ ref, titulo }) => `${ref} ${titulo}`)
+        .sort(),
+    ).toEqual(["CDI-001 A", "CDI-002 B"]);
+  }
+});
