@@ -32,8 +32,10 @@ async function cerrar(per: number): Promise<void> {
   await escribir("proyecto", "proyecto", { corte: per });
   await prueba.pedir("ops:cerrarPeriodo", {});
 }
-const reabrir = () =>
-  prueba.invocar<{ confirmar?: string }>("ops:reabrirUltimo", { motivo: "Un dato", confirmacion: "REABRIR" });
+const reabrir = (confirmado = false) =>
+  prueba.invocar<{ confirmar?: string }>("ops:reabrirUltimo", {
+    ...{ motivo: "Un dato", confirmacion: "REABRIR", confirmado },
+  });
 const cobro = (per: number, importe: unknown) => ({
   ...{ importe, per, concepto: "Valorización", fecha: "2024-06-20", ref: "C1", doc: "F-1" },
   estado: "Confirmado",
@@ -132,11 +134,16 @@ it.each(["con", "sin"])(
     const firmado = Number(r().presupuesto.original.tot);
     if (oferta === "con") await escribir("proyecto", "proyecto", { oferta_monto: firmado });
     await cerrar(1);
-    const adenda = { ambito: "parametros", doc: "Adenda 1", motivo: "Gastos generales" };
-    await prueba.pedir("contrato:cambios", { ...adenda, confirmado: true });
-    await escribir("proyecto", "proyecto", { gg: 0.2 });
-    await prueba.pedir("contrato:cambios", { ...adenda, terminar: true });
+    for (const gg of [0.2, 0.25]) {
+      const adenda = { ambito: "parametros", doc: `Adenda ${gg}`, motivo: "Gastos generales" };
+      await prueba.pedir("contrato:cambios", { ...adenda, confirmado: true });
+      await escribir("proyecto", "proyecto", { gg });
+      await prueba.pedir("contrato:cambios", { ...adenda, terminar: true });
+    }
     expect(r().presupuesto.vigente.tot).toBeGreaterThan(firmado);
+    expect(montoContratado(sesion, r())).toBe(firmado);
+    await reabrir(true);
+    await cerrar(1);
     expect(montoContratado(sesion, r())).toBe(firmado);
   },
 );

@@ -6,7 +6,7 @@ import type { CanalInvoke } from "../../common/ipc";
 import { aplicarOferta } from "../servicios/contrato/oferta";
 import { leerOferta } from "../servicios/contrato/oferta-lectura";
 
-vi.mock("../servicios/contrato/oferta", () => ({ aplicarOferta: vi.fn() }));
+vi.mock("../servicios/contrato/oferta", { spy: true });
 vi.mock("../servicios/contrato/oferta-lectura", () => ({ leerOferta: vi.fn() }));
 
 let prueba: CanalesDePrueba;

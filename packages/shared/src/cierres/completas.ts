@@ -1,6 +1,5 @@
 // Una fila que se escribe celda por celda no es de ningún mes hasta tener lo que su regla necesita.
 import { numero, texto, vacio } from "../leer";
-import type { FilaObra } from "../tipos";
 import { mesAaaamm } from "./calendario";
 
 type Fila = Readonly<Record<string, unknown>>;
@@ -19,5 +18,5 @@ const COMPLETA: Readonly<Record<string, (f: Fila) => boolean>> = {
 };
 
 /** La fila si ya cuenta para las reglas de su tabla; null si todavía se está escribiendo. */
-export const siCompleta = <F extends FilaObra>(tabla: string, fila: F | null): F | null =>
+export const siCompleta = <F extends Fila>(tabla: string, fila: F | null): F | null =>
   fila && (!Object.hasOwn(COMPLETA, tabla) || COMPLETA[tabla]!(fila)) ? fila : null;

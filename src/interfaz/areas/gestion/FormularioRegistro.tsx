@@ -4,6 +4,7 @@ import { Boton } from "../../kit/Boton";
 import { CampoCifra } from "../../kit/CampoCifra";
 import { Modal } from "../../kit/Modal";
 import { useDescarte } from "../../kit/useDescarte";
+import { fechaCorta } from "../../nucleo/formato";
 import { igualJson } from "../../nucleo/pendientes";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
 import {
@@ -84,7 +85,7 @@ function Campo({ g, campo, valor, problema, ayuda, ajeno, primero, alCambiar }: 
       {problema}
     </p>
   );
-  const suyo = String(ajeno ?? "");
+  const suyo = t === "date" ? fechaCorta(ajeno) : String(ajeno ?? "");
   const otro = ajeno !== undefined && (
     <p className="campo-ayuda">
       <span className="est-rev">

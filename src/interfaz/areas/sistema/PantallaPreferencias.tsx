@@ -38,15 +38,16 @@ export function PantallaPreferencias() {
     <>
       <CabeceraPantalla titulo="Preferencias" />
       <div className="preferencias">
+        {/* Todas a la vez: si unas llegaran después, correrían lo que se va a pulsar. */}
         {ajustes && (
           <>
             <SeccionAspecto ajustes={ajustes} cambiar={cambiar} />
             <SeccionMembrete ajustes={ajustes} cambiar={cambiar} alCambiarLogo={fijarAjustes} />
             <SeccionInternacional ajustes={ajustes} cambiar={cambiar} />
+            <SeccionMareviaCloud />
+            <SeccionRespaldos />
           </>
         )}
-        <SeccionMareviaCloud />
-        <SeccionRespaldos />
       </div>
     </>
   );

@@ -12,7 +12,9 @@ import { autorDe, concederPermiso, permisoVigente, retirarPermiso } from "../../
 import { rolVisible } from "../../db/registro";
 import type { ObraSesion } from "../../db/sesion";
 import { huellasCambiadas, origenDeLaHuella, textoHuella } from "../cierre/huellas-cierre";
+import { numero } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+import { MONTO_CONTRATADO, montoContratado } from "./oferta";
 
 export interface PedidoCambioContractual {
   ambito: string;
@@ -52,7 +54,14 @@ export function operarCambiosContractuales(
     return porConfirmar(
       `${REGLAS[ambito]} Se habilita «${nombre}» con el documento ${doc} y queda en el Registro. Los períodos cerrados conservan sus importes: la diferencia se regulariza en una valorización posterior o en la liquidación. Pulse «Terminar» al acabar.`,
     );
-  sesion.anotarRegistro({ ...comunes, accion: nombre, detalle: `Documento: ${doc}. Motivo: ${motivo}`, doc });
+  const firmado = ambito === "parametros" ? numero(montoContratado(sesion, resultado())) : null;
+  sesion.anotarRegistro({
+    ...comunes,
+    accion: nombre,
+    detalle: `Documento: ${doc}. Motivo: ${motivo}`,
+    doc,
+    ...(firmado && { campo: MONTO_CONTRATADO, antes: firmado.toFixed(2) }),
+  });
   concederPermiso(sesion.db, ambito, { doc, motivo });
   return hecho(`${nombre}: habilitado con ${doc}. Haga los cambios y pulse «Terminar».`);
 }

@@ -2,7 +2,6 @@
 import { limitesOferta } from "@marevia/engine/compute/oferta";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { permisoDeRegistro } from "@marevia/shared/cierres/anotaciones";
-import { leerBase } from "@marevia/shared/cierres/bases";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -26,7 +25,6 @@ import {
 } from "../filas";
 import { listaCorta, segun } from "../item-control";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
-import { cierresCerrados } from "../periodos-cerrados";
 import { hojaResumen } from "../presupuesto/hoja-resumen";
 import { type LineaApuOferta, puApu, redondeaParciales } from "./apu-oferta";
 import type { GastosOferta, LineaOferta, PartidaOferta } from "./oferta-lectura";
@@ -120,20 +118,19 @@ const conOtrasTasas = memorizar((registro: readonly FilaObra[]) =>
   }),
 );
 
-/** Lo que sumaba el contrato original en el primer cierre. */
-function sumabaAlCerrar(sesion: Lectura): number | null {
-  const [primero] = [...cierresCerrados(sesion).values()].sort((a, b) => a.per! - b.per!);
-  return primero ? numero(leerBase(primero, "~contratado")) : null;
-}
+/** Con qué se anota, antes de cada cambio de parámetros, por cuánto se firmó. */
+export const MONTO_CONTRATADO = "Monto contratado";
 
 /**
- * Por cuánto se firmó. Con otras tasas el contrato original ya no suma eso: lo dice la oferta, salvo sus céntimos, o el
- * primer cierre.
+ * Por cuánto se firmó. Con otras tasas el contrato original ya no suma eso: lo dice la oferta, salvo sus céntimos, o lo
+ * anotado antes de cambiarlas.
  */
 export function montoContratado(sesion: Lectura, r: ResultadoMotor): unknown {
   const { tot } = r.presupuesto.original;
-  if (!conOtrasTasas(sesion.db.listado("registro"))) return tot;
-  const firmado = numero(proyectoDe(sesion)?.oferta_monto) || sumabaAlCerrar(sesion);
+  const registro = sesion.db.listado("registro");
+  if (!conOtrasTasas(registro)) return tot;
+  const anotado = registro.findLast(({ campo, antes }) => campo === MONTO_CONTRATADO && antes)?.antes;
+  const firmado = numero(proyectoDe(sesion)?.oferta_monto) || Number(anotado ?? 0);
   return !firmado || Math.abs(firmado - (numero(tot) ?? 0)) < 1 ? tot : firmado;
 }
 
