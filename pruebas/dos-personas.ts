@@ -44,6 +44,7 @@ export class Persona {
 }
 
 export interface DosPersonas {
+  servidor: ServidorNube;
   ana: Persona;
   beto: Persona;
   /** Pasa un minuto y hace algo. */
@@ -75,6 +76,7 @@ export async function dosPersonas(preparar: (sesion: ObraSesion) => unknown): Pr
   };
   await alDia();
   return {
+    servidor,
     ana,
     beto,
     alDia,

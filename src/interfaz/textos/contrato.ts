@@ -38,6 +38,14 @@ export function documentoAprobacion(filas: readonly Fila[]): DocumentoAprobacion
   };
 }
 
+/** Lo que se cambió en su formulario: lo demás pudo cambiarlo otra persona mientras seguía abierto. */
+export const escritoEnDocumento = (documento: DocumentoAprobacion, valores: Fila): Fila =>
+  Object.fromEntries(
+    Object.entries(valores).filter(
+      ([campo, valor]) => !documento.uniforme || (valor ?? "") !== documento[campo as keyof typeof documento],
+    ),
+  );
+
 /** Tipos de modificación que aumentan el contrato. */
 export const tiposQueSuman = (sumaAlzada: boolean): readonly string[] =>
   sumaAlzada ? ["Adicional"] : ["Adicional", "Mayor metrado"];

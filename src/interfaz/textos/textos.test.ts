@@ -6,7 +6,7 @@ import { fijarContextoInternacional } from "../../common/internacional";
 import { celdasTabla, esSeparadorTabla } from "../../common/texto-ia";
 import { FICHAS_PANTALLA, GRUPOS_CON_OBRA } from "../marco/fichas";
 import { formatoNumero, redondearCentimos, unirPuntos, valorKpi } from "../nucleo/formato";
-import { documentoAprobacion } from "./contrato";
+import { documentoAprobacion, escritoEnDocumento } from "./contrato";
 import { claseFilaTitulo, columnasPorPeriodo, conSangria } from "./filas";
 import { erroresNuevaObra, validadorFormulario } from "./formularios";
 import { pantallaDeHoja, tituloDeHoja } from "./hojas";
@@ -135,6 +135,12 @@ it("el documento del contrato sale de las partidas propias", () => {
     ids: ["a", "b"],
     uniforme: false,
   });
+  // Al editarlo se guarda lo escrito, y para igualar partidas distintas, todo.
+  const valores = { doc: "RA 15", fecha: "2025-01-02", estado: "Aprobado" };
+  const escrito = (...filas: object[]) =>
+    escritoEnDocumento(documentoAprobacion(filas as ReturnType<typeof fila>[])!, valores);
+  expect(escrito(fila("a", {}))).toEqual({ doc: "RA 15" });
+  expect(escrito(fila("a", {}), fila("b", { fecha: "" }))).toEqual(valores);
   expect(unirPuntos("01.02", null, "m3")).toBe("01.02 · m3");
 });
 

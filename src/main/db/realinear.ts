@@ -105,6 +105,8 @@ function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio) {
     if (enCurso.seqs.has(seq)) continue;
     const anterior = (JSON.parse(valor) as InstantaneaOutbox).hlc;
     if (anterior <= limite) continue;
+    // Sigue a lo que su autor había visto, aunque también estuviera adelantado.
+    for (const visto of valor.match(SELLO) ?? []) if (visto <= limite) db.reloj.receive(visto);
     const hlc = db.reloj.tick();
     vigentes.set(anterior, hlc);
     // También los de sus columnas, que pueden ser de un cambio anterior.

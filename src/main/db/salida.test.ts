@@ -155,3 +155,13 @@ it("un reloj adelantado se corrige solo en lo que todavía no subió, y no en lo
     true,
   );
 });
+
+it("lo que se corrige sigue siendo más nuevo que lo que su autor veía, aunque eso también estuviera adelantado", () => {
+  const visto = remoto(20);
+  db.escribirRemota("partidas", "a", visto, false, { metd: 10 });
+  ahora += 72 * HORA;
+  db.escribir("partidas", { id: "a", metd: 41 });
+  ahora -= 72 * HORA;
+  db.realinear();
+  expect(db.hlcDe("partidas", "a")! > visto).toBe(true);
+});

@@ -142,6 +142,8 @@ export function crearAlmacen(
         db.setLocal(ENVIO, null);
         db.version++;
         for (const fila of filas) {
+          // Si la obra sube entera, lo que otros cambiaron llega así.
+          mirar(fila);
           const { tbl, id, enviado, motivo } = fila;
           if (motivo && db.hlcDe(tbl, id) === enviado) anotarPerdido(fila, motivo);
         }

@@ -90,3 +90,10 @@ it.each([
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });
+
+it.each([
+  // Lo medido sigue a su partida, aunque cambiara de código antes de que el servidor volviera a un respaldo.
+  "Ana nombra P1 P3, Servidor respalda, Beto mide P1 22, Servidor vuelve",
+])("%s", async guion => {
+  expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
+});

@@ -1,8 +1,9 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
 // cerrarlo otra vez. Quien tiene el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
 import { camposCambiados } from "@marevia/shared/cierres/comparar";
-import { reglasPeriodos } from "@marevia/shared/cierres/periodos";
+import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { ErrorReglaCierre } from "@marevia/shared/cierres/politica";
+import { texto } from "@marevia/shared/leer";
 import { puedeCerrar } from "@marevia/shared/roles";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -11,7 +12,10 @@ import { crearAlmacen } from "./almacen";
 
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
 const FIJAS = ["planilla_avance", "avances"] as const;
+/** Lo que solo cambia con el documento que lo autoriza, anotado en el registro. */
+const CON_DOCUMENTO = ["contrato", "reajuste_indice", "reajuste_monomio"] as const;
 const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
+const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, "registro"] as const;
 
 /** La época del servidor con que esta obra quedó al día la última vez. */
 const EPOCA = "sync_epoca_meses";
@@ -27,7 +31,7 @@ function cambiosDe(tbl: string, antes: readonly FilaObra[], despues: readonly Fi
 
 function admite(lector: LectorObra, cambio: CambioFila): boolean {
   try {
-    reglasPeriodos(lector, cambio.tbl, [cambio]);
+    verificarReglasCierre(lector, cambio.tbl, [cambio]);
     return true;
   } catch (error) {
     if (error instanceof ErrorReglaCierre) return false;
@@ -45,7 +49,7 @@ export class MesesPresentados {
   mirar(): void {
     const conocida = this.db.getLocal(EPOCA);
     if (this.#antes || !conocida || conocida === crearAlmacen(this.db).epoca()) return;
-    this.#antes = new Map([...FIJAS, ...DEL_CIERRE].map(tabla => [tabla, this.db.listado(tabla)]));
+    this.#antes = new Map(MIRADAS.map(tabla => [tabla, this.db.listado(tabla)]));
   }
 
   /** Da las tablas que cambió. */
@@ -56,7 +60,7 @@ export class MesesPresentados {
     const ultimo = siguen.at(-1);
     if (!antes || !ultimo || !puedeCerrar(db.rolGuardado().rol ?? "admin")) return [];
 
-    const cambios = (tabla: (typeof FIJAS | typeof DEL_CIERRE)[number]) =>
+    const cambios = (tabla: (typeof MIRADAS)[number]) =>
       cambiosDe(tabla, antes.get(tabla) ?? [], db.listado(tabla));
     const actual = lectorDe(db);
     const lector: LectorObra = {
@@ -65,8 +69,11 @@ export class MesesPresentados {
     };
     const otroCierre = ({ antes, despues }: CambioFila) =>
       !antes && siguen.some(({ per }) => per === despues?.per);
+    const autorizado = cambios("registro").some(({ antes, despues }) => !antes && texto(despues?.doc));
     const ajenos = [
-      ...FIJAS.flatMap(cambios).filter(cambio => !admite(lector, cambio)),
+      ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
+        .flatMap(cambios)
+        .filter(cambio => !admite(lector, cambio)),
       ...DEL_CIERRE.flatMap(cambios).filter(otroCierre),
     ];
     if (ajenos.length === 0) return [];

@@ -175,6 +175,14 @@ test("quien no puede cambiar toda la gestión no la repone: lee qué falta, hast
   expect(servidor.pedidos).not.toContain("POST /iniciar");
 });
 
+test("lo primero que se registra después de que el servidor vuelve a un respaldo queda, con lo que le faltaba", async () => {
+  servidor.g = conFrentes("F1", "F2");
+  await gestionNube.refrescar(sesion);
+  servidor.g = conFrentes("F1");
+  await gestionNube.operar(sesion, frente("F3"));
+  expect([codigosDe(leerGestion(sesion)), codigosDe(servidor.g)]).toEqual(["F1 F2 F3", "F1 F2 F3"]);
+});
+
 test("una respuesta sin la gestión es un fallo, y no cambia ninguna de las dos", async () => {
   servidor.g = conFrentes("F1");
   await gestionNube.refrescar(sesion);

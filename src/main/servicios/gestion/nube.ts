@@ -290,7 +290,6 @@ function siguePudiendo(
   antes: DocumentoGestion,
   ahora: DocumentoGestion,
 ): boolean {
-  if (revision === ahora.revision && ultimaOperacion(antes) === ultimaOperacion(ahora)) return false;
   // Elegir la foto toma su tiempo.
   if (accion === "adjuntar_evidencia") return true;
   if (revision !== antes.revision) return false;

@@ -321,7 +321,7 @@ class Importacion {
     }
     if (lineasBase.length > 0) {
       this.avisar(
-        `Se agregarán ${lineasBase.length} líneas base XML como referencias. Las existentes se conservan; deshacer la planificación no elimina estas referencias.`,
+        `${lineasBase.length > 1 ? `Se agregarán ${lineasBase.length} líneas base` : "Se agregará 1 línea base"} del XML como referencia. Las existentes se conservan; deshacer la planificación no elimina estas referencias.`,
       );
     }
     this.avisar(

@@ -8,7 +8,7 @@ import { fechaCorta, textoConteo } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { leerVista } from "../../../nucleo/vistas";
-import { campoFechaContrato, documentoAprobacion } from "../../../textos/contrato";
+import { campoFechaContrato, documentoAprobacion, escritoEnDocumento } from "../../../textos/contrato";
 import { erroresFormulario, valorValidado } from "../../../textos/formularios";
 import type { DatosContrato } from "./columnas";
 import { importarPreciosOferta } from "./oferta";
@@ -24,7 +24,8 @@ export const CAMPO_FECHA = {
 
 const ESTADOS = ["Aprobado", "Borrador"].map(estado => [estado, estado] as const);
 
-async function editarDocumento({ doc, fecha, estado, ids }: Documento) {
+async function editarDocumento(documento: Documento) {
+  const { doc, fecha, estado, ids } = documento;
   const valores = await pedirDatos(
     "Documento del contrato",
     [
@@ -43,10 +44,12 @@ async function editarDocumento({ doc, fecha, estado, ids }: Documento) {
     fecha: valorValidado(valores, "fecha", campoFechaContrato),
     estado: valores.estado,
   };
+  const escrito = escritoEnDocumento(documento, comunes);
+  if (Object.keys(escrito).length === 0) return;
   const { proyecto } = await leerVista("proyecto");
   const guardado = await guardarEnTabla(
     "contrato",
-    ids.map(id => ({ id, ...comunes })),
+    ids.map(id => ({ id, ...escrito })),
     "Documento del contrato",
   );
   // Los papeles toman el número y la fecha de Proyecto.

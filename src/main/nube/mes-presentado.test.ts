@@ -1,0 +1,39 @@
+import { expect, it } from "vitest";
+import { dosPersonas } from "../../../pruebas/dos-personas";
+import { escribir } from "../servicios/presupuesto-de-prueba";
+
+it.each([
+  ["vuelve a ser el que era, y lo sabe quien lo cambió", null, 10, [11]],
+  ["sigue si un documento lo autorizó", "Adenda 1", 11, []],
+])("el precio cambiado en un mes cuyo cierre olvidó el servidor %s", async (_, doc, queda, perdio) => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "contrato", {
+      id: "p",
+      cod: "P",
+      cbase: 100,
+      pu: 10,
+      estado: "Aprobado",
+      origen: "Base",
+    });
+    escribir(sesion, "avances", { par: "P", fecha: "2026-03-10", cant: 5, estado: "Aprobado" });
+  });
+  const respaldo = servidor.copiar();
+  const { db } = ana.sesion;
+  luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
+  await ana.subir();
+  servidor.restaurar(respaldo);
+  luego(() =>
+    beto.sesion.db.transaccion(() => {
+      beto.sesion.db.escribir("contrato", { id: "p", pu: 11 });
+      if (doc) beto.sesion.db.escribir("registro", { accion: "Cambio contractual", doc });
+    }),
+  );
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.obtener("contrato", "p")).toMatchObject({ pu: queda });
+    expect(sesion.db.listado("cierres")).toHaveLength(1);
+  }
+  expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).pu)).toEqual(perdio);
+});
