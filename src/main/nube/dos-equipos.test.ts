@@ -43,6 +43,11 @@ it.each([
   expect(await jugar(SQL, guion.split(", "))).toEqual([]);
 });
 
+it("quien creó lo mismo que otro sabe que no está, si el otro deshace lo suyo", async () => {
+  const guion = "Carla cotiza R2 31, Beto cotiza R2 39, Beto sube, Carla sube, Carla deshace, Carla sube";
+  expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
+});
+
 it.each([
   // El avance de un parte anulado no sigue porque otro lo cambiara sin saberlo.
   "Ana produce 1, Ana envía, Beto sube, Ana anula, Beto cambia 2",

@@ -95,7 +95,11 @@ export function anotarSobrantes(db: ObraDb, sobrantes: Iterable<Sobrante>): void
     const campo = NOMBRADAS[tabla]?.[0];
     const repetidaAqui =
       queda && campo && esDeAqui(db, selloDeColumna(selladaEn(db, tabla, queda.id), campo));
-    if (queda && !repetidaAqui) anotar(db, queda, sobrante);
+    if (!queda) continue;
+    // Lo suyo no se perdió con su fila: está, o se lee, en la que quedó.
+    for (const { id, ganador } of db.conflictosDe(tabla, sobra.id))
+      if (JSON.parse(ganador).borrada) db.olvidarConflicto(id);
+    if (!repetidaAqui) anotar(db, queda, sobrante);
   }
 }
 
@@ -116,7 +120,9 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
   const planilla = tablaSustentoDe(tabla);
   for (const { id } of planilla ? db.listarDonde(planilla, "reg", sobra.id) : [])
     db.escribir(planilla!, { id, reg: queda.id });
-  db.borrar(tabla, sobra.id);
+  // Si la que queda se borra después, quien escribió esta sabrá que no está.
+  if (hlc && !esDeAqui(db, hlc)) db.ponerSinVer(tabla, sobra.id, null);
+  else db.borrar(tabla, sobra.id);
 }
 
 /** Conserva la de menor id; lo que las otras de este equipo tenían distinto pasa a Conflictos. Devuelve las tablas que cambió. */
