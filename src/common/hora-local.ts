@@ -11,8 +11,14 @@ export function ahoraLocalIso(momento: Date | number = new Date()): string {
   return `${local}${minutos < 0 ? "-" : "+"}${pad(Math.trunc(desfase / 60))}:${pad(desfase % 60)}`;
 }
 
-/** "aaaa-mm-dd" */
-export const hoyIso = (momento?: Date | number): string => ahoraLocalIso(momento).slice(0, 10);
+let ultimo = { minuto: Number.NaN, dia: "" };
+
+/** "aaaa-mm-dd". Las pantallas lo preguntan por cada fila: dentro de un minuto es el mismo. */
+export function hoyIso(momento: Date | number = Date.now()): string {
+  const minuto = Math.floor(Number(momento) / 60_000);
+  if (minuto !== ultimo.minuto) ultimo = { minuto, dia: ahoraLocalIso(momento).slice(0, 10) };
+  return ultimo.dia;
+}
 
 /** La fecha en el Perú, donde está la obra aunque el equipo tenga otra hora. */
 export const hoyGestion = (momento = Date.now()): string =>

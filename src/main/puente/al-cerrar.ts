@@ -41,6 +41,7 @@ const TABLAS = [
   "avances",
   "cobros",
   "recepcion",
+  "liquidacion_tramite",
   "penalidades",
   "reajuste_monomio",
   "reajuste_indice",
@@ -91,13 +92,25 @@ function cambioElPrograma(registro: Registro, per: number): boolean {
 }
 
 /** Las que se escribieron después de cerrar el mes: el registro las anota con su período y su monto. */
-const penalidadesTardias = (registro: Registro, per: number): ReadonlySet<string> =>
-  new Set(
-    registro
-      .slice(lugarDelCierre(registro, per))
-      .filter(({ tabla, campo }) => tabla === "penalidades" && campo === "monto")
-      .map(nota => `${nota.per} ${nota.despues}`),
-  );
+function penalidadesTardias(
+  registro: Registro,
+  per: number,
+  penalidades: readonly Readonly<Fila<"penalidades">>[],
+): ReadonlySet<string> {
+  const notas = registro
+    .slice(lugarDelCierre(registro, per))
+    .filter(({ tabla, campo }) => tabla === "penalidades" && campo === "monto")
+    .map(nota => `${nota.per} ${nota.despues}`);
+  const tardias = new Set<string>();
+  // De varias iguales, las últimas.
+  for (const { id, per, monto } of penalidades.toReversed()) {
+    const nota = notas.indexOf(`${per} ${valorRegistro(monto)}`);
+    if (nota < 0) continue;
+    notas.splice(nota, 1);
+    tardias.add(id);
+  }
+  return tardias;
+}
 
 /** El documento que se anuló después de cerrar el mes regía en él. Null si no hay ninguno. */
 const documentosDe = memorizar(
@@ -167,14 +180,14 @@ function obraAlCerrar(
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
-  const tardiasAnotadas = penalidadesTardias(registro, cierre.per!);
+  const tardiasAnotadas = penalidadesTardias(registro, cierre.per!, db.listado("penalidades"));
   const penalidades = penalidadesDelCierre(cierre);
   /** La descontó él u otro anterior, o ya estaba; la que se notificó con su mes cerrado la descuenta uno posterior. */
   const yaPenalizaba = (fila: FilaEntrada): boolean => {
     if (penalidades) return penalidades.includes(fila.id);
     if (fueUsado(db, "penalidades", fila.id)) return true;
     const delMes = usado !== null && fila.per === cierre.per && fila.momento !== "Liquidación";
-    const tardia = delMes || tardiasAnotadas.has(`${fila.per} ${valorRegistro(fila.monto)}`);
+    const tardia = delMes || tardiasAnotadas.has(fila.id);
     return !tardia && !posterior(fila.fecha);
   };
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
@@ -224,6 +237,7 @@ function obraAlCerrar(
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
+    liquidacion_tramite: ({ f_presenta }) => esElUltimo || !posterior(f_presenta),
     penalidades: fila => hastaEsteCierre(fila) && yaPenalizaba(fila),
     reajuste_monomio: yaEstaba,
     reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
@@ -283,6 +297,8 @@ export interface ObraDelMes {
   r: ResultadoMotor;
   /** El contrato, su plazo y sus modificaciones de que salió. */
   contractual: SesionLectura;
+  /** El día a que se cuentan sus vencimientos. */
+  fecha: string;
 }
 
 /** El último calculado aparte, mientras el resultado vigente de la obra sea el mismo. */
@@ -306,17 +322,18 @@ export function fechaDelMes(
 export function obraDelMes(sesion: ObraSesion, motor: PuenteMotor, per: number, hoy: string): ObraDelMes {
   const vigente = motor.resultado();
   const cierre = cierresCerrados(sesion).get(per);
-  const fecha = fechaDelMes(motor, cierre, per, hoy);
-  const informe = opcionesInforme(filasPeriodo(sesion, per), per, { fecha, lugar: "" });
-  const hasta = [fecha, informe.fecha].toSorted().at(-1)!;
+  const suya = fechaDelMes(motor, cierre, per, hoy);
+  const informe = opcionesInforme(filasPeriodo(sesion, per), per, { fecha: suya, lugar: "" });
+  const hasta = [suya, informe.fecha].toSorted().at(-1)!;
+  const fecha = cierre ? hasta : hoy;
   // No todas estas tablas son del motor: pueden cambiar sin que cambie el resultado.
-  const pedido = [per, hasta, ...TABLAS.map(tabla => sesion.db.versionTabla(tabla))].join(" ");
+  const pedido = [per, fecha, ...TABLAS.map(tabla => sesion.db.versionTabla(tabla))].join(" ");
   const hecho = otros.get(vigente);
   if (hecho?.pedido === pedido) return hecho;
   const antes = cierre && obraAlCerrar(sesion, motor.input(), cierre, hasta);
   const obra = antes
-    ? { r: motor.resultadoDe(antes.entrada, per), contractual: antes.sesion }
-    : { r: motor.resultadoCon(per), contractual: sesion };
+    ? { r: motor.resultadoDe(antes.entrada, per), contractual: antes.sesion, fecha }
+    : { r: motor.resultadoCon(per), contractual: sesion, fecha };
   otros.set(vigente, { ...obra, pedido });
   return obra;
 }
@@ -325,5 +342,5 @@ export function obraDelMes(sesion: ObraSesion, motor: PuenteMotor, per: number, 
 export function obraDelCorte(sesion: ObraSesion, motor: PuenteMotor, hoy: string): ObraDelMes {
   const r = motor.resultado();
   const per = periodoDeLaObra(r, r.config.corte);
-  return per === null ? { r, contractual: sesion } : obraDelMes(sesion, motor, per, hoy);
+  return per === null ? { r, contractual: sesion, fecha: hoy } : obraDelMes(sesion, motor, per, hoy);
 }

@@ -1,6 +1,7 @@
 // Lo que deja redondear cada valorización por separado.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { esRedondeo } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { numero } from "../filas";
 
@@ -20,6 +21,7 @@ export function notaRedondeo100({ presupuesto, calendario }: ResultadoMotor, n: 
   if (monto(cd) <= 0 || Math.abs(monto(cd) - ejecutado) >= 0.005) return null;
   const difUtilidad = r2(monto(ut) - utilidad);
   const diferencia = r2(monto(sub) - valorizado);
-  if (Math.abs(difUtilidad) < 0.01 && Math.abs(diferencia) < 0.01) return null;
+  // Lo demás lo dejan otras tasas: una adenda, o mayores metrados sin gastos generales.
+  if (!esRedondeo(Math.max(Math.abs(difUtilidad), Math.abs(diferencia)))) return null;
   return `Ejecución acumulada al 100 %: la suma de valorizaciones (${f2(valorizado)}; utilidad ${f2(utilidad)}) difiere en ${f2(diferencia)} del presupuesto vigente (${f2(monto(sub))}; utilidad ${f2(monto(ut))}) por el redondeo mensual al céntimo. El detalle queda expuesto en Liquidación del contrato (F-01).`;
 }

@@ -8,6 +8,7 @@ import { cifra } from "../../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendiente";
 import { monedaDoc } from "../../../../common/moneda";
+import { obraDelCorte } from "../../../puente/al-cerrar";
 import { notaValorizacion, textoApp } from "../../../puente/textos";
 import { titulos } from "../../../puente/vistas/comunes";
 import { notaRedondeo100 } from "../../../servicios/ejecucion/redondeo-mensual";
@@ -33,9 +34,11 @@ import { resumenTresColumnas } from "./valorizacion-acumulados";
 import { caratulaValorizacion } from "./valorizacion-caratula";
 
 export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
-  const { sesion, resultado, proyecto, opciones } = c;
+  const { sesion, motor, resultado, hoy, proyecto, opciones } = c;
   const r = resultado();
-  const principal = opciones.bloque === "OP" ? valorizacionPrincipal(sesion, r) : null;
+  // Lo que se modificó después de cerrar el mes no cambia qué parte era de la obra principal.
+  const principal =
+    opciones.bloque === "OP" ? valorizacionPrincipal(obraDelCorte(sesion, motor, hoy).contractual, r) : null;
   const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas);
   const titulo = textoApp(r.valorizacion.titulo);
   const totales = principal ? totalesDe(lineas) : r.valorizacion.totales;
