@@ -50,12 +50,13 @@ class Presupuestista extends Persona {
     /** Con su análisis, en un solo paso que se deshace. */
     copia: (cod = "", otro = "", n = "") => {
       if (!this.#con("partidas", cod) || this.#con("partidas", otro)) return;
-      const lineas = this.#suyas("apu", cod).map(({ rec, met, cant }, i) => ({
+      // Con otra cantidad: quien pierde la copiada no la sigue viendo en la copia.
+      const lineas = this.#suyas("apu", cod).map(({ rec, met }, i) => ({
         id: `apu-${n}-${i}`,
         par: otro,
         rec,
         met,
-        cant,
+        cant: Number(n) + (i + 1) / 100,
       }));
       this.sesion.editarVarias("Copiar", [
         { tabla: "partidas", filas: [this.#partida(otro, n)] },

@@ -56,6 +56,7 @@ CREATE TABLE IF NOT EXISTS gestion_eventos (id TEXT PRIMARY KEY, fecha TEXT NOT 
 
 export const INDICES = `
 CREATE INDEX IF NOT EXISTS outbox_row ON outbox (tbl, row_id);
+CREATE INDEX IF NOT EXISTS conflictos_fila ON conflictos (tbl, row_id);
 CREATE INDEX IF NOT EXISTS adjuntos_ref ON adjuntos (ref_tbl, ref_id);
 CREATE INDEX IF NOT EXISTS informe_residente_per ON informe_residente (per, sec);
 CREATE INDEX IF NOT EXISTS informe_foto_per ON informe_foto (per, ord);

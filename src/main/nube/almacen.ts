@@ -20,6 +20,7 @@ export function crearAlmacen(
   db: ObraDb,
   exigirAbierta: () => void = () => {},
   mirar: (fila: FilaNube) => void = () => {},
+  mirarRespaldo?: Almacen["mirarRespaldo"],
 ): Almacen {
   const { sql } = db;
 
@@ -108,6 +109,7 @@ export function crearAlmacen(
       db.version++;
     },
     reiniciar: () => db.setMeta({ last_pull_seq: 0 }),
+    mirarRespaldo,
     encolarTodo: () =>
       sql.transaccion(() => {
         db.reencolar(() => encolarObra(db), envioPendiente());
@@ -142,10 +144,11 @@ export function crearAlmacen(
         db.setLocal(ENVIO, null);
         db.version++;
         for (const fila of filas) {
+          const { tbl, id, enviado, motivo } = fila;
+          if (db.hlcDe(tbl, id) !== enviado) continue;
           // Si la obra sube entera, lo que otros cambiaron llega así.
           mirar(fila);
-          const { tbl, id, enviado, motivo } = fila;
-          if (motivo && db.hlcDe(tbl, id) === enviado) anotarPerdido(fila, motivo);
+          if (motivo) anotarPerdido(fila, motivo);
         }
         return filas.length > 0 ? db.alinearRemotas(filas) : [];
       }),

@@ -1,8 +1,9 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él: cada
 // cita vale por la fila que veía con ese código quien la escribió.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { BORRADA, conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
@@ -42,6 +43,15 @@ interface Cita {
   /** Quién la escribió; nulo, si los dos la conocían. */
   lado: Lado | null;
 }
+interface Suelta {
+  tabla: Citada;
+  fila: string;
+  cita: string;
+  campo: string;
+  id: string;
+  codigo: string;
+}
+const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
 type Tocar = (tabla: string, hacer: () => void) => void;
 const numerado = /^(P|V|AC-)(\d+)$/i;
 
@@ -54,26 +64,52 @@ export class CodigosCruzados {
   /** Las que aquí tomaron otro, con todo lo suyo. */
   readonly #cedidas = new Set<string>();
 
+  /** La última fila que tuvo cada código mientras se sincronizaba. */
+  readonly #tuvieron: ReadonlyMap<string, Map<string, string>> = new Map(
+    CITADAS.map(tabla => [tabla, new Map()]),
+  );
+
+  /** Las citas de una fila que tiene, con otra, el mismo código: hasta que alguien lo arregle, también otro día. */
+  readonly #esperan = new Map<string, Suelta>();
+  readonly queda: Memoria = { citasQueEsperan: this.#esperan };
+
   /** Lo que hace falta para seguir si la sincronización se corta. */
   readonly memoria: Memoria;
 
   constructor(private readonly db: ObraDb) {
     this.#vistas = new LoDeCadaUno(db, TABLAS);
-    this.memoria = { ...this.#vistas.memoria, codigosSinVer: this.#sinVer };
+    const codigos = [...this.#tuvieron].map(([tabla, filas]) => [`códigos de ${tabla}`, filas]);
+    this.memoria = {
+      ...this.#vistas.memoria,
+      ...Object.fromEntries(codigos),
+      codigosSinVer: this.#sinVer,
+      ...this.queda,
+    };
   }
 
-  /** Antes de subir. */
+  /** Cada vez que la nube contesta, antes de tomar lo que diga. */
   leerSalida(): void {
-    const [primera] = this.db.leerOutbox(1);
-    // La que se comparte por primera vez, o con un servidor que volvió a un respaldo, sube entera: nada es nuevo.
-    if (!primera || primera.instantanea) this.#vistas.leerSalida();
+    this.#vistas.leerSalida((tabla, { id, cod }) => this.#tuvo(tabla, id, cod));
+  }
+
+  /** Lo que tiene un servidor que volvió a un respaldo, antes de subirle lo demás. */
+  mirarRespaldo(filas: readonly FilaNube[]): void {
+    this.#vistas.mirarRespaldo(filas);
+  }
+
+  #tuvo(tabla: string, id: string, cod: unknown): void {
+    const codigo = clave(cod);
+    if (codigo) this.#tuvieron.get(tabla)?.set(codigo, id);
   }
 
   /** Cada fila que llega, antes de escribirla. */
   mirar(fila: FilaNube): void {
     const { tbl, id } = fila;
     this.#vistas.mirar(fila);
-    if (llevaLoSuyo(tbl) && this.db.obtener(tbl, id)) {
+    if (!llevaLoSuyo(tbl)) return;
+    const guardada = this.db.obtener(tbl, id);
+    for (const version of [fila.data, guardada]) this.#tuvo(tbl, id, version?.cod);
+    if (guardada) {
       const aqui = selloDeColumna(selladaEn(this.db, tbl, id), "cod");
       if (!conoce(fila, "cod", aqui)) this.#sinVer.add(id);
     }
@@ -96,7 +132,9 @@ export class CodigosCruzados {
       for (const tabla of CITADAS) {
         this.#borradas(tabla, tocar);
         this.#seguir(tabla, tocar);
+        this.#sueltas(tabla, tocar);
       }
+      this.#llevar(tocar);
     });
     return [...tocadas];
   }
@@ -161,9 +199,19 @@ export class CodigosCruzados {
     let n = Math.max(Number(desde), this.#ultimos.get(cual) ?? 0);
     let libre: string;
     do libre = serie + String(++n).padStart(desde.length, "0");
-    while (this.#vistas.con("ahora", tabla, "cod", clave(libre)).length > 0);
+    while (this.#enUso(tabla, clave(libre)));
     this.#ultimos.set(cual, n);
     return libre;
+  }
+
+  /** También el que alguien tuvo o cita: sus líneas serían de la que lo tome. */
+  #enUso(tabla: string, codigo: string): boolean {
+    const con = (cual: string, campo: string) => this.#vistas.con("ahora", cual, campo, codigo).length > 0;
+    return (
+      con(tabla, "cod") ||
+      this.#tuvieron.get(tabla)?.has(codigo) ||
+      (llevaLoSuyo(tabla) && SIGUEN[tabla].some(([cita, campo]) => con(cita, campo)))
+    );
   }
 
   // ——— Lo que uno borró mientras otro trabajaba en ello ———
@@ -233,11 +281,60 @@ export class CodigosCruzados {
     for (const codigo of new Set(codigos)) {
       if (!codigo) continue;
       for (const [lado, citas] of agruparPor(this.#citas(tabla, codigo), ({ lado }) => lado)) {
-        const cod = this.#destino(tabla, codigo, lado);
-        if (!cod || clave(cod) === codigo) continue;
+        const destino = this.#destino(tabla, codigo, lado);
+        if (!destino || clave(destino) === codigo || this.#repetido(tabla, destino)) continue;
         for (const { tabla: cita, campo, id } of citas)
-          tocar(cita, () => this.db.escribir(cita, { id, [campo]: cod }));
+          tocar(cita, () => this.db.escribir(cita, { id, [campo]: destino }));
       }
+    }
+  }
+
+  /** Mientras lo tienen dos, lo que se lleve a él puede terminar con la otra: espera a quien lo arregla. */
+  #repetido(tabla: Citada, cod: string): boolean {
+    const codigo = clave(cod);
+    const filas = codigo ? this.#vistas.con("ahora", tabla, "cod", codigo) : [];
+    return filas.filter(id => clave(this.db.obtener(tabla, id)?.cod) === codigo).length > 1;
+  }
+
+  /** Las de un código que ya nadie tiene van con la fila que lo tuvo, salvo que lo dejara quien las había escrito. */
+  #sueltas(tabla: Citada, tocar: Tocar): void {
+    const { db } = this;
+    for (const [codigo, fila] of this.#tuvieron.get(tabla)!) {
+      if (this.#vistas.con("ahora", tabla, "cod", codigo).length > 0) continue;
+      const citas = this.#citas(tabla, codigo).filter(({ tabla: cita, campo, id, lado }) => {
+        const suya = lado && (db.obtener(cita, id) as FilaObra | null);
+        return suya && clave(suya[campo]) === codigo;
+      });
+      const cod = citas.length > 0 ? texto(db.obtener(tabla, fila)?.cod) : codigo;
+      if (clave(cod) === codigo) continue;
+      // La que recién volvió no la movió nadie.
+      const volvio = cod !== "" && !this.#vistas.ver("ahora", tabla, fila);
+      const cambio = volvio ? "" : selloDeColumna(selladaEn(db, tabla, fila), cod ? "cod" : BORRADA);
+      for (const { tabla: cita, campo, id } of citas) {
+        const { hlc, sellos = { [LAS_DEMAS]: hlc } } = selladaEn(db, cita, id);
+        const ultimo = Object.values(sellos)
+          .map(historia => historia.split(" ", 1)[0]!)
+          .sort()
+          .at(-1)!;
+        if (autorDe(cambio) === autorDe(ultimo) && cambio > ultimo) continue;
+        if (cod) this.#esperan.set([cita, campo, id].join(" "), { tabla, fila, cita, campo, id, codigo });
+        else if (campo === "par")
+          tocar(cita, () => quitarSinVer(db, cita, db.obtener(cita, id) as FilaObra, MOTIVO_REEMPLAZADA));
+      }
+    }
+  }
+
+  /** Cada una con su fila, cuando el código de esta sea solo suyo. */
+  #llevar(tocar: Tocar): void {
+    const { db } = this;
+    for (const [cual, { tabla, fila, cita, campo, id, codigo }] of this.#esperan) {
+      const cod = texto(db.obtener(tabla, fila)?.cod);
+      const suya = db.obtener(cita, id) as FilaObra | null;
+      const sigue = cod && clave(suya?.[campo]) === codigo && clave(cod) !== codigo;
+      if (sigue && this.#repetido(tabla, cod)) continue;
+      if (sigue && this.#vistas.con("ahora", tabla, "cod", codigo).length === 0)
+        tocar(cita, () => db.escribir(cita, { id, [campo]: cod }));
+      this.#esperan.delete(cual);
     }
   }
 
@@ -272,7 +369,10 @@ export class CodigosCruzados {
     if (filas.length === 1) return filas[0];
     if (vista !== "alla") return undefined;
     // De lo que veían los demás se sabe solo lo que llegó.
-    const llegaron = filas.filter(id => clave(this.#vistas.ver("aqui", tabla, id)?.cod) !== codigo);
+    const llegaron = filas.filter(id => {
+      const suya = this.#vistas.ver("aqui", tabla, id);
+      return !suya || (clave(suya.cod) !== codigo && !this.#vistas.esperaba(tabla, id));
+    });
     return llegaron.length === 1 ? llegaron[0] : undefined;
   }
 

@@ -99,6 +99,26 @@ it.each([
 it.each([
   // Lo medido sigue a su partida, aunque cambiara de código antes de que el servidor volviera a un respaldo.
   "Ana nombra P1 P3, Servidor respalda, Beto mide P1 22, Servidor vuelve",
+  // El servidor dice al recibir la obra entera, y no después, lo que otro ya había borrado o movido.
+  "Servidor respalda, Beto borra P1, Servidor vuelve, Carla mide P1 40",
+  "Carla nombra P1 P4, Servidor respalda, Servidor vuelve, Beto mide P1 19, Carla sube 4 despues",
+  // Dos usan un código, y el servidor olvidó al primero.
+  "Servidor respalda, Carla copia P2 P4 12, Ana crea P4 25, Ana sube, Servidor vuelve, Carla sube, Ana analiza P4 R1 43",
+  // Un cambio de código que ya subió se deshace, y otro midió entre tanto.
+  "Carla mide P2 14, Beto nombra P2 P3, Beto sube 2 antes, Carla sube, Beto deshace",
+  "Ana copia P1 P3 2, Ana sube, Carla copia P2 P3 9, Carla sube 3 antes, Ana nombra P3 P4, Ana sube 2 antes, Ana metra P4 45",
+  // La línea que se borró con su partida vuelve porque otro la corregía.
+  "Ana quita P1 R1, Beto analiza P1 R1 6, Ana nombra P1 P4",
+  // El código que se da a una repetida no es el que otro cita.
+  "Ana crea P4 11, Ana sube, Ana borra P4, Ana crea P3 18, Beto sube 5 antes, Beto copia P1 P3 53, Beto mide P4 59",
+  // Lo que se escribe mientras se sincroniza tampoco conocía lo que llega.
+  "Carla borra P2, Carla sube, Ana crea P3 58, Ana sube 2 Ana mide P2 119",
+  // El código nuevo lo tienen dos hasta que otro lo arregle.
+  "Carla metra P1 51, Beto borra P1, Beto nombra P2 P1, Carla mide P2 60",
+  // De dos recursos iguales quedó uno, y quien lo creó lo deshizo.
+  "Carla cotiza R2 7, Carla sube, Ana cotiza R2 32, Ana sube 0 Beto cotiza R1 103, Ana deshace",
+  // Lo sabe quien midió, aunque otro haya llevado su línea a otro código.
+  "Ana mide P1 11, Carla crea P3 16, Carla borra P1, Beto nombra P1 P3",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

@@ -19,6 +19,8 @@ interface Cambiada {
 
 export class LoDeCadaUno {
   readonly #cambiadas: ReadonlyMap<string, Map<string, Cambiada>>;
+  /** Hasta dónde se leyó la cola. */
+  #hasta: number | undefined;
   /** Como quedaron, antes de arreglar nada. */
   readonly #ahora = new Map<string, ReadonlyMap<string, FilaObra>>();
   readonly #grupos = new Map<string, ReadonlyMap<string, readonly string[]>>();
@@ -34,25 +36,43 @@ export class LoDeCadaUno {
     return Object.fromEntries([...this.#cambiadas].map(([tabla, filas]) => [`filas de ${tabla}`, filas]));
   }
 
-  /** Antes de subir: lo que la nube todavía no tiene. */
-  leerSalida(): void {
+  /** Lo que la nube todavía no tiene: antes de subir y, después, lo que se escribe mientras contesta. */
+  leerSalida(conocian: (tabla: string, fila: FilaObra) => void): void {
     const { db } = this;
+    const desde = this.#hasta;
+    this.#hasta = Number(db.sql.valor("SELECT max(seq) FROM outbox") ?? 0);
+    if (desde !== undefined && this.#hasta <= desde) return;
     for (const [tabla, cambiadas] of this.#cambiadas) {
+      // De lo que se puso sin ver lo de otros no se sabe cómo estaba.
       const enCola = db.sql.listas(
-        `SELECT row_id, valor -> '$.base', min(seq) FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-         WHERE tbl = ? AND json_type(valor, '$.base') IS NOT NULL GROUP BY row_id`,
+        `SELECT row_id, valor -> '$.base', min(iif(valor -> '$.base' IS NULL, 1e18, seq))
+         FROM outbox JOIN local ON clave = 'sync_fila:' || seq WHERE tbl = ? AND seq > ? GROUP BY row_id`,
         tabla,
+        desde ?? 0,
       );
       const vivas = enCola.length > 0 ? this.#porId(tabla) : null;
       for (const [fila, valor] of enCola) {
         const id = String(fila);
-        const base = JSON.parse(String(valor));
-        cambiadas.set(id, {
-          base: base && { ...base, id },
-          // De una vez que se cortó.
-          ...cambiadas.get(id),
-          aqui: vivas!.get(id) ?? null,
-        });
+        if (desde !== undefined && cambiadas.has(id)) continue;
+        const enLaNube = JSON.parse(String(valor ?? "{}"));
+        const base: Fila = enLaNube && { ...enLaNube, id };
+        if (base) conocian(tabla, base);
+        // De una vez que se cortó, los demás quizá conocen lo de antes.
+        cambiadas.set(id, { base, ...cambiadas.get(id), aqui: vivas!.get(id) ?? null });
+      }
+    }
+  }
+
+  /** Lo que ese servidor perdió, quizá los demás no lo conocían: cuenta como lo que aquí esperaba subir. */
+  mirarRespaldo(filas: readonly FilaNube[]): void {
+    const porTabla = agruparPor(filas, ({ tbl }) => tbl);
+    for (const [tabla, cambiadas] of this.#cambiadas) {
+      const enLaNube = new Map((porTabla.get(tabla) ?? []).map(fila => [fila.id, fila]));
+      for (const [id, hlc, deleted] of this.db.sql.listas(`SELECT id, hlc, deleted FROM "${tabla}"`)) {
+        const suya = enLaNube.get(String(id));
+        if (suya ? suya.hlc >= String(hlc) : deleted) continue;
+        const base = suya && !suya.deleted ? ({ ...suya.data, id } as FilaObra) : null;
+        cambiadas.set(String(id), { base, aqui: this.db.obtener(tabla, String(id)) });
       }
     }
   }

@@ -103,13 +103,12 @@ export function anotarSobrantes(db: ObraDb, sobrantes: Iterable<Sobrante>): void
   }
 }
 
-/** Borra lo que otro no conocía: su autor lo lee. */
+/** Borra lo que otro no conocía: lo lee cada uno que escribió en ella. */
 export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: string): void {
-  const hlc = db.hlcDe(tabla, fila.id);
-  if (esDeAqui(db, hlc)) {
+  const { hlc, sellos = {} } = selladaEn(db, tabla, fila.id);
+  if ([hlc, ...Object.values(sellos)].some(historia => esDeAqui(db, historia.split(" ", 1)[0]!)))
     db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, hlc, motivo);
-    db.borrar(tabla, fila.id);
-  } else db.ponerSinVer(tabla, fila.id, null);
+  db.ponerSinVer(tabla, fila.id, null);
 }
 
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {

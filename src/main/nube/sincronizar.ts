@@ -24,8 +24,8 @@ const DIAS_BORRADAS = 30;
 /** El servidor que da el rol en esta obra. */
 const SERVIDOR = "sync_servidor";
 
-const clienteDe = (nube: NubeClient, db: ObraDb, ...resto: [(() => void)?, ((fila: FilaNube) => void)?]) =>
-  new SyncClient(nube, db.meta().cloud_obra_id ?? "", crearAlmacen(db, ...resto), SCHEMA_VERSION);
+const clienteDe = (nube: NubeClient, ...almacen: Parameters<typeof crearAlmacen>) =>
+  new SyncClient(nube, almacen[0].meta().cloud_obra_id ?? "", crearAlmacen(...almacen), SCHEMA_VERSION);
 
 export interface ResultadoObra extends ResultadoSync {
   /** Valores que llegaron y una hoja no admitiría. */
@@ -62,12 +62,13 @@ export async function sincronizarObra(
   const alContestar = () => {
     exigirAbierta();
     meses.mirar();
-    if (aMedias) return;
-    aMedias = true;
-    retomar(db, memoria);
-    for (const reg of medidosSinSubir(db)) medidos.add(reg);
+    if (!aMedias) {
+      aMedias = true;
+      retomar(db, memoria);
+      for (const reg of medidosSinSubir(db)) medidos.add(reg);
+      intercaladas.leerSalida();
+    }
     codigos.leerSalida();
-    intercaladas.leerSalida();
   };
   const mirar = (fila: FilaNube) => {
     if (!llegaron.has(fila.tbl) && porCompletar.size === 0)
@@ -81,7 +82,8 @@ export async function sincronizarObra(
     if (sobrante) sobrantes.add(sobrante);
   };
   try {
-    let resultado = await clienteDe(nube, db, alContestar, mirar).sincronizar();
+    const mirarRespaldo = (filas: readonly FilaNube[]) => codigos.mirarRespaldo(filas);
+    let resultado = await clienteDe(nube, db, alContestar, mirar, mirarRespaldo).sincronizar();
     aMedias = false;
     dejarAMedias(db, null);
     resultado = { ...resultado, tablas: new Set([...resultado.tablas, ...llegaron]) };
@@ -101,6 +103,7 @@ export async function sincronizarObra(
       ...intercaladas.separar(),
       ...numeradas.renumerar(),
     ];
+    dejarAMedias(db, codigos.queda);
     const deLosDos = codigos.deLosDos();
     if (arregladas.length > 0) {
       const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
