@@ -377,7 +377,14 @@ export class ServidorNube {
   }
 
   #recibir(obra: ObraNube, rol: string, envioNube: EnvioNube): unknown {
-    const { equipo, envio, cambios } = envioNube;
+    const { equipo, epoca, envio, cambios } = envioNube;
+    if (epoca !== obra.epoca) {
+      throw new Rechazo(
+        409,
+        "epoca",
+        "El servidor se acaba de restaurar de un respaldo. Sincronice otra vez.",
+      );
+    }
     const clave = `${equipo} ${envio}`;
     const primera = obra.envios.get(clave);
     if (primera) return primera;

@@ -1,5 +1,5 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
-// cerrarlo otra vez. Quien tiene el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
+// cerrarlo otra vez. Quien lo cerró deja el mes como se presentó, y lo sabe quien lo escribió.
 import { camposCambiados } from "@marevia/shared/cierres/comparar";
 import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { ErrorReglaCierre } from "@marevia/shared/cierres/politica";
@@ -8,7 +8,9 @@ import { puedeCerrar } from "@marevia/shared/roles";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
+import type { Memoria } from "./a-medias";
 import { crearAlmacen } from "./almacen";
+import { esDeAqui } from "./repetidas";
 
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
 const FIJAS = ["planilla_avance", "avances"] as const;
@@ -41,24 +43,29 @@ function admite(lector: LectorObra, cambio: CambioFila): boolean {
 
 export class MesesPresentados {
   /** Las filas de antes de recibir nada, si el servidor volvió a un respaldo. */
-  #antes: ReadonlyMap<string, readonly FilaObra[]> | undefined;
+  readonly #antes = new Map<string, readonly FilaObra[]>();
+  readonly memoria: Memoria = { mesesAntes: this.#antes };
 
   constructor(readonly db: ObraDb) {}
 
   /** Con cada respuesta, antes de escribir lo que trae. */
   mirar(): void {
     const conocida = this.db.getLocal(EPOCA);
-    if (this.#antes || !conocida || conocida === crearAlmacen(this.db).epoca()) return;
-    this.#antes = new Map(MIRADAS.map(tabla => [tabla, this.db.listado(tabla)]));
+    if (this.#antes.size > 0 || !conocida || conocida === crearAlmacen(this.db).epoca()) return;
+    for (const tabla of MIRADAS) this.#antes.set(tabla, this.db.listado(tabla));
   }
 
   /** Da las tablas que cambió. */
   reponer(): string[] {
     const { db } = this;
     const antes = this.#antes;
-    const siguen = antes?.get("cierres")?.filter(({ id }) => db.obtener("cierres", id)) ?? [];
+    // Solo quien lo cerró sabe qué tenía: a los demás pudo llegarles con lo que otro había escrito.
+    const siguen =
+      antes
+        .get("cierres")
+        ?.filter(({ id }) => db.obtener("cierres", id) && esDeAqui(db, db.hlcDe("cierres", id))) ?? [];
     const ultimo = siguen.at(-1);
-    if (!antes || !ultimo || !puedeCerrar(db.rolGuardado().rol ?? "admin")) return [];
+    if (!ultimo || !puedeCerrar(db.rolGuardado().rol ?? "admin")) return [];
 
     const cambios = (tabla: (typeof MIRADAS)[number]) =>
       cambiosDe(tabla, antes.get(tabla) ?? [], db.listado(tabla));

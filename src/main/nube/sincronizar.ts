@@ -55,19 +55,19 @@ export async function sincronizarObra(
   const conflicto = ultimoConflicto(db);
   const memoria = {
     ...{ llegaron, porCompletar, sobrantes, medidos },
-    ...{ ...codigos.memoria, ...intercaladas.memoria, ...numeradas.memoria },
+    ...{ ...codigos.memoria, ...intercaladas.memoria, ...numeradas.memoria, ...meses.memoria },
   };
   let aMedias = false;
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
     exigirAbierta();
-    meses.mirar();
     if (!aMedias) {
       aMedias = true;
       retomar(db, memoria);
       for (const reg of medidosSinSubir(db)) medidos.add(reg);
       intercaladas.leerSalida();
     }
+    meses.mirar();
     codigos.leerSalida();
   };
   const mirar = (fila: FilaNube) => {

@@ -40,6 +40,8 @@ export interface AjusteNube extends FilaNube {
 
 export interface EnvioNube {
   equipo: string;
+  /** La del servidor a que se dirige: uno que volvió a un respaldo entre tanto espera la obra entera. */
+  epoca: string;
   envio: string;
   visto: number;
   esquema: number;

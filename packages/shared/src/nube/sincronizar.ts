@@ -134,6 +134,7 @@ export class SyncClient {
       if (!previo) almacen.anotarEnvio(envio);
       const cuerpo: EnvioNube = {
         equipo: almacen.equipo,
+        epoca,
         envio: envio.envio,
         visto: envio.visto,
         esquema,
