@@ -396,9 +396,7 @@ export class ServidorNube {
       const juntos = cambios.slice(i, fin);
       const detalle = this.#aplicar(obra, rol, envioNube, juntos);
       if (detalle) {
-        ajustes.push(
-          ...juntos.map(c => ({ ...como(obra, c), motivo: "rechazada", detalle, enviado: c.hlc }) as const),
-        );
+        ajustes.push(...juntos.map(c => ({ ...como(obra, c), motivo: "rechazada", detalle }) as const));
       }
       i = fin;
     }

@@ -21,7 +21,7 @@ const MSG_PERDIO =
   "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
-const OBSERVADOS_MAX = 20;
+const A_LA_VISTA = 20;
 /** Lo que cabe en una cabecera. */
 const CLAVE = /^[\x21-\x7e]{1,1000}$/;
 
@@ -211,7 +211,7 @@ export class ServicioNube {
     try {
       const resultado = await this.ponerAlDia(sesion, ventana);
       await this.ponerGestionAlDia(sesion, ventana);
-      if (quitarAvancesAnulados(sesion)) await this.ponerAlDia(sesion, ventana);
+      if (!sesion.estaCerrada && quitarAvancesAnulados(sesion)) await this.ponerAlDia(sesion, ventana);
       return resultado;
     } finally {
       // También tras un fallo: lo que el servidor alcanzó a responder no se repite.
@@ -299,30 +299,19 @@ export class ServicioNube {
     if (!ventana) return;
     this.#tomarRol(ventana, sesion);
     if (reselladas > 0) this.app.aviso(ventana, "aviso", "El reloj del equipo estuvo adelantado.");
-    if (observados.length > 0) {
-      this.app.aviso(
-        ventana,
-        "aviso",
-        "Otro equipo envió valores que las hojas no admiten. Revíselos.",
-        observados.slice(0, OBSERVADOS_MAX).join("\n"),
-      );
-    }
-    if (deLosDos.length > 0) {
-      this.app.aviso(
-        ventana,
-        "aviso",
+    const porRevisar: readonly (readonly [aviso: string, cuales: readonly string[]])[] = [
+      ["Otro equipo envió valores que las hojas no admiten. Revíselos.", observados],
+      [
         "Otra persona trabajó al mismo tiempo en las mismas partidas y quedaron las filas de las dos. Revise que no se repitan.",
-        deLosDos.join("\n"),
-      );
-    }
-    if (renumeradas.length > 0) {
-      this.app.aviso(
-        ventana,
-        "aviso",
+        deLosDos,
+      ],
+      [
         "Otra persona usó los mismos números al mismo tiempo. Lo que usted registró tomó los que seguían.",
-        renumeradas.slice(0, OBSERVADOS_MAX).join("\n"),
-      );
-    }
+        renumeradas,
+      ],
+    ];
+    for (const [aviso, cuales] of porRevisar)
+      if (cuales.length > 0) this.app.aviso(ventana, "aviso", aviso, cuales.slice(0, A_LA_VISTA).join("\n"));
     if (rechazos.length > 0) {
       const siguen = cierresDe(sesion).map(({ per }) => per);
       const abierto = cerrados.find(per => !siguen.includes(per));

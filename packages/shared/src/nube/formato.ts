@@ -33,9 +33,8 @@ export interface CambioNube extends FilaNube {
 /** Una fila que no quedó como se envió. */
 export interface AjusteNube extends FilaNube {
   motivo: "combinada" | "rechazada";
-  /** Por qué se rechazó, y el sello del cambio que no se aceptó. */
+  /** Por qué se rechazó. */
   detalle?: string;
-  enviado?: SelloHlc;
 }
 
 export interface EnvioNube {

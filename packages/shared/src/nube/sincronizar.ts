@@ -155,7 +155,7 @@ export class SyncClient {
     const enviadas = new Map(cambios.map(cambio => [claveFila(cambio), cambio]));
     const filas = new Map<string, FilaAjustada>();
     const apartadas: FilaApartada[] = [];
-    for (const { motivo, detalle, enviado: _, ...ajuste } of ajustes) {
+    for (const { motivo, detalle, ...ajuste } of ajustes) {
       const clave = claveFila(ajuste);
       const enviada = enviadas.get(clave);
       if (!enviada) continue;
