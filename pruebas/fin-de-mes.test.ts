@@ -40,6 +40,12 @@ it("lleva un mes de los metrados al expediente sin callejones sin salida", async
   const u = await usuarioDe(programa, "Nueva obra");
   await u.clic("Abrir la Demo");
   await u.ve("Panel de obra");
+
+  // Lo que se teclea donde no se puede no desaparece sin decirlo.
+  await u.ir("Avances");
+  await u.celda("avances-periodo", "Sobrecimiento, mezcla 1:8 + 25 % de piedra mediana", "act");
+  await u.escribir("12");
+  await u.ve("«Este período» no se escribe: sale de su planilla de metrado ejecutado.");
   await cerrar(u, 2);
   await u.clic('css:[data-per="3"]');
 

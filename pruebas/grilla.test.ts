@@ -115,6 +115,13 @@ it("al desplazar una hoja ancha, cada título sigue sobre su columna", async () 
     ), 200);
   })`);
   expect(lugares[0]).toBe(lugares[1]);
+  // La fila siguiente se empieza viendo sus primeras columnas.
+  await u.celda("modif-docs", "+", "cgr_res");
+  await u.escribir("Autoriza");
+  await u.teclas("Enter");
+  const corrida = `document.querySelector('[data-grid="modif-docs"] .slick-viewport').scrollLeft`;
+  await expect.poll(() => u.leer(corrida)).toBe(0);
+  await u.teclas("Control+z");
   await u.ir("Recursos");
 });
 

@@ -13,6 +13,7 @@ const PUBLICA = { soloPublica: true };
 /** Lo que muestra una garantía renovada es de su última renovación: se corrige en ella. */
 const DE_SU_RENOVACION = {
   editableEn: ({ renovada }: FilaGrilla) => renovada !== true,
+  origen: "es de su última renovación, en «Renovaciones de garantías»",
   ayuda: "Si la garantía tiene renovaciones, el de la última: corríjalo en «Renovaciones de garantías».",
 };
 

@@ -205,9 +205,11 @@ describe("DatosGrilla", () => {
     const seleccionar = vi.fn();
     const rango = unaCelda({ fila: 1, col: 1 });
     const refrescar = () => void (control.rango = unaCelda({ fila: 2, col: 1 }));
-    const control = { datos, rango, seleccionar, refrescar };
+    const scrollX = vi.fn();
+    const control = { datos, rango, seleccionar, refrescar, scrollX };
     moverCelda(control as unknown as ControlGrilla, "abajo", true);
     expect(seleccionar).toHaveBeenCalledWith(unaCelda({ fila: 2, col: 0 }));
+    expect(scrollX).toHaveBeenCalledWith(0);
   });
 
   it("Intro baja a la siguiente fila en que se escribe, por encima de los títulos", () => {

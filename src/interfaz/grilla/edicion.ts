@@ -58,6 +58,7 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
     control.refrescar();
     // La fila siguiente se empieza por su código, no por la cantidad en que terminó la anterior.
     const { fila, col } = control.rango!.ancla;
+    if (habiaFila) control.scrollX(0);
     control.seleccionar(unaCelda({ fila, col: habiaFila ? 0 : col }));
   } else {
     const tamano = { filas: filas.length, columnas: columnas.length };

@@ -8,7 +8,7 @@ import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { borrarCeldas } from "./portapapeles";
 import { type Celda, type Direccion, destino, type Rango, unaCelda } from "./seleccion";
-import { ID_FILA_NUEVA } from "./tipos";
+import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 
 const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
   ArrowUp: "arriba",
@@ -72,11 +72,18 @@ function elegirUnica(control: ControlGrilla) {
   if (col >= 0) control.seleccionar(unaCelda({ fila: 0, col }));
 }
 
-/** Quien escribe sobre una cifra calculada sabe por qué no cambia y dónde se cambia. */
-function avisarCalculada({ datos }: ControlGrilla, { fila, col }: Celda): void {
-  const columna = datos.columnas[col]!;
-  if (!datos.editable || columnaEditable(columna) || esSintetica(datos.filas[fila]!)) return;
-  const texto = `«${columna.titulo}» no se escribe: ${columna.origen ?? "sale de los demás datos"}.`;
+function porQueNoSeEscribe(columna: ColumnaGrilla, fila: FilaGrilla): string {
+  if (fila._bloq) return "es de un período cerrado";
+  const { origen } = columna;
+  const dicho = typeof origen === "function" ? origen(fila) : origen;
+  return dicho ?? (columnaEditable(columna) ? "en esta fila no se usa" : "sale de los demás datos");
+}
+
+/** Quien escribe donde no se puede sabe por qué no cambia y dónde se cambia: si no, creería que quedó. */
+function avisarQueNoSeEscribe({ datos }: ControlGrilla, { fila: i, col }: Celda): void {
+  const [columna, fila] = [datos.columnas[col]!, datos.filas[i]!];
+  if (!datos.editable || esSintetica(fila)) return;
+  const texto = `«${columna.titulo}» no se escribe: ${porQueNoSeEscribe(columna, fila)}.`;
   const accion = accionesPara(texto);
   mostrarAviso("info", texto, undefined, accion.length > 0 ? { accion, duracion: 8000 } : {});
 }
@@ -124,7 +131,7 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
       return true;
   }
   if (!editable) {
-    if (key.length === 1 && key !== " ") avisarCalculada(control, activa);
+    if (key.length === 1 && key !== " ") avisarQueNoSeEscribe(control, activa);
     return false;
   }
   if (key.length === 1) {

@@ -52,8 +52,8 @@ export interface ColumnaGrilla {
   def?: Partial<DefCampo>;
   /** Explicación que se añade al globo del encabezado. */
   ayuda?: string;
-  /** De dónde sale una cifra que no se escribe: «es el precio del insumo en Recursos». */
-  origen?: string;
+  /** De dónde sale lo que no se escribe, o no en esa fila: «es el precio del insumo en Recursos». */
+  origen?: string | ((fila: FilaGrilla) => string);
 }
 
 /** Fila parcial que se guarda: con `id` actualiza, sin él inserta. */

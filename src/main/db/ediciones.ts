@@ -22,7 +22,7 @@ import type { ObraDb } from "./obra-db";
 import { heredarPermisos } from "./permisos";
 import { sellarAprobaciones } from "./registro";
 import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
-import { seguirCodigos } from "./seguir-codigos";
+import { type FilasQueSiguen, seguirCodigos } from "./seguir-codigos";
 import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
 import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./validar-filas";
 import {
@@ -139,7 +139,13 @@ export class SesionEdiciones extends SesionArchivo {
 
   // ——— Ediciones ———
 
-  guardarFilas(tabla: string, filas: readonly FilaParcial[], etiqueta?: string): ResultadoEdicion {
+  /** `arrastra`: las filas de otras tablas que siguen a lo recién escrito. Se deshacen con ello. */
+  guardarFilas(
+    tabla: string,
+    filas: readonly FilaParcial[],
+    etiqueta?: string,
+    arrastra: () => readonly FilasQueSiguen[] = () => [],
+  ): ResultadoEdicion {
     const { def } = this.#editable(tabla);
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
     const { ids, cambios, codigos } = this.enTransaccion(() => {
@@ -148,7 +154,7 @@ export class SesionEdiciones extends SesionArchivo {
       verificarPeriodos(this.db, tabla, escrito.cambios);
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
       const codigos = seguirCodigos(this.db, tabla, escrito.cambios, this.historial.codigosEnEspera);
-      const siguen = codigos.siguen.flatMap(cita => this.#escribirCitas(cita));
+      const siguen = [...codigos.siguen, ...arrastra()].flatMap(cita => this.#escribirCitas(cita));
       return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen], codigos };
     });
     // Mirar otro período no es una edición que valga deshacer.
@@ -467,7 +473,7 @@ export class SesionEdiciones extends SesionArchivo {
     return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
   }
 
-  #escribirCitas({ tabla, filas }: { tabla: string; filas: readonly FilaParcial[] }): CambioFila[] {
+  #escribirCitas({ tabla, filas }: FilasQueSiguen): CambioFila[] {
     const suyos = filas.map(fila => this.db.escribir(tabla, fila));
     verificarPeriodos(this.db, tabla, suyos);
     return suyos;

@@ -33,9 +33,13 @@ type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
 export const agrupadas = (db: ObraDb, tabla: string, campo: string): PorCodigo =>
   agruparPor(db.listado(tabla) as readonly FilaObra[], fila => clave(fila[campo]));
 
+export interface FilasQueSiguen {
+  tabla: string;
+  filas: readonly FilaParcial[];
+}
 interface CodigosCambiados {
   /** Las filas que pasan al código nuevo, por tabla. */
-  siguen: readonly { tabla: string; filas: readonly FilaParcial[] }[];
+  siguen: readonly FilasQueSiguen[];
   /** Los de esta edición y los que esperaban por ella. */
   cambios: readonly CambioFila[];
   /** Los que todavía no tienen lo suyo en su código. */

@@ -1,12 +1,7 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { AvisoVentana, EstadoObra } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
-
-vi.mock("../servicios/ejecucion/valorizacion-tramite", async original => ({
-  ...(await original<object>()),
-  venceSugerido: (_s: unknown, _r: unknown, _hoy: string, per: number) => `2026-0${per}-28`,
-}));
 
 let prueba: CanalesDePrueba;
 let sesion: ObraSesion;
@@ -71,25 +66,19 @@ describe("guardar filas", () => {
     expect(avisos).toEqual([expect.stringContaining("Todavía usan lo que borró: Modificaciones (1).")]);
   });
 
-  it("el cobro de una valorización toma su plazo de pago cuando se sabe cuál es", async () => {
+  it("el cobro de una valorización lleva su plazo de pago mientras lo sea, y el que se escribió queda", async () => {
+    await guardar("proyecto", { regimen: "Ley 30225", inicio: "2026-01-01", plazo: 90 });
+    const vence = async (id: string, ...celdas: object[]) => {
+      for (const celda of celdas) await guardar("cobros", { id, ...celda });
+      return sesion.db.obtener("cobros", id)!.vence;
+    };
     const cobro = { concepto: "Valorización", per: 2 };
-    await prueba.pedir("datos:guardar", { tabla: "cobros", filas: [{ id: "viejo", per: 1 }] });
-    await prueba.pedir("datos:guardar", {
-      tabla: "cobros",
-      filas: [
-        { id: "a", ...cobro },
-        { id: "b", ...cobro, vence: "2026-05-05" },
-        { id: "c", concepto: "Adelanto directo", per: 2 },
-        { id: "viejo", ...cobro },
-      ],
-    });
-    const cobros = sesion.db.listar("cobros").map(({ id, vence }) => [id, vence]);
-    expect(Object.fromEntries(cobros)).toEqual({
-      a: "2026-02-28",
-      b: "2026-05-05",
-      c: null,
-      viejo: "2026-02-28",
-    });
+    expect(await vence("entero", cobro)).toBe("2026-03-31");
+    expect(await vence("escrito", { ...cobro, vence: "2026-05-05" }, { per: 3 })).toBe("2026-05-05");
+    expect(await vence("por celdas", { per: 1 }, { concepto: "Valorización" })).toBe("2026-03-02");
+    expect(await vence("por celdas", { per: 2 }, { doc: "F-1" })).toBe("2026-03-31");
+    expect(await vence("por celdas", { concepto: "Adelanto directo" })).toBeNull();
+    expect(await vence("entero", { vence: null }, { doc: "F-2" })).toBeNull();
   });
 });
 

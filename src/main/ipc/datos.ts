@@ -6,6 +6,8 @@ import { avisoDeBorrados } from "../db/citas";
 import type { FilaParcial } from "../db/filas-db";
 import { codigosDeFuente } from "../db/fuentes";
 import { mensajesDeshacer } from "../db/historial";
+import type { FilasQueSiguen } from "../db/seguir-codigos";
+import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
@@ -13,7 +15,6 @@ import { type Datos, manejarGrupo } from "../programa/registro";
 import type { PuenteMotor } from "../puente/puente";
 import { conSuPlanilla } from "../servicios/ejecucion/avances-periodo-operar";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
-import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
 import { conAvisosDelCronograma } from "../servicios/gestion/partidas-citadas";
 import { vincularAntiguas } from "../servicios/presupuesto/equipos-hm-guardado";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
@@ -50,9 +51,14 @@ export function registrarDatos(app: AppVantrel): void {
       // Lo que no sean filas lo rechaza la sesión, que dice por qué.
       const completas =
         Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;
+      const arrastra = nombre === "val_estado" ? quienesSiguenSuPlazo(obra) : undefined;
       const guardar = () =>
-        obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined);
-      if (nombre === "val_estado") return editar(obra, () => conPlazosDePago(obra, guardar));
+        obra.s.guardarFilas(
+          nombre,
+          completas as FilaParcial[],
+          etiqueta ? String(etiqueta) : undefined,
+          arrastra,
+        );
       if (nombre === "contrato") return editar(obra, () => conAvisosDelCronograma(obra.s, guardar));
       return editar(obra, guardar);
     },
@@ -81,45 +87,42 @@ function borrar(app: AppVantrel, { v, s }: ObraDeVentana, tabla: string, ids: re
 
 /** Lo que el programa agrega a las filas de una tabla antes de guardarlas. */
 export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
-  if (tabla === "cobros") return conVencimiento(obra, filas);
+  if (tabla === "cobros") return conVencimiento(obra.s, filas);
   if (tabla === "avances") return conSuPlanilla(obra.s, filas);
   return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
 }
 
 /**
  * El cobro de una valorización lleva su plazo de pago desde que se sabe cuál es: la grilla guarda celda por celda.
- * El que puso el programa cambia con el período; el que escribió el usuario se respeta, aunque lo deje vacío.
+ * El que puso el programa cambia con su concepto y su período; el que escribió el usuario se respeta, aunque lo deje vacío.
  */
-function conVencimiento({ s, motor }: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
-  const sugerido = (per: unknown) =>
-    typeof per === "number" ? venceSugerido(s, motor.resultado(), motor.hoyIso(), per) : null;
+function conVencimiento(s: ObraSesion, filas: readonly Datos[]): readonly Datos[] {
+  const limite = plazosDePago(s);
+  const plazo = ({ concepto, per }: Datos) =>
+    concepto === "Valorización" && typeof per === "number" ? limite(per) : null;
   return filas.map(fila => {
     const previa = typeof fila.id === "string" ? s.db.obtener("cobros", fila.id) : null;
-    const { concepto, per } = { ...previa, ...fila };
-    if (concepto !== "Valorización" || typeof per !== "number" || (previa ? "vence" in fila : fila.vence))
-      return fila;
-    const propio = previa?.vence && previa.vence !== sugerido(previa.per);
-    return propio ? fila : { ...fila, vence: sugerido(per) };
+    const escrito = previa ? "vence" in fila : fila.vence;
+    const puesto = previa?.vence ?? null;
+    if (escrito || puesto !== plazo(previa ?? {})) return fila;
+    const vence = plazo({ ...previa, ...fila });
+    return vence === puesto ? fila : { ...fila, vence };
   });
 }
 
-/** Al corregir una presentación, los vencimientos que salieron de ella la siguen; los escritos a mano quedan. */
-function conPlazosDePago<R>({ s }: ObraDeVentana, guardar: () => R): R {
-  return s.edicionesJuntas(() => {
-    const antes = plazosDePago(s);
-    const suyos = s.db
-      .listado("cobros")
-      .filter(
-        ({ concepto, per, vence }) => concepto === "Valorización" && per && vence && vence === antes(per),
-      );
-    const respuesta = guardar();
+/** Los vencimientos que salen de una presentación la siguen; los escritos a mano quedan. */
+function quienesSiguenSuPlazo({ s }: ObraDeVentana): () => readonly FilasQueSiguen[] {
+  const antes = plazosDePago(s);
+  const suyos = s.db
+    .listado("cobros")
+    .filter(({ concepto, per, vence }) => concepto === "Valorización" && per && vence === antes(per));
+  return () => {
     const plazo = plazosDePago(s);
-    const cambian = suyos.flatMap(({ id, per, vence }) =>
+    const filas = suyos.flatMap(({ id, per, vence }) =>
       plazo(per!) === vence ? [] : [{ id, vence: plazo(per!) }],
     );
-    if (cambian.length > 0) s.guardarFilas("cobros", cambian);
-    return respuesta;
-  });
+    return [{ tabla: "cobros", filas }];
+  };
 }
 
 const MSG_NADA = {

@@ -67,16 +67,23 @@ it("el cobro tardío de una valorización tiene su vencimiento y su interés, y 
   await escribir("val_estado", "t", { per: 1, f_presenta: "2024-04-02" });
   const interes = r().liquidacion.valores.interesesLegales;
   expect(interes).toBeCloseTo(2000 * (1.08 ** (51 / 360) - 1), 2);
+  const vence = () => sesion.db.obtener("cobros", "c")!.vence;
+  expect(vence()).toBe("2024-04-30");
   await escribir("cobros", "c", { pagador: "Entidad" });
-  expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: "2024-04-30" });
   expect(r().liquidacion.valores.interesesLegales).toBe(interes);
 
-  // Corregida la presentación, el vencimiento la sigue.
+  // Corregida la presentación, el vencimiento la sigue, y se deshacen juntos.
   await escribir("val_estado", "t", { f_presenta: "2024-05-02" });
-  expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: "2024-05-31" });
-  await escribir("cobros", "c", { vence: "2024-06-10" });
-  await escribir("val_estado", "t", { f_presenta: "2024-04-02" });
-  expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: "2024-06-10" });
+  expect(vence()).toBe("2024-05-31");
+  await prueba.pedir("datos:deshacer");
+  expect([sesion.db.obtener("val_estado", "t")!.f_presenta, vence()]).toEqual(["2024-04-02", "2024-04-30"]);
+  // El que pone el usuario queda, también si lo vacía.
+  for (const escrito of ["2024-06-10", null]) {
+    await escribir("cobros", "c", { vence: escrito });
+    await escribir("cobros", "c", { doc: `F-${escrito}` });
+    await escribir("val_estado", "t", { f_presenta: escrito ? "2024-05-02" : "2024-04-02" });
+    expect(vence()).toBe(escrito);
+  }
 });
 
 it("al reabrir se dice cuánto cambia por lo que se registró después", async () => {

@@ -94,6 +94,7 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
     campoGuardar: "cdir",
     def: CUALQUIER_SIGNO,
     editableEn: fila => seMide(fila) && !tieneMedidas(fila) && fila._directa === true,
+    origen: "sale de sus medidas",
     formato: cifra2,
     clase: claseParcial,
   },

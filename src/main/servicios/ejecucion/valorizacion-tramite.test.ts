@@ -9,7 +9,6 @@ import {
   filasTramite,
   operarValorizacion,
   pagoDelPeriodo,
-  venceSugerido,
 } from "./valorizacion-tramite";
 
 type Campos = Parameters<typeof escribir>[2];
@@ -41,11 +40,6 @@ describe("los plazos", () => {
   ])("%s %j %j", (regimen, proyecto, tramite, plazos) => {
     const { estado } = obra({ regimen, ...proyecto }, [{ per: 1, ...tramite }]);
     expect(estado("2026-04-01")[0]).toMatchObject(plazos);
-  });
-
-  it("el cobro nuevo propone el del pago", () => {
-    const { sesion, r } = obra({ regimen: "Ley 30225" });
-    expect([1, 2].map(per => venceSugerido(sesion, r, "2026-04-01", per))).toEqual(["2026-04-30", null]);
   });
 });
 

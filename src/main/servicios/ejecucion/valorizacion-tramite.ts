@@ -151,10 +151,6 @@ function atencion(
   return "OK";
 }
 
-/** La fecha límite que se ofrece a un cobro nuevo. */
-export const venceSugerido = (sesion: Lectura, r: ResultadoMotor, hoy: string, per: number): string | null =>
-  estadoValorizaciones(sesion, r, hoy).find(t => t.per === per)?.limPago || null;
-
 /** El trámite como se edita, con sus plazos e importes. */
 export function filasTramite(sesion: Lectura, r: ResultadoMotor, hoy: string) {
   const estados = new Map(estadoValorizaciones(sesion, r, hoy).map(t => [t.per, t]));

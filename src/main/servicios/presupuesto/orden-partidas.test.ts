@@ -59,6 +59,24 @@ it("la que se escribe celda por celda llega a su lugar al saberse su subpresupue
   expect(lista().at(-1)).toBe("03");
 });
 
+it("las que se crean sin ítem llegan a su lugar al numerarlas, en cualquier orden", () => {
+  const nuevas = ["01.03", "02.02", "01.04", "02.03", "01.05"];
+  for (const id of nuevas) guardar([{ id, desc: `Partida ${id}` }]);
+  for (const i of [3, 0, 4, 1, 2]) {
+    guardar([{ id: nuevas[i], item: nuevas[i] }]);
+    guardar([{ id: nuevas[i], subp: "001" }]);
+  }
+  expect(lista().join(" ")).toBe("01 01.01 01.02 01.03 01.04 01.05 02 02.01 02.02 02.03");
+});
+
+it("repartir en subpresupuestos la lista de una obra que no los tenía no mueve nada", () => {
+  const sinSubp = ["03", "03.01", "03.02", "04", "04.01"];
+  guardar(sinSubp.map(item => ({ id: item, item })));
+  const antes = lista();
+  for (const id of ["04", "03", "03.02", "04.01", "03.01"]) guardar([{ id, subp: "002" }]);
+  expect(lista()).toEqual(antes);
+});
+
 it("miles pegadas en medio conservan su orden", () => {
   const items = Array.from({ length: 2500 }, (_, i) => `01.02.${i + 1}`);
   guardar(items.map(item => ({ item, subp: "001" })));

@@ -48,20 +48,39 @@ function ordenesTras(filas: readonly Puesta[], tras: number, cuantas: number): n
   return Array.from({ length: cuantas }, (_, i) => desde + paso * (i + 1));
 }
 
-/** La última que se creó en cada obra: quien la escribe celda por celda le da su ítem después. */
+/** La última que se creó en cada obra: se termina de escribir con sus correcciones. */
 const recienCreada = new WeakMap<ObraSesion, string>();
+
+/** Quien escribe celda por celda les da su ítem y su subpresupuesto cuando ya hay otras. */
+const alUbicarse = (antes: Puesta, { item, subp }: FilaParcial): boolean =>
+  Boolean((item && !antes.item) || (subp && !antes.subp));
+
+/** Sus vecinas dicen que ya está en su lugar. */
+function enOrden(filas: readonly Puesta[], i: number, { item, subp }: Registro): boolean {
+  const suyo = clave(subp);
+  const cuenta = (fila: Puesta) => fila.item && (suyo === "" || fila.subp);
+  const delante = filas.slice(0, i).findLast(cuenta);
+  const detras = filas.slice(i + 1).find(fila => fila.item && clave(fila.subp) === suyo);
+  return (
+    (!delante || (clave(delante.subp) === suyo && compararItem(delante.item, item) <= 0)) &&
+    (!detras || compararItem(item, detras.item) <= 0)
+  );
+}
 
 /** Pone cada partida nueva en su lugar; las que se guardan juntas se ordenan también entre ellas. */
 export function enSuLugar(sesion: ObraSesion, guardadas: readonly FilaParcial[]): readonly FilaParcial[] {
   const filas = sesion.db.listado("partidas");
   const [unica] = guardadas;
   if (guardadas.length === 1 && unica?.id) {
-    const escrita = filas.find(({ id }) => id === unica.id);
+    const i = filas.findIndex(({ id }) => id === unica.id);
+    const escrita = filas[i];
     if (!escrita) recienCreada.set(sesion, unica.id);
-    else if (unica.id !== recienCreada.get(sesion) || !(unica.item || unica.subp)) return guardadas;
     else {
-      const otras = filas.filter(fila => fila !== escrita);
-      const lugar = buscarLugarEn(otras)({ ...escrita, ...unica });
+      const corregida = unica.id === recienCreada.get(sesion) && (unica.item || unica.subp);
+      const fila = { ...escrita, ...unica };
+      if (!(corregida || alUbicarse(escrita, unica)) || enOrden(filas, i, fila)) return guardadas;
+      const otras = filas.filter(otra => otra !== escrita);
+      const lugar = buscarLugarEn(otras)(fila);
       return lugar ? [{ ...unica, ord: ordenesTras(otras, lugar.tras, 1)[0]! }] : guardadas;
     }
   }

@@ -25,6 +25,7 @@ const soloAdicionales = (columna: ColumnaGrilla): ColumnaGrilla => ({
     return columna.tipo === "fecha" ? fechaCorta(valor) : textoCadena(valor);
   },
   editableEn: esAdicional,
+  origen: "es el del contrato principal, sobre la tabla",
 });
 
 export function columnasContrato({ filas, regimen }: DatosContrato): readonly ColumnaGrilla[] {

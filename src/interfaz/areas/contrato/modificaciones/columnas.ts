@@ -23,7 +23,10 @@ const CAMBIOS: Readonly<Record<string, Partial<ColumnaGrilla>>> = {
   num: { editableEn: dePartida },
   tipo: { editableEn: dePartida },
   par: { editableEn: dePartida },
-  cant: { editableEn: fila => dePartida(fila) && filasPlanilla(fila) === 0 },
+  cant: {
+    editableEn: fila => dePartida(fila) && filasPlanilla(fila) === 0,
+    origen: "sale de su planilla de sustento",
+  },
   doc: { ...delDocumento("doc"), ancho: 130 },
   fecha: delDocumento("fecha"),
   estado: {

@@ -24,7 +24,11 @@ const COLUMNA_PLANILLA: ColumnaGrilla = columnaSimple("_npl", "Planilla", "texto
 const COLUMNAS: readonly ColumnaGrilla[] = COLUMNAS_GRILLA.avances.flatMap(columna => {
   if (columna.campo === "doc") return [columna, COLUMNA_PLANILLA];
   if (columna.campo === "cant")
-    return { ...columna, editableEn: (fila: FilaGrilla) => filasPlanilla(fila) === 0 };
+    return {
+      ...columna,
+      editableEn: (fila: FilaGrilla) => filasPlanilla(fila) === 0,
+      origen: "sale de su planilla, en «Planilla del período»",
+    };
   return columna;
 });
 

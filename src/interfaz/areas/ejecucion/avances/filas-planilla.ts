@@ -78,11 +78,18 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
     formato: (valor, fila) => (valor === 0 && registrosDe(fila).length === 0 ? "" : formatoNumero(valor)),
     clase: (_, { borr }) => (Number(borr ?? 0) !== 0 ? "est-rev" : undefined),
     editableEn: admiteCantidad,
+    origen: fila => {
+      const { length: n } = registrosDe(fila);
+      return n > 1
+        ? `suma ${n} avances: corríjalos en «Registros»`
+        : "sale de su planilla de metrado ejecutado";
+    },
     aLaVista: true,
   }),
   columnaDeCampo("avances", "estado", 11, {
     clase: estado => (estado === "Aprobado" ? "est-ok" : estado ? "est-rev" : undefined),
     editableEn: fila => registrosDe(fila).length > 0,
+    origen: "escriba primero la cantidad",
   }),
   num("acum", "Acumulado"),
   { ...num("saldo", "Saldo"), aLaVista: true },
@@ -93,7 +100,9 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
 
 /** El supervisor aprueba: no escribe cantidades. */
 const DEL_SUPERVISOR = COLUMNAS.map(columna =>
-  columna.campo === "act" ? { ...columna, bloqueada: true } : columna,
+  columna.campo === "act"
+    ? { ...columna, bloqueada: true, origen: "el Supervisor solo aprueba avances" }
+    : columna,
 );
 
 export const columnasPlanilla = (supervisor: boolean): readonly ColumnaGrilla[] =>

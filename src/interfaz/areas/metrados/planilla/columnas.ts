@@ -79,6 +79,7 @@ const PARCIAL = cifra("_parcial", "Parcial", 96, {
   ...RESTABLE,
   campoGuardar: "cdir",
   editableEn: si(fila => esFilaMedida(fila) && !tieneMedidas(fila)),
+  origen: "sale de sus medidas",
   formato: cifra2,
   clase: claseParcial,
   ayuda: "Calculado. En una fila sin medidas, escriba aquí la cantidad directa (con su sustento en Plano).",
