@@ -227,7 +227,8 @@ export const SERVICIOS = {
       if (!ruta) return null;
       exigirMismaObra(c);
       const identidad = identidadDeApp(c.app, proyectoDelPeriodo(c.s, c.resultado().config.corte));
-      await escribirSalida(ruta, await xlsxInfobras(c.s, obraDelCorte(c.s, c.motor, c.hoy).r, identidad));
+      const { r, contractual } = obraDelCorte(c.s, c.motor, c.hoy);
+      await escribirSalida(ruta, await xlsxInfobras(contractual, r, identidad));
       return { ruta };
     },
   },

@@ -2,6 +2,7 @@
 import {
   adelantosDelCierre,
   basesDeFormulas,
+  indicesDelCierre,
   penalidadesDelCierre,
 } from "@marevia/engine/compute/bases-cierre";
 import { conIdentidadDelCierre, proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
@@ -10,6 +11,7 @@ import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
 import { esAnotacionDeCierre, valorRegistro } from "@marevia/shared/cierres/anotaciones";
 import { fueUsado, leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { mesAaaamm, mesDelPeriodo } from "@marevia/shared/cierres/calendario";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -45,6 +47,7 @@ const TABLAS = [
   "penalidades",
   "reajuste_monomio",
   "reajuste_indice",
+  "factores_inei",
   "calendario_manual",
   "cierres",
   "cierre_detalle",
@@ -131,6 +134,15 @@ const documentosDe = memorizar(
   },
 );
 
+/** Los índices con que se calculó el mes: los definitivos de un provisional llegan después. */
+const indicesDe = memorizar(
+  (
+    indices: readonly Readonly<Fila<"reajuste_indice">>[],
+    cierres: readonly Readonly<Fila<"cierres">>[],
+    { per }: Readonly<Fila<"cierres">>,
+  ) => indicesDelCierre(indices, cierres, per!),
+);
+
 /** Antes del primer cierre el registro no lo anota: lo dice lo que se programó en ese mes. */
 function seCorrigioAntes(version: VersionPrograma, cierres: ReturnType<typeof cierresCerrados>): boolean {
   const per = Math.min(...cierres.keys());
@@ -215,6 +227,7 @@ function obraAlCerrar(
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
   const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
+  const suMes = mesDelPeriodo(entrada.proyecto.inicio, cierre.per!) ?? 0;
   const versiones = db.listado("programa_version");
   const version = versiones.find(({ id }) => id === cierre.prog_version);
   // Los primeros cierres no lo guardaban, y el registro no dice qué sabía quien cerró mientras otro escribía.
@@ -241,6 +254,7 @@ function obraAlCerrar(
     penalidades: fila => hastaEsteCierre(fila) && yaPenalizaba(fila),
     reajuste_monomio: yaEstaba,
     reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
+    factores_inei: ({ mes }) => (mesAaaamm(mes) ?? 0) <= suMes,
     calendario_manual: hastaEsteCierre,
     // Lo que se valorizó después puede no caber en el contrato de entonces.
     cierres: hastaEsteCierre,
@@ -248,6 +262,7 @@ function obraAlCerrar(
   };
   const otras: Partial<Record<string, Filas | null>> = {
     modif_docs: documentosDe(db.listado("modif_docs"), registro, cierre),
+    reajuste_indice: indicesDe(db.listado("reajuste_indice"), db.listado("cierres"), cierre),
     ...(version && {
       programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
       programa: salioConElDe(version) ? tramosDe(version, db.listado("programa")) : null,

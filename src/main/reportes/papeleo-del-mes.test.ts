@@ -51,6 +51,22 @@ it.each(["Ley 32069", "Ley 30225", "Otro"])(
   },
 );
 
+it("un concepto del mes tiene el mismo importe en todos sus documentos", async () => {
+  const sesion = abrir({ pen_modo: "En cada valorización" });
+  const fecha = "2024-03-20";
+  escribir(sesion, "penalidades", { tipo: "Otra penalidad", fecha, per: 1, monto: 85.5, doc: "Carta 2" });
+  const importes = new Map<string, string[]>();
+  for (const clave of ["valorizacion", "informe", "cierre"] as const)
+    for (const [rotulo, importe, otro] of filasDe((await armarCon(sesion, clave)).cuerpo)) {
+      if (otro !== undefined || !/^[\d,]+\.\d\d$/.test(importe ?? "")) continue;
+      const concepto = rotulo!.replace(/ \(.*/, "");
+      importes.set(concepto, [...(importes.get(concepto) ?? []), importe!]);
+    }
+  const comunes = ["Subtotal", "IGV", "Total", "Penalidad del período", "Neto a pagar"];
+  expect(comunes.map(concepto => importes.get(concepto)?.length)).toEqual(comunes.map(() => 3));
+  expect([...importes].filter(([, suyos]) => new Set(suyos).size > 1)).toEqual([]);
+});
+
 it("una obra privada no lleva los datos de las públicas, ni sus hojas", async () => {
   const sesion = abrir({ regimen: "Privado" });
   for (const clave of ["valorizacion", "informe_supervisor"] as const)

@@ -8,6 +8,7 @@ import { NP_MAX } from "@marevia/shared/periodos";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
+import { indicesAlCerrar } from "../compute/bases-cierre";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
 import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";
 import { identidadAlCerrar, PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
@@ -109,6 +110,7 @@ function basesDelCierre(
       "~penalidades": input.penalidades
         .filter(p => siCompleta("penalidades", p) && (numero(p.per) ?? 0) <= per)
         .map(p => p.id),
+      "~indices": indicesAlCerrar(input.reajusteIndices, input.cierres, per),
       "~usado": usadoAlCerrar(input, fila),
       "~amort": leerJson(fila.amatPor ?? "") ?? undefined,
     }),

@@ -27,7 +27,7 @@ export const valorizacion = (c: Contexto) => {
       ...textosVista(hoja),
       nota: notaValorizacion(r),
       // De cada línea, solo su estado es del motor: lo demás lo escribió el usuario.
-      lineas: conEstado(conSubpPorCod(sesion, lineas), ({ est }) => ({ est: textoApp(est) })),
+      lineas: conEstado(conSubpPorCod(sesion, lineas, n), ({ est }) => ({ est: textoApp(est) })),
     },
     proyecto,
     calendario: textosVista(r.calendario[n - 1] ?? null),

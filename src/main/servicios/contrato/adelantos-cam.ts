@@ -6,7 +6,7 @@ import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
-import { calendarioAdquisicion, type LineaAdquisicion } from "./adquisicion";
+import { calendarioAdquisicion, type LineaAdquisicion, montoDe } from "./adquisicion";
 import { porEscritura } from "./observar";
 
 export interface InsumoAdelanto {
@@ -38,8 +38,9 @@ export interface AdelantoCam {
   est: string;
 }
 
-const desdeElMes = ({ meses }: LineaAdquisicion, mes: number): number =>
-  importeVisible(meses.slice(mes - 1).reduce((suma, cantidad) => suma + cantidad, 0));
+/** Se suman los exactos, como el total del calendario: los meses redondeados darían otro. */
+const desdeElMes = ({ exactos }: LineaAdquisicion, mes: number): number =>
+  importeVisible(exactos.slice(mes - 1).reduce((suma, cantidad) => suma + cantidad, 0));
 
 /** Los meses de la obra que el calendario tiene que abarcar. */
 function mesesDe({ config, calendario }: ResultadoMotor): number {
@@ -61,7 +62,7 @@ export const camAdelantos = porEscritura((sesion: Lectura, r: ResultadoMotor): r
     const mes = Math.max(1, per ?? 1);
     const monto = importeVisible(pago.monto ?? 0);
     const valorizado = materiales.reduce(
-      (suma, linea) => suma + desdeElMes(linea, mes) * (linea.precio ?? 0),
+      (suma, linea) => suma + (montoDe({ ...linea, total: desdeElMes(linea, mes) }) ?? 0),
       0,
     );
     const insumos = deCodigo(db.listado("adelanto_cam"), "adelanto", pago.numero).map(fila => {

@@ -1,7 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
-import { calendarioAdquisicion } from "./adquisicion";
+import { camAdelantos } from "./adelantos-cam";
+import { calendarioAdquisicion, montoDe } from "./adquisicion";
 import { filasCaov, pieCaov } from "./programa-calculo";
 
 type Campos = Readonly<Record<string, string | number | null>>;
@@ -56,6 +57,17 @@ describe("el calendario de adquisición", () => {
       { cod: "CE", anticipo: 2, meses: [14, 0, 0], cuadro: [14, 24, -10] },
     ]);
     expect(calendarioAdquisicion(s, r, 1)[0]!.diferencia).toBe(-20);
+  });
+
+  it("el adelanto para materiales se compara con el total que imprime el calendario", () => {
+    const { s, r } = obra();
+    escribir(s, "adelantos", { tipo: "Materiales", numero: "1", monto: 50 });
+    const meses = {
+      ...r,
+      programa: r.programa.map(tramo => ({ ...tramo, p: Array<number>(6).fill(3.34) })),
+    };
+    const [material] = calendarioAdquisicion(s, meses, 6).filter(({ tipo }) => tipo === "Material");
+    expect(camAdelantos(s, meses)[0]!.camSiguientes).toBe(montoDe(material!));
   });
 
   it("por subpresupuesto, cada uno con lo suyo", () => {

@@ -77,7 +77,7 @@ export const periodoAvances = porResultado(
       return guardado ? [{ par: clave(guardado.par), ...registro(guardado, planillas) }] : [];
     });
     const porPartida = agruparPor(delPeriodo, ({ par }) => par);
-    const subps = subpPorCod(sesion);
+    const subps = subpPorCod(sesion, per);
     const lineas = r.valorizacion.lineas
       .filter(({ cod }) => texto(cod) !== "")
       .map(valorizada => {

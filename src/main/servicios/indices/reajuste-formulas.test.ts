@@ -4,7 +4,8 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../../db/apertura";
 import { cerrarMeses } from "../../puente/obra-cerrada-de-prueba";
 import { abrirObra } from "../../puente/obra-de-prueba";
-import { partesPropias } from "./reajuste-formulas";
+import { resultadoDePrueba } from "../resultado-de-prueba";
+import { partesPropias, partesReajustadas } from "./reajuste-formulas";
 
 let ctx: ContextoSesion & { raiz: string };
 beforeAll(async () => void (ctx = await contextoDePrueba()));
@@ -56,4 +57,20 @@ it("cerrar el mes no cambia en un céntimo lo que reajusta cada fórmula", () =>
     expect(obra.puente.cerrarPeriodo({ usuario: "Ana", fecha: "2024-09-02" }).ok).toBe(true);
     expect(partesPropias(obra.r(), per)).toEqual(abierto);
   }
+});
+
+it("el céntimo que deja el redondeo de las demás fórmulas no es una valorización de la del contrato", () => {
+  const partesCon = (v: number) => {
+    const periodos = [{ per: 1, k: 1.05, base: 4569.21, reaj: 228.46 }];
+    const r = resultadoDePrueba({
+      calendario: [{ per: 1, v, reaj: 228.46 }],
+      reajuste: { formulasAd: [{ formula: "F2", periodos, k: { p: [1.05] } }] },
+    });
+    return partesReajustadas(r, r.calendario[0]!, false).map(({ nombre, base }) => [nombre, base]);
+  };
+  expect(partesCon(4569.2)).toEqual([["F2", 4569.21]]);
+  expect(partesCon(4570.2)).toEqual([
+    ["F1", 0.99],
+    ["F2", 4569.21],
+  ]);
 });

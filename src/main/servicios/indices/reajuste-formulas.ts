@@ -52,6 +52,8 @@ export const partesPropias = (
       (a, b) => Number(esFormulaDeSubpresupuestos(b.formula)) - Number(esFormulaDeSubpresupuestos(a.formula)),
     );
 
+const CENTIMO = 0.01;
+
 /** Con la del contrato delante; juntas dan la base y el reajuste del período. */
 export function partesReajustadas(
   r: ResultadoMotor,
@@ -69,7 +71,9 @@ export function partesReajustadas(
     kVigente: fila.kvig ?? null,
     reaj: resto(fila.reaj, "reaj"),
   };
-  return delContrato.base === 0 && propias.length > 0 ? propias : [delContrato, ...propias];
+  // Cada fórmula se redondea por su lado: un céntimo por cada una no es una valorización del contrato.
+  const soloRedondeo = Math.abs(delContrato.base) < CENTIMO * propias.length + CENTIMO / 2;
+  return soloRedondeo && propias.length > 0 ? propias : [delContrato, ...propias];
 }
 
 /** Las líneas que, bajo el reajuste del mes, dicen cuánto es de cada una de esas fórmulas. */

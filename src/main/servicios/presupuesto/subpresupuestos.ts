@@ -9,6 +9,7 @@ import { importeVisible, sumaVisible } from "../../../common/centimos";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Lectura, numero, porId, porResultado, texto } from "../filas";
+import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
 import { type ResumenPropio, resumenPropio } from "./presupuesto-adicional";
 import type { AdicionalHeredado } from "./presupuesto-adicional-controles";
 import { adicionalesHeredados } from "./presupuesto-adicional-controles";
@@ -113,15 +114,25 @@ const subpDeCodigos = memorizar(
   },
 );
 
-export const subpPorCod = ({ db }: Lectura): ReadonlyMap<string, string> =>
-  subpDeCodigos(db.listado("partidas"), db.listado("contrato"));
+/** El de cada partida; en un período cerrado, aquel con que se cerró. */
+export function subpPorCod(sesion: Lectura, per?: unknown): ReadonlyMap<string, string> {
+  const { db } = sesion;
+  const deHoy = subpDeCodigos(db.listado("partidas"), db.listado("contrato"));
+  if (!cierresCerrados(sesion).has(Number(per))) return deHoy;
+  const cerradas = detallePorPeriodo(sesion).get(Number(per)) ?? [];
+  const suyos = cerradas.flatMap(({ cod, subp }) =>
+    texto(subp) ? [[texto(cod), texto(subp)] as const] : [],
+  );
+  return new Map([...deHoy, ...suyos]);
+}
 
-/** Las mismas filas, cada una con el subpresupuesto de su partida. */
+/** Las líneas valorizadas de un período, cada una con el subpresupuesto de su partida. */
 export function conSubpPorCod<F extends { readonly cod?: unknown }>(
   sesion: Lectura,
   filas: readonly F[],
+  per: unknown,
 ): readonly (F & { subp?: string })[] {
-  const subps = subpPorCod(sesion);
+  const subps = subpPorCod(sesion, per);
   if (subps.size === 0) return filas;
   return filas.map(fila => {
     const subp = subps.get(texto(fila.cod));

@@ -39,7 +39,7 @@ export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
   // Lo que se modificó después de cerrar el mes no cambia qué parte era de la obra principal.
   const principal =
     opciones.bloque === "OP" ? valorizacionPrincipal(obraDelCorte(sesion, motor, hoy).contractual, r) : null;
-  const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas);
+  const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas, r.config.corte);
   const titulo = textoApp(r.valorizacion.titulo);
   const totales = principal ? totalesDe(lineas) : r.valorizacion.totales;
   const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas, totales } };

@@ -226,7 +226,8 @@ function separar(
   });
   const resto = (monto: number, campo: "a" | "d") =>
     importeVisible(propias.reduce((queda, propia) => queda - (numero(propia[campo]) ?? 0), monto));
-  return [{ ...total, a: resto(a, "a"), d: resto(d, "d"), conFormula: FORMULA_CONTRATO }, ...propias];
+  const delContrato = { ...total, a: resto(a, "a"), d: resto(d, "d"), conFormula: FORMULA_CONTRATO };
+  return [delContrato, ...propias].filter(parte => conValor(parte.a) || conValor(parte.d));
 }
 
 interface Caso {

@@ -2,7 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { type IdentidadReporte, membreteDocumento } from "../../../../common/membrete";
 import { conMoneda } from "../../../../common/moneda";
-import type { ObraSesion } from "../../../db/sesion";
+import type { SesionLectura } from "../../../db/lectura";
 import { avanceMensual, avisoRegistro, eventosRegistro } from "../../../servicios/ejecucion/infobras";
 import { type Proyecto, texto } from "../../../servicios/filas";
 import { proyectoDelPeriodo } from "../../../servicios/periodos-cerrados";
@@ -54,7 +54,7 @@ const PROBLEMATICA = columnas(
 );
 
 export async function xlsxInfobras(
-  sesion: ObraSesion,
+  sesion: SesionLectura,
   r: ResultadoMotor,
   identidad: IdentidadReporte,
 ): Promise<Uint8Array> {

@@ -47,9 +47,10 @@ const COLUMNAS: readonly ColumnaHoja[] = [
 
 export function hojaValorizacion(c: CtxLibro): void {
   const { libro, lectura, ident } = c;
-  const { titulo, lineas } = c.resultado().valorizacion;
+  const { valorizacion, config } = c.resultado();
+  const { titulo, lineas } = valorizacion;
   const titulos = titulosDe(lectura.db.listado("partidas"), todosSubpresupuestos(lectura));
-  const filas = porTitulos(conSubpPorCod(lectura, lineas), titulos);
+  const filas = porTitulos(conSubpPorCod(lectura, lineas, config.corte), titulos);
   const nombre = titulo || "Valorización del período";
   const h = hoja(libro, "Valorización", nombre, ident, COLUMNAS, filas, {
     totales: MONTOS,
