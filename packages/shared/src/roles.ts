@@ -16,6 +16,8 @@ export const esRolObra = (valor: unknown): valor is RolObra =>
 
 /** En lugar de un rol, cuando el servidor dice que la cuenta ya no participa en la obra. */
 export const SIN_ACCESO = "sin_acceso";
+export const MSG_SIN_ACCESO =
+  "Ya no participa en esta obra compartida: en este equipo queda en solo lectura. Para seguir en ella, pida acceso a quien la administra.";
 
 /** Cerrar y reabrir períodos, y migrar la versión de cálculo. */
 export const puedeCerrar = (rol: unknown): boolean => rol === "admin" || rol === "residente";

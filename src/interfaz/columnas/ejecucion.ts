@@ -27,6 +27,14 @@ export const conTituloK = (
       : columna,
   );
 
+/** El supervisor revisa los avances: solo cambia su estado. */
+export const soloEstado = (columnas: readonly ColumnaGrilla[]): ColumnaGrilla[] =>
+  columnas.map(columna =>
+    columna.entrada && columna.campo !== "estado"
+      ? { ...columna, bloqueada: true, origen: "con su rol los avances se aprueban, no se cambian" }
+      : columna,
+  );
+
 const deCierre = columnaTitulada(TITULOS_CIERRES);
 const deDetalle = columnaTitulada(TITULOS_DETALLE_CIERRE);
 

@@ -6,6 +6,7 @@ import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useStat
 import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";
 import type { Vistas } from "../../main/puente/vistas";
+import { soloEstado } from "../columnas/ejecucion";
 import { AVISO_ELEGIR_FILAS, borrarAbiertas } from "../grilla/borrado";
 import { Grilla } from "../grilla/Grilla";
 import {
@@ -70,12 +71,6 @@ interface PropsPantallaTabla<N extends NombreVista> extends DeLaGrilla {
 }
 
 const SIN_FILAS: readonly FilaGrilla[] = [];
-
-/** El supervisor revisa los avances: solo cambia su estado. */
-const soloEstado = (columnas: readonly ColumnaGrilla[]) =>
-  columnas.map(columna =>
-    columna.entrada && columna.campo !== "estado" ? { ...columna, bloqueada: true } : columna,
-  );
 
 function useFilas<N extends NombreVista>(
   { bloquearFila, transformar }: PropsPantallaTabla<N>,

@@ -8,7 +8,7 @@ import type { ObraSesion } from "../db/sesion";
 import { registrarBibliotecaNube } from "../nube/biblioteca";
 import { reservarModulo } from "../nube/bloqueos";
 import { ClavesNube, llaveroDelSistema } from "../nube/clave";
-import { conflictoDe, listarConflictos, recuperarConflicto } from "../nube/conflictos";
+import { conflictoDe, conflictosResueltos, listarConflictos, recuperarConflicto } from "../nube/conflictos";
 import {
   agregarMiembro,
   descargarObra,
@@ -118,7 +118,7 @@ export async function registrarNube(
     "sync:conflictos": remitente => listarConflictos(app.sesionDe(remitente).s),
     "sync:marcarConflictos": (remitente, { ids }) => {
       const { v, s } = app.sesionDe(remitente);
-      if (!s.soloLectura) s.db.marcarConflictosVistos(idsDe(ids));
+      if (!s.soloLectura) s.db.marcarConflictosVistos([...idsDe(ids), ...conflictosResueltos(s)]);
       app.notificarObra(v);
       // Leerlos no deja la obra por guardar.
       void s.autoguardar();

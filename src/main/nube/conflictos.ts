@@ -1,13 +1,11 @@
 // Lo que se perdió cuando dos equipos cambiaron lo mismo, y cómo se trae de vuelta.
-import { agruparPor } from "@marevia/shared/agrupar-por";
 import { valorRegistro } from "@marevia/shared/cierres/contrato";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { clave, texto } from "@marevia/shared/leer";
-import { lugarDe } from "@marevia/shared/nube/combinar";
-import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import { fechaHoraPe } from "../../common/hora-local";
@@ -19,20 +17,21 @@ import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
+import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
-import { comoVuelve, conPerdidos, listaPerdida } from "../servicios/gestion/nube-perdidos";
+import { comoVuelve, conPerdidos, listaPerdida, MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
-import { DISTINTAS, MOTIVO_OTRO_CODIGO } from "./codigos";
+import { MOTIVO_OTRO_CODIGO } from "./codigos";
+import { DE_SISTEMA, esAprobacion, filaQueRecibe, type Versiones, versionesDe, yaEsta } from "./lo-perdido";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
-const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO];
+const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 /** De una fila de planilla, lo que pone el programa. */
 const SIN_LEER = new Set(["reg", "grupo", "forma", "acero"]);
-const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
 const MSG_POR_APROBAR =
@@ -48,49 +47,28 @@ const MOTIVOS: Readonly<Record<string, string>> = {
 /** La nube no lo aceptó, y dijo por qué. */
 const RECHAZADA = "rechazada: ";
 
-interface Versiones {
-  gana: DatosSync;
-  pierde: DatosSync;
-  /** Las columnas en que difieren. */
-  difieren: string[];
-  /** El código que se perdió es hoy de otra fila: con él se mezclaría lo de las dos. */
-  codigoAjeno: boolean;
-}
-
-/** De un listado que no cambió se agrupan una vez: los conflictos pueden ser miles. */
-const agrupadas = new WeakMap<readonly FilaObra[], Map<string, FilaObra[]>>();
-function porCodigo(filas: readonly FilaObra[]): ReadonlyMap<string, readonly FilaObra[]> {
-  const grupos = agrupadas.get(filas) ?? agruparPor(filas, ({ cod }) => clave(cod));
-  agrupadas.set(filas, grupos);
-  return grupos;
-}
-
-function versionesDe(db: ObraDb, { tbl, row_id, ganador, perdedor }: FilaConflicto): Versiones {
-  const [gana, pierde] = [ganador, perdedor].map(version => JSON.parse(version) as DatosSync) as [
-    DatosSync,
-    DatosSync,
-  ];
-  const difieren = cambiadas(gana, pierde).filter(columna => !DE_SISTEMA.has(columna));
-  const conEse = (codigo: string) => porCodigo(db.listado(tbl) as readonly FilaObra[]).get(codigo) ?? [];
-  const codigoAjeno =
-    DISTINTAS.includes(tbl) &&
-    difieren.includes("cod") &&
-    clave(pierde.cod) !== "" &&
-    conEse(clave(pierde.cod)).some(({ id }) => id !== row_id);
-  return { gana, pierde, difieren, codigoAjeno };
-}
-
 // ——— Verlos ———
 
-export const nombreDe = (fila: DatosSync): string => {
+/** Con qué se distingue una fila de las demás de su partida, o la que no lleva código. */
+const CUAL = ["rec", "elem", "elemento", "insumo", "numero", "titulo", "hechos", "concepto", "comp", "cat"];
+const LARGO_CUAL = 80;
+
+/** `deQue` es el nombre de la partida o del monomio al que pertenece. */
+export function nombreDe(fila: DatosSync, deQue = ""): string {
   const primero = (...campos: string[]) => campos.map(campo => texto(fila[campo])).find(Boolean);
   // De un avance, su número no dice a qué partida corresponde.
   const partes = [
-    primero("cod", "codigo", "ref", "num", "par") ?? (fila.per ? `Período ${fila.per}` : undefined),
+    primero("cod", "codigo", "ref", "num", "par"),
     primero("desc", "nombre", "detalle", "asunto", "par"),
+    deQue,
   ];
-  return [...new Set(partes)].filter(Boolean).join(" ");
-};
+  const nombre = [...new Set(partes)].filter(Boolean).join(" ");
+  const cual = primero(...CUAL) ?? "";
+  const corto = cual.length > LARGO_CUAL ? `${cual.slice(0, LARGO_CUAL)}…` : cual;
+  const periodo = fila.per ? `período ${fila.per}` : "";
+  const todo = [nombre, deQue === cual ? "" : corto, periodo].filter(Boolean).join(", ");
+  return todo.charAt(0).toUpperCase() + todo.slice(1);
+}
 
 function visible(valor: DatosSync[string] | undefined): string {
   if (typeof valor === "object" && valor) return "(archivo)";
@@ -176,13 +154,43 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
 function motivoDe(conflicto: FilaConflicto): string {
   const { tbl, origen } = conflicto;
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
+  const motivo = MOTIVOS[detalle] ?? detalle;
+  if (SIN_VUELTA.includes(motivo)) return motivo;
   const reabria = JSON.parse(conflicto.perdedor).borrada;
   const despues = tbl === "cierres" ? !reabria && MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
-  return [MOTIVOS[detalle] ?? detalle, despues].filter(Boolean).join(" ");
+  return [motivo, despues].filter(Boolean).join(" ");
 }
 
-const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
-  difieren.length === 1 && difieren[0] === "estado" && pierde.estado === "Aprobado";
+/** A qué pertenece una fila que solo lleva un código o un número. */
+function deQueSon(db: ObraDb): (tabla: string, datos: DatosSync) => string {
+  const partidas = new Map(
+    [...db.listado("contrato"), ...db.listado("partidas")].map(({ cod, desc }) => [clave(cod), texto(desc)]),
+  );
+  // Los títulos no tienen código.
+  partidas.delete("");
+  const monomio = ({ num, formula }: DatosSync) =>
+    db.listado("reajuste_monomio").find(m => m.num === num && texto(m.formula) === texto(formula))?.elem;
+  return (tabla, datos) =>
+    texto(tabla === "reajuste_indice" ? monomio(datos) : partidas.get(clave(datos.par)));
+}
+
+/** Lo de un mes cerrado no vuelve a él: se registra en el que está abierto. */
+function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones: Versiones): string | null {
+  const dePlanilla = tabla === "planilla_avance";
+  if (tabla !== "avances" && !dePlanilla) return null;
+  const avance = dePlanilla ? db.obtener("avances", texto(datos.reg)) : datos;
+  const fecha = texto(avance?.fecha);
+  const per = fecha && periodoCerradoDe({ db }, "avance", { fecha });
+  if (!per) return null;
+  if (esAprobacion(versiones)) {
+    return `El período ${per} se cerró antes de que lo aprobara. Esa cantidad se registra otra vez en el período abierto.`;
+  }
+  const cerrado = `El período ${per} ya está cerrado y no cambia.`;
+  const { gana, difieren } = versiones;
+  return dePlanilla || gana.borrada || difieren.includes("cant")
+    ? `${cerrado} Registre en el período abierto lo que falte y, en negativo, lo que sobre.`
+    : cerrado;
+}
 
 /** Por qué lo único que se perdió no puede volver tal cual; nulo si puede. */
 function noSeRepone(
@@ -202,32 +210,49 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const conflictos = db.conflictos();
   if (conflictos.length === 0) return [];
   const gestion = conPerdidos(leerGestion(sesion), conflictos);
-  const partidas = new Map(
-    [...db.listado("contrato"), ...db.listado("partidas")].map(({ cod, desc }) => [clave(cod), texto(desc)]),
-  );
-  // Los títulos no tienen código.
-  partidas.delete("");
-  return conflictos.map(conflicto => {
+  const deQue = deQueSon(db);
+  return conflictos.flatMap(conflicto => {
     const { id, fecha, tbl } = conflicto;
     const versiones = versionesDe(db, conflicto);
     const fila = isTableName(tbl) ? filaQueRecibe(db, conflicto, versiones) : null;
     const hoy = fila && filaAJson(fila);
+    if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const porAprobar = tbl === "avances" && esAprobacion(versiones);
-    const motivoAjeno = fila && noSeRepone(db, tbl, fila, versiones);
+    const motivoAjeno =
+      motivoMesCerrado(db, tbl, datos, versiones) ?? (fila && noSeRepone(db, tbl, fila, versiones));
     return {
       id,
       fecha,
       tabla: isTableName(tbl) ? TABLES[tbl].label : tbl,
-      fila: [nombreDe(datos), partidas.get(clave(datos.par))].filter(Boolean).join(" "),
+      fila: nombreDe(datos, deQue(tbl, datos)),
       campos: isTableName(tbl) ? camposDe(conflicto, versiones, hoy) : camposGestion(gestion, versiones),
-      motivo: motivoAjeno ?? (porAprobar ? MSG_POR_APROBAR : motivoDe(conflicto)),
-      recuperable: isTableName(tbl)
-        ? !DE_CIERRE.includes(tbl) && !SIN_VUELTA.includes(conflicto.origen ?? "") && !motivoAjeno
-        : listaPerdida(conflicto) !== undefined,
+      motivo:
+        motivoAjeno ??
+        (porAprobar && !conflicto.origen?.startsWith(RECHAZADA) ? MSG_POR_APROBAR : motivoDe(conflicto)),
+      recuperable:
+        !SIN_VUELTA.includes(conflicto.origen ?? "") &&
+        (isTableName(tbl) ? !DE_CIERRE.includes(tbl) && !motivoAjeno : listaPerdida(conflicto) !== undefined),
       accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
     };
   });
+}
+
+/** Los que no se muestran, porque lo que se perdió ya está. */
+export function conflictosResueltos(sesion: ObraSesion): string[] {
+  const visibles = new Set(listarConflictos(sesion).map(({ id }) => id));
+  return sesion.db.conflictos().flatMap(({ id }) => (visibles.has(id) ? [] : id));
+}
+
+/** Por qué la nube no aceptó algo, como se lee en Conflictos: muchas filas suelen tener un solo motivo. */
+export function motivosDeRechazo(sesion: ObraSesion, rechazos: readonly string[]): string[] {
+  const suyos = new Set(
+    sesion.db.conflictos().flatMap(({ id, origen }) => {
+      return origen?.startsWith(RECHAZADA) && rechazos.includes(origen.slice(RECHAZADA.length)) ? id : [];
+    }),
+  );
+  const motivos = listarConflictos(sesion).flatMap(({ id, motivo }) => (suyos.has(id) ? motivo : []));
+  return motivos.length > 0 ? [...new Set(motivos)] : [...rechazos];
 }
 
 // ——— Recuperar ———
@@ -265,19 +290,6 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
     }
   }
   db.olvidarConflicto(id);
-}
-
-/** Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. */
-function filaQueRecibe(
-  db: ObraDb,
-  { tbl, row_id }: FilaConflicto,
-  { pierde, difieren }: Versiones,
-): FilaObra | null {
-  const actual = db.obtener(tbl, row_id);
-  const lugar = lugarDe(tbl, pierde);
-  const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
-  if (!actual || !difieren.includes("cant") || !lugar || esDeAhi(actual)) return actual;
-  return db.listado(tbl).find(esDeAhi) ?? actual;
 }
 
 function camposPorReponer(

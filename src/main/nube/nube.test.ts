@@ -120,10 +120,38 @@ it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió
   expect(await p.pedir("sync:conflictos")).toMatchObject([
     { id: conflicto!.id, campos: [{ quedo: "Losa nervada", perdio: "Losa maciza" }] },
   ]);
+  // Escrito otra vez a mano, ya no le falta.
+  sesion.guardarFilas("partidas", [{ id, desc: "Losa maciza" }]);
+  expect(await p.pedir("sync:conflictos")).toEqual([]);
+  sesion.deshacer();
   expect(await p.pedir("sync:recuperarConflicto", { id: conflicto!.id })).toEqual([]);
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa maciza", metd: 12 });
   sesion.deshacer();
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa nervada", metd: 12 });
+});
+
+it("de un dato que se perdió dos veces se ofrece lo último", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const { ids } = sesion.guardarFilas("recursos", [{ cod: "C", desc: "Cemento", precio: 28 }]);
+  const [id] = ids as [string];
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  for (const [precio, sust] of [
+    [29, "Proforma 3"],
+    [31, undefined],
+  ] as const) {
+    await otro.sincronizar();
+    sesion.guardarFilas("recursos", [{ id, precio, ...(sust && { sust }) }]);
+    otro.db.escribir("recursos", { id, precio: precio + 1, sust: "Cotización 7" });
+    await otro.sincronizar();
+    await p.pedir("sync:ahora");
+  }
+  const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(conflictos.map(({ campos }) => campos.map(({ perdio }) => perdio))).toEqual([
+    ["31"],
+    ["Proforma 3"],
+  ]);
 });
 
 it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el servidor", async () => {
@@ -201,17 +229,25 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   await conectar();
   const sesion = await p.abrirObra();
   llenarObra(sesion);
+  sesion.guardarFilas("avances", [{ id: "b", par: "A", fecha: "2024-03-20", cant: 3, estado: "Borrador" }]);
   await p.pedir("sync:subirObra");
   const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
   await otro.sincronizar();
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
   await otro.sincronizar();
   sesion.guardarFilas("avances", [{ par: "A", fecha: "2024-03-22", cant: 7.5, doc: "Planilla 4" }]);
+  sesion.guardarFilas("avances", [{ id: "b", estado: "Aprobado" }]);
+  const avisos = vi.spyOn(p.app, "aviso");
   await p.pedir("sync:ahora");
-  const [conflicto] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
-  expect(conflicto!.campos.map(({ perdio }) => perdio)).toEqual(
+  const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(conflictos.map(({ motivo, recuperable }) => [motivo, recuperable])).toEqual([
+    [expect.stringMatching(/se cerró antes de que lo aprobara.*en el período abierto/), false],
+    [expect.stringMatching(/ya está cerrado.*en el período abierto lo que falte/), false],
+  ]);
+  expect(conflictos[1]!.campos.map(({ perdio }) => perdio)).toEqual(
     expect.arrayContaining(["22/03/2024", "A", "7.50", "Planilla 4"]),
   );
+  expect(avisos.mock.lastCall![3]).toBe(conflictos.map(({ motivo }) => motivo).join("\n"));
 });
 
 it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, sí", async () => {
@@ -298,8 +334,12 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   servidor.cortar = () => undefined;
   const estado = await p.pedir<EstadoObra>("sync:descargarObra", { id: "o1", nombre: "Canal" });
   expect(estado).toMatchObject({ nombre: "Canal Norte", rol: "supervisor", soloLectura: false });
-  // Empieza en el mes que sigue al cerrado.
+  // Empieza en el mes que sigue al cerrado, y pasa de mes con los demás: su rol no lo elige.
   expect(estado.corte).toBe(2);
+  luis.db.escribir("cierres", { per: 2, estado: "Cerrado" });
+  await luis.sincronizar();
+  await p.pedir("sync:ahora");
+  expect(p.app.estadoObra(p.ventana)).toMatchObject({ corte: 3, nube: { pendientes: 0 } });
   const [remota] = await p.pedir<ObraEnNube[]>("sync:obrasRemotas");
   expect(remota!.ruta).toBe(estado.ruta);
 
@@ -312,6 +352,12 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   p.app.ent.setConfig({ recientes: [ajena] });
   expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: "o1", ruta: null }]);
 
+  const avisos = vi.spyOn(p.app, "aviso");
+  servidor.atender("PUT", "/api/v1/obras/o1/miembros/ana", '{"rol":"lector"}', "clave-de-luis");
+  await p.pedir("sync:ahora");
+  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+    "Su rol en esta obra cambió: ahora es Lector.",
+  ]);
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "sin_acceso" });
   expect(p.app.estadoObra(p.ventana)).toMatchObject({ soloLectura: true, rolPendiente: true });

@@ -135,6 +135,7 @@ it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async 
   obra.luego(() => recuperarConflicto(sesion, fila));
   await obra.alDia();
   expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["15 = losa + muro", "15 = losa + muro"]);
+  expect(listarConflictos(sesion)).toEqual([]);
 });
 
 it("quien aprobó la cantidad que otro cambiaba ve la de ahora antes de aprobarla", async () => {

@@ -3,12 +3,14 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
 import type { ResultadoSync } from "@marevia/shared/nube/sincronizar";
+import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
 import type { EstadoNube } from "../../common/nube";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
+import { motivosDeRechazo } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
 import { type ResultadoObra, sincronizarObra } from "./sincronizar";
 
@@ -228,8 +230,10 @@ export class ServicioNube {
       this.app.log("warn", "Gestión tras sincronizar", error);
       const { sinRed, mensaje } = falloDe(error);
       // Sin conectar no hay nada que falle: el estado ya lo dice.
-      if (this.cuenta) deGestion = { sinRed, mensaje: `La gestión de obra no se sincronizó. ${mensaje}` };
-      throw error;
+      if (!this.cuenta) throw error;
+      // Los datos sí subieron: quien lo pidió lee qué falta.
+      deGestion = { sinRed, mensaje: `La gestión de obra no se sincronizó. ${mensaje}` };
+      throw new ErrorUsuario(deGestion.mensaje, error instanceof ErrorUsuario ? error.codigo : undefined);
     } finally {
       this.#marchas.set(sesion, { ...this.#marchas.get(sesion), deGestion });
       this.anunciar(ventana);
@@ -319,7 +323,7 @@ export class ServicioNube {
         abierto === undefined
           ? "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos."
           : `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.`;
-      this.app.aviso(ventana, "aviso", texto, rechazos.join("\n"));
+      this.app.aviso(ventana, "aviso", texto, motivosDeRechazo(sesion, rechazos).join("\n"));
     }
   }
 
@@ -328,6 +332,8 @@ export class ServicioNube {
     const { rol, rolPendiente } = ventana;
     tomarRol(ventana, sesion);
     if (rol === ventana.rol && rolPendiente === ventana.rolPendiente) return;
+    if (esRolObra(rol) && esRolObra(ventana.rol) && rol !== ventana.rol)
+      this.app.aviso(ventana, "aviso", `Su rol en esta obra cambió: ahora es ${NOMBRE_ROL[ventana.rol]}.`);
     // Con otro rol quizá ya elija el período de la obra.
     ventana.motor?.mirarPeriodo(null);
     this.app.notificarObra(ventana);

@@ -5,7 +5,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { type ResultadoSync, SyncClient } from "@marevia/shared/nube/sincronizar";
-import { SIN_ACCESO } from "@marevia/shared/roles";
+import { MSG_SIN_ACCESO, SIN_ACCESO } from "@marevia/shared/roles";
 import { SCHEMA_VERSION } from "../db/esquema";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
@@ -18,7 +18,7 @@ import { MesesPresentados } from "./mes-presentado";
 import { Numeradas } from "./numeradas";
 import { observar } from "./observar";
 import { cuadrarPlanillas, medidosSinSubir, perdidosDesde, ultimoConflicto } from "./planillas";
-import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
+import { anotarSobrantes, editables, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
 /** El servidor que da el rol en esta obra. */
@@ -91,8 +91,8 @@ export async function sincronizarObra(
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
     // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
-    if (resultado.tablas.has("proyecto")) elegirPeriodo(db);
-    if (completar(db, porCompletar)) {
+    const otroPeriodo = elegirPeriodo(db);
+    if (completar(db, porCompletar) || otroPeriodo) {
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
     const arregladas = [
@@ -134,6 +134,8 @@ export async function sincronizarObra(
         );
       }
       fijarRol(db, SIN_ACCESO);
+      const queda = db.contarPendientes() > 0 ? " Lo que no alcanzó a subir se conserva en este equipo." : "";
+      throw new ErrorUsuario(MSG_SIN_ACCESO + queda, SIN_ACCESO);
     }
     throw error;
   }
@@ -155,13 +157,18 @@ export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
   db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
 }
 
-/** El período que se mira no viaja con la obra: quien la baja empieza en el que sigue al último cerrado. */
-function elegirPeriodo(db: ObraDb): void {
+/**
+ * El período que se mira no viaja con la obra: quien la baja empieza en el que sigue al último cerrado, y ahí abre
+ * siempre quien no puede elegirlo. Dice si cambió.
+ */
+function elegirPeriodo(db: ObraDb): boolean {
   const proyecto = db.obtener("proyecto", "proyecto");
-  if (!proyecto || proyecto.corte !== null) return;
+  if (!proyecto || (proyecto.corte !== null && editables(db)("proyecto"))) return false;
   const ultimo = ultimoDe(periodosEnCerrado(lectorDe(db)));
-  const corte = ultimo < (periodoDelTermino(proyecto) ?? 0) ? ultimo + 1 : ultimo;
-  db.escribir("proyecto", { id: proyecto.id, corte: Math.max(1, corte) });
+  const corte = Math.max(1, ultimo < (periodoDelTermino(proyecto) ?? 0) ? ultimo + 1 : ultimo);
+  if (corte === proyecto.corte) return false;
+  db.escribir("proyecto", { id: proyecto.id, corte });
+  return true;
 }
 
 /** Sin rol, la obra queda en solo lectura. */

@@ -1,4 +1,4 @@
-import { NOMBRE_ROL, ROLES_OBRA, SIN_ACCESO } from "@marevia/shared/roles";
+import { MSG_SIN_ACCESO, NOMBRE_ROL, ROLES_OBRA, SIN_ACCESO } from "@marevia/shared/roles";
 import type { Miembro } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion, pedirDatos } from "../../kit/dialogos";
@@ -75,11 +75,7 @@ export function SeccionParticipantes() {
             : []),
         ]}
         filas={miembros ?? []}
-        vacio={
-          rol === SIN_ACCESO
-            ? "Ya no participa en esta obra. Para seguir en ella, pida acceso a quien la administra."
-            : espera
-        }
+        vacio={rol === SIN_ACCESO ? MSG_SIN_ACCESO : espera}
       />
       {manda && (
         <div className="pref-acciones">

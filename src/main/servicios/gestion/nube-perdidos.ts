@@ -17,7 +17,10 @@ import type { ObraDb } from "../../db/obra-db";
 import type { FilaConflicto } from "../../db/remotas";
 
 const LISTAS = [...TABLAS_G, "movimientos", "reservas"] as const;
-const MOTIVO = "Quedó la gestión de obra de la nube.";
+export const MOTIVO_DE_NUBE = "Quedó la gestión de obra de la nube.";
+/** A quien su rol no deja reponerla. */
+export const MOTIVO_VOLVERA =
+  "Al servidor le falta este registro. Volverá cuando sincronice el Residente o el Administrador.";
 const nombreDe = (tabla: (typeof LISTAS)[number]): string =>
   `Gestión de obra: ${tabla in NOMBRES_G ? NOMBRES_G[tabla as TablaG].pantalla : "Almacén"}`;
 
@@ -30,6 +33,7 @@ export function anotarPerdidos(
   local: DocumentoGestion,
   queda: DocumentoGestion,
   sePerdio: (tabla: (typeof LISTAS)[number], id: string) => boolean,
+  motivo: string,
 ): number {
   let perdidos = 0;
   for (const tabla of LISTAS.toReversed()) {
@@ -41,7 +45,7 @@ export function anotarPerdidos(
       const [gana, pierde] = [suyo ?? { borrada: 1 }, registro] as readonly Readonly<
         Record<string, ValorFila>
       >[];
-      db.registrarConflicto(nombreDe(tabla), registro.id, gana!, pierde!, null, null, MOTIVO);
+      db.registrarConflicto(nombreDe(tabla), registro.id, gana!, pierde!, null, null, motivo);
       perdidos++;
     }
   }

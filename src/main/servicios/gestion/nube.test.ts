@@ -171,6 +171,7 @@ test("quien no puede cambiar toda la gestión no la repone: lee qué falta, hast
     return [codigosDe(leerGestion(sesion)), perdidos.join()];
   };
   expect(await alVolver("F1")).toEqual(["F1", "F2"]);
+  expect(servidor.avisar).toHaveBeenCalledWith(expect.stringContaining("Volverán cuando sincronice"));
   expect(await alVolver("F1", "F2")).toEqual(["F1 F2", ""]);
   expect(servidor.pedidos).not.toContain("POST /iniciar");
 });
@@ -242,6 +243,25 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
   await gestionNube.operar(sesion, frente("F6"));
   await gestionNube.adjuntar(sesion, "frentes", id, documento("acta.pdf"), revision);
   expect(servidor.archivos.size).toBe(1);
+});
+
+test("de dos actividades del plan, cada persona corrige la suya", async () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const ids = ["A1", "A2"].map(codigo => actividad(codigo));
+  servidor.g = obra.g;
+  await gestionNube.traer(sesion);
+  const { revision } = leerGestion(sesion);
+  const alargar = (i: number, duracion: number): OperacionGestion => ({
+    ...{ id: `duracion-${i}-${duracion}`, revision, accion: "guardar", tabla: "actividades" },
+    datos: { id: ids[i], duracion },
+  });
+  servidor.aplicar(alargar(0, 5));
+  await gestionNube.operar(sesion, alargar(1, 7));
+  expect(leerGestion(sesion).actividades.map(({ duracion }) => duracion)).toEqual([5, 7]);
+  servidor.aplicar({ ...alargar(1, 8), revision: servidor.g!.revision });
+  await expect(gestionNube.operar(sesion, { ...alargar(1, 9), revision: revision + 2 })).rejects.toThrow(
+    "Otra ventana",
+  );
 });
 
 test("un plan semanal no se compromete con lo que otro le agregó sin que se viera", async () => {

@@ -20,7 +20,7 @@ import {
   TIPOS_EVIDENCIA,
   type TipoEvidencia,
 } from "./evidencias";
-import { anotarPerdidos, olvidarVueltos } from "./nube-perdidos";
+import { anotarPerdidos, MOTIVO_DE_NUBE, MOTIVO_VOLVERA, olvidarVueltos } from "./nube-perdidos";
 import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
 import { registrarPlanDeNube } from "./servicio-historial";
 
@@ -38,6 +38,8 @@ const MSG_SIN_GESTION =
   "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
 const MSG_APARTADA =
   "La gestión de obra de este equipo tenía registros que la nube no conoce. Quedó la de la nube; los de aquí están en Nube → Conflictos y en un respaldo de la obra.";
+const MSG_FALTAN =
+  "Al servidor le faltan los últimos registros de la gestión de obra. Volverán cuando sincronice el Residente o el Administrador; mientras tanto están en Nube → Conflictos.";
 const MSG_CRONOGRAMA =
   " Para volver al cronograma de este equipo, pulse «Deshacer cambio» en Cronograma operativo antes de cerrar la obra.";
 const MSG_JUNTAS =
@@ -66,6 +68,7 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
     return local;
   const { db } = sesion;
   const aparta = leFaltan(deNube, local);
+  const repone = reponeGestion(db.rolGuardado().rol);
   if (aparta) sesion.respaldarOperacion("gestion-de-este-equipo");
   const conocidos = new Set(local.auditoria.map(({ id }) => id));
   const nuevas = documento.auditoria.filter(({ id }) => !conocidos.has(id));
@@ -77,7 +80,7 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
     if (aparta || perdidosAlJuntar.size > 0) {
       const sePerdio = (tabla: Parameters<typeof cambio>[0], id: string) =>
         perdidosAlJuntar.has(id) || (aparta && cambio(tabla, id) !== "nube");
-      perdidos = anotarPerdidos(db, local, documento, sePerdio);
+      perdidos = anotarPerdidos(db, local, documento, sePerdio, repone ? MOTIVO_DE_NUBE : MOTIVO_VOLVERA);
     }
     olvidarVueltos(db, documento);
     anotarEventos(db, nuevas);
@@ -86,9 +89,11 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
   if (aparta) {
-    const otroPlan = huellaPlan(local) !== huellaPlan(documento) && cambio("actividades", "") !== "nube";
+    const otroPlan =
+      repone && huellaPlan(local) !== huellaPlan(documento) && cambio("actividades", "") !== "nube";
     if (otroPlan) registrarPlanDeNube(sesion, local, documento);
-    const texto = deNube === documento ? MSG_APARTADA : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
+    const apartada = repone ? MSG_APARTADA : MSG_FALTAN;
+    const texto = deNube === documento ? apartada : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
     conectar(sesion).avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));
   }
   return documento;
@@ -293,10 +298,10 @@ function siguePudiendo(
   // Elegir la foto toma su tiempo.
   if (accion === "adjuntar_evidencia") return true;
   if (revision !== antes.revision) return false;
-  if (accion === "linea_base" || esOperacionPlan({ accion, tabla }))
-    return huellaPlan(antes) === huellaPlan(ahora);
-  // Al guardar va solo lo escrito.
+  // Al guardar va solo lo escrito, también de una actividad del plan.
   const campos = accion === "guardar" ? Object.keys(datos) : null;
+  if (!campos && (accion === "linea_base" || esOperacionPlan({ accion, tabla })))
+    return huellaPlan(antes) === huellaPlan(ahora);
   const id = soloTexto(datos.id);
   const pedido = (g: DocumentoGestion) =>
     JSON.stringify(

@@ -3,6 +3,7 @@
 import { conTitulos, esSintetica, type Titulo } from "../../../../common/agrupar";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { columnaSimple } from "../../../columnas/base";
+import { soloEstado } from "../../../columnas/ejecucion";
 import { columnaDeCampo } from "../../../grilla/campos";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import {
@@ -98,12 +99,7 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
   columnaSimple("est", "Observación", "estado", 20),
 ];
 
-/** El supervisor aprueba: no escribe cantidades. */
-const DEL_SUPERVISOR = COLUMNAS.map(columna =>
-  columna.campo === "act"
-    ? { ...columna, bloqueada: true, origen: "el Supervisor solo aprueba avances" }
-    : columna,
-);
+const DEL_SUPERVISOR = soloEstado(COLUMNAS);
 
 export const columnasPlanilla = (supervisor: boolean): readonly ColumnaGrilla[] =>
   supervisor ? DEL_SUPERVISOR : COLUMNAS;

@@ -1,0 +1,103 @@
+// Qué se perdió en un conflicto, y si todavía falta.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave } from "@marevia/shared/leer";
+import { lugarDe } from "@marevia/shared/nube/combinar";
+import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { ObraDb } from "../db/obra-db";
+import type { FilaConflicto } from "../db/remotas";
+import { tablaSustentoDe } from "../db/vias-edicion";
+import { DISTINTAS } from "./codigos";
+import { esDeAqui } from "./repetidas";
+
+export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
+
+export interface Versiones {
+  gana: DatosSync;
+  pierde: DatosSync;
+  /** Las columnas en que difieren, y que su autor no volvió a escribir y perder después. */
+  difieren: string[];
+  /** Todo lo suyo lo perdió otra vez después. */
+  superada: boolean;
+  /** El código que se perdió es hoy de otra fila: con él se mezclaría lo de las dos. */
+  codigoAjeno: boolean;
+}
+
+/** De un listado que no cambió se agrupan una vez: los conflictos pueden ser miles. */
+const agrupadas = new WeakMap<readonly FilaObra[], Map<string, FilaObra[]>>();
+function porCodigo(filas: readonly FilaObra[]): ReadonlyMap<string, readonly FilaObra[]> {
+  const grupos = agrupadas.get(filas) ?? agruparPor(filas, ({ cod }) => clave(cod));
+  agrupadas.set(filas, grupos);
+  return grupos;
+}
+
+const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
+  [JSON.parse(ganador), JSON.parse(perdedor)] as [gana: DatosSync, pierde: DatosSync];
+
+export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
+  const { tbl, row_id, fecha } = conflicto;
+  const [gana, pierde] = leerVersiones(conflicto);
+  const despues = new Set(
+    db
+      .conflictosDe(tbl, row_id)
+      .flatMap(otro => (otro.fecha > fecha ? cambiadas(...leerVersiones(otro)) : [])),
+  );
+  const perdidas = cambiadas(gana, pierde);
+  const difieren = perdidas.filter(columna => !DE_SISTEMA.has(columna) && !despues.has(columna));
+  const superada = perdidas.length > 0 && perdidas.every(columna => despues.has(columna));
+  const conEse = (codigo: string) => porCodigo(db.listado(tbl) as readonly FilaObra[]).get(codigo) ?? [];
+  const codigoAjeno =
+    DISTINTAS.includes(tbl) &&
+    difieren.includes("cod") &&
+    clave(pierde.cod) !== "" &&
+    conEse(clave(pierde.cod)).some(({ id }) => id !== row_id);
+  return { gana, pierde, difieren, superada, codigoAjeno };
+}
+
+export const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
+  difieren.length === 1 && difieren[0] === "estado" && pierde.estado === "Aprobado";
+
+/** Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. */
+export function filaQueRecibe(
+  db: ObraDb,
+  { tbl, row_id }: FilaConflicto,
+  { pierde, difieren }: Versiones,
+): FilaObra | null {
+  const actual = db.obtener(tbl, row_id);
+  const lugar = lugarDe(tbl, pierde);
+  const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
+  if (!actual || !difieren.includes("cant") || !lugar || esDeAhi(actual)) return actual;
+  return db.listado(tbl).find(esDeAhi) ?? actual;
+}
+
+/** La cantidad es la de su planilla: lo que se midió y se perdió volvió a ella. */
+function volvioSuPlanilla(db: ObraDb, { tbl, hlc_perdedor }: FilaConflicto, { id }: FilaObra): boolean {
+  const planilla = tablaSustentoDe(tbl);
+  if (!planilla || !hlc_perdedor) return false;
+  return db.listarDonde(planilla, "reg", id).some(fila => {
+    const hlc = db.hlcDe(planilla, fila.id);
+    return !!hlc && hlc > hlc_perdedor && esDeAqui(db, hlc);
+  });
+}
+
+/** Lo que se perdió y hoy está, porque alguien lo volvió a escribir, ya no falta; de un mismo dato falta lo último. */
+export function yaEsta(
+  db: ObraDb,
+  conflicto: FilaConflicto,
+  { gana, pierde, difieren, superada }: Versiones,
+  hoy: FilaObra | null,
+): boolean {
+  if (superada) return true;
+  if (conflicto.tbl === "cierres") {
+    const per = pierde.per ?? gana.per;
+    const cerrado = db.listado("cierres").some(c => c.per === per && c.estado === "Cerrado");
+    return cerrado !== !!pierde.borrada;
+  }
+  if (pierde.borrada) return !hoy;
+  if (!hoy) return false;
+  // De una fila borrada se perdió todo.
+  const faltan = cambiadas(filaAJson(hoy), pierde).filter(columna =>
+    gana.borrada ? !DE_SISTEMA.has(columna) : difieren.includes(columna),
+  );
+  return faltan.length === 0 || (faltan.join() === "cant" && volvioSuPlanilla(db, conflicto, hoy));
+}
