@@ -112,7 +112,8 @@ export abstract class Persona {
       return que === "vacia" ? Response.json({}) : respuesta;
     };
     try {
-      await sincronizarObra(this.cliente, sesion.db, exigirAbierta);
+      const { renombrados } = await sincronizarObra(this.cliente, sesion.db, exigirAbierta);
+      for (const cuales of renombrados) sesion.historial.renombrar(cuales);
       await gestionNube.refrescar(sesion);
     } finally {
       this.#conexion = partida.servidor.conexion;

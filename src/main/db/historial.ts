@@ -3,11 +3,13 @@
 import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
+import { type PasoEntreVarios, pasoDeHoy, type Renombrados, segunOtros } from "./codigos-de-hoy";
 import { deCorrido } from "./en-tramos";
 import type { FilaDb } from "./filas-db";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
+import { llevarLineas } from "./seguir-codigos";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -24,9 +26,8 @@ export interface ResultadoDeshacer {
 }
 
 export type Versiones = ReadonlyMap<string, number>;
-interface Paso {
+interface Paso extends PasoEntreVarios {
   etiqueta: string;
-  cambios: readonly CambioFila[];
   /** Las de sus tablas cuando quedó escrito: las filas que nadie escribió después siguen como él las dejó. */
   versiones?: Versiones;
   /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
@@ -119,16 +120,24 @@ export class Historial {
     const [de, a] = this.#pilas(sentido);
     const paso = de.at(-1)!;
     const resultados: Resultado[] = [];
-    for (const cambio of sentido === "deshacer" ? paso.cambios.toReversed() : paso.cambios) {
+    const escritos: CambioFila[] = [];
+    const entreVarios = db.registraOutbox ? segunOtros(db, paso, sentido) : null;
+    const { ajenas, cambios } = entreVarios ?? { ajenas: new Set<string>(), cambios: paso.cambios };
+    paso.cambios = cambios;
+    for (const cambio of sentido === "deshacer" ? cambios.toReversed() : cambios) {
       const { antes, despues } = cambio;
       const [desde, hasta] = sentido === "deshacer" ? [despues, antes] : [antes, despues];
       const intacta = escritas !== null && !escritas.has(cambio.id);
       escritas?.add(cambio.id);
       const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
       const actual = intacta ? desde : guardada && viva(guardada);
-      resultados.push(aplicar(db, cambio, { actual, guardada, desde, hasta }, sentido));
+      const ajeno = ajenas.has(cambio.id);
+      resultados.push(ajeno ? "ajeno" : aplicar(db, cambio, { actual, guardada, desde, hasta }, sentido));
+      if (db.registraOutbox && !ajeno) escritos.push({ ...cambio, antes: actual, despues: hasta });
       yield;
     }
+    // Otro pudo agregar líneas con el código que se deshace.
+    llevarLineas(db, escritos);
     return versiones => {
       const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
       const ajenos = resultados.filter(r => r === "ajeno").length;
@@ -145,6 +154,14 @@ export class Historial {
         tablas: [...new Set(paso.cambios.map(({ tbl }) => tbl))],
       };
     };
+  }
+
+  /** Otra persona cambió, borró o estrenó esos códigos: lo que se deshaga o se rehaga vuelve con los de hoy. */
+  renombrar(renombrados: Renombrados): void {
+    if (renombrados.size === 0) return;
+    for (const paso of [...this.#hechos, ...this.#deshechos]) {
+      Object.assign(paso, pasoDeHoy(paso, renombrados));
+    }
   }
 
   limpiar(): void {

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc } from "@marevia/shared/hlc";
-import { escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
+import { BORRADA, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
 import { esRolObra } from "@marevia/shared/roles";
 import { filaAJson, soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
@@ -10,7 +10,7 @@ import { TABLE_NAMES } from "../../common/schema/index";
 import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
 import type { FilaDb, FilaParcial } from "./filas-db";
 import { type RelojAdelantado, realinear } from "./realinear";
-import { RemotasDb } from "./remotas";
+import { type FilaSellada, RemotasDb } from "./remotas";
 import { exigirSoloDatos } from "./solo-datos";
 import type { BaseSql, MotorSql } from "./sqlite";
 
@@ -158,6 +158,33 @@ export class ObraDb extends RemotasDb {
     if (estado) this.upsertRaw(tabla, estado, sello, false);
     else this.marcarBorrada(tabla, id, sello);
     this.guardarSellos(tabla, id, escritas && sellosTras({ hlc: sello }, escritas, sello));
+    this.outbox(tabla, id, sello, undefined);
+    this.version++;
+  }
+
+  /**
+   * Cambia esos campos en una fila viva o borrada, que queda viva; lo demás sigue como en `previa`, y es de quien lo
+   * escribió. Si no se hace `sabiendo` lo que tenían, su autor lo lee.
+   */
+  corregir(
+    tabla: string,
+    id: string,
+    cambios: Readonly<Record<string, unknown>>,
+    sabiendo: boolean,
+    previa: FilaSellada = this.selladaDe(tabla, id)!,
+  ): void {
+    const { hlc, deleted: _, sellos, ...fila } = previa;
+    const sello = this.reloj.tick();
+    const vuelve = this.obtenerDb(tabla, id)?.deleted ?? 0;
+    const columnas = [...Object.keys(cambios), ...(vuelve ? [BORRADA] : [])];
+    const antes = { hlc, deleted: vuelve, sellos };
+    const nuevos = Object.fromEntries(columnas.map(columna => [columna, sello]));
+    this.upsertRaw(tabla, { ...fila, ...cambios }, sello, false);
+    this.guardarSellos(
+      tabla,
+      id,
+      sabiendo ? sellosTras(antes, columnas, sello) : { ...sellosTras(antes, [], sello), ...nuevos },
+    );
     this.outbox(tabla, id, sello, undefined);
     this.version++;
   }

@@ -1,11 +1,13 @@
 // Las filas que llegan de la nube y los conflictos con las de este equipo.
 import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
-import type { SelloHlc } from "@marevia/shared/hlc";
+import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { BORRADA, historiaDe } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName } from "../../common/schema/index";
+import type { FilaDb } from "./filas-db";
 import { SalidaDb } from "./salida";
 
 type Datos = Readonly<Record<string, ValorFila | { $b64: string }>>;
@@ -42,7 +44,15 @@ function valoresDe(datos: Datos | null): Record<string, ValorFila> {
 const enJson = (fila: Datos): string =>
   JSON.stringify(filaAJson(fila as Readonly<Record<string, ValorFila>>, []));
 
+/** Una fila con lo que dice de cuándo es cada columna. */
+export type FilaSellada = FilaDb & { sellos?: Sellos };
+
 export class RemotasDb extends SalidaDb {
+  selladaDe(tabla: string, id: string): FilaSellada | null {
+    const fila = this.obtenerDb(tabla, id);
+    return fila && ({ ...fila, sellos: this.sellosDe(tabla, id) } as FilaSellada);
+  }
+
   /** Guarda una fila recibida, sin volver a encolarla. Lo que no trae conserva su valor. */
   escribirRemota(
     tabla: string,
@@ -53,9 +63,14 @@ export class RemotasDb extends SalidaDb {
     sellos?: Sellos,
   ): void {
     if (!isTableName(tabla)) return;
-    this.guardarSellos(tabla, id, sellos);
-    this.reloj.receive(sello);
     const actual = this.obtenerDb(tabla, id);
+    const borrado = actual?.deleted
+      ? historiaDe({ ...actual, sellos: this.sellosDe(tabla, id) }, BORRADA)
+      : "";
+    // Si lo borraron dos y vuelve, lo sabrán los dos.
+    const tambien = borrada && parseHlc(borrado.split(" ", 1)[0]!)?.nodo === this.nodeId;
+    this.guardarSellos(tabla, id, tambien ? { ...sellos, [BORRADA]: borrado } : sellos);
+    this.reloj.receive(sello);
     const valores = valoresDe(datos);
     const igual =
       actual &&

@@ -61,7 +61,6 @@ const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(ta
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
 const claveSellos = (tabla: string, id: string): string => ["sync_sellos", tabla, id].join(SEPARADOR);
-const POR_SENTENCIA = 500;
 
 export class SalidaDb extends FilasDb {
   reloj: RelojHlc;
@@ -337,13 +336,12 @@ export class SalidaDb extends FilasDb {
   // ——— Vaciar ———
 
   borrarDelOutbox(seqs: readonly number[]): void {
-    for (let i = 0; i < seqs.length; i += POR_SENTENCIA) {
-      this.sql.ejecutar(
-        "DELETE FROM outbox WHERE seq IN (SELECT value FROM json_each(?))",
-        JSON.stringify(seqs.slice(i, i + POR_SENTENCIA)),
-      );
-    }
-    this.limpiarInstantaneas();
+    const suyas = JSON.stringify(seqs);
+    this.sql.ejecutar("DELETE FROM outbox WHERE seq IN (SELECT value FROM json_each(?))", suyas);
+    this.sql.ejecutar(
+      "DELETE FROM local WHERE clave IN (SELECT 'sync_fila:' || value FROM json_each(?))",
+      suyas,
+    );
   }
 
   /** Quita las entradas hasta `seq`: las de esas filas, o todas. */

@@ -79,6 +79,30 @@ export function seguirCodigos(
   };
 }
 
+/** Las líneas que se quedaron en el código que esas filas tenían, y ya nadie tiene, van a donde ellas. */
+export function llevarLineas(db: ObraDb, cambios: readonly CambioFila[]): void {
+  for (const { tbl, antes, despues } of cambios) {
+    const [de, a] = [codigoDe(antes), texto(despues?.cod)];
+    if (!llevaLoSuyo(tbl) || !de || !a || de === clave(a) || agrupadas(db, tbl, "cod").has(de)) continue;
+    for (const [cita, campo] of SIGUEN[tbl])
+      for (const { id } of agrupadas(db, cita, campo).get(de) ?? []) db.escribir(cita, { id, [campo]: a });
+  }
+}
+
+/** Los códigos de la tabla que nombra alguna línea, salvo esas. */
+export const codigosConLineas = (
+  db: ObraDb,
+  tabla: string,
+  salvo: ReadonlySet<string>,
+): ReadonlySet<string> =>
+  new Set(
+    (llevaLoSuyo(tabla) ? SIGUEN[tabla] : []).flatMap(([cita, campo]) =>
+      (db.listado(cita) as readonly FilaObra[]).flatMap(fila =>
+        salvo.has(fila.id) ? [] : clave(fila[campo]),
+      ),
+    ),
+  );
+
 const codigoDe = (fila: FilaObra | null): string => clave(fila?.cod);
 
 const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>

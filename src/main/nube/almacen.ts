@@ -1,7 +1,7 @@
 // La sincronización sobre la base de datos de una obra.
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
-import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
+import type { Citas, FilaNube, Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
@@ -15,12 +15,15 @@ const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 
-/** `exigirAbierta` falla si la obra se cerró durante una espera; `mirar` ve cada fila que llega, antes de escribirla. */
+/**
+ * `exigirAbierta` falla si la obra se cerró durante una espera; `mirar` ve cada fila que llega, antes de escribirla;
+ * `citasDe` da lo que nombra una fila que va a subir.
+ */
 export function crearAlmacen(
   db: ObraDb,
   exigirAbierta: () => void = () => {},
   mirar: (fila: FilaNube) => void = () => {},
-  mirarRespaldo?: Almacen["mirarRespaldo"],
+  citasDe: (tabla: string, id: string) => Citas | undefined = () => undefined,
 ): Almacen {
   const { sql } = db;
 
@@ -36,6 +39,7 @@ export function crearAlmacen(
       sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
       operacion: instantanea?.operacion,
       envio: instantanea?.envio,
+      citas: citasDe(tbl, id),
     }));
   }
 
@@ -109,7 +113,6 @@ export function crearAlmacen(
       db.version++;
     },
     reiniciar: () => db.setMeta({ last_pull_seq: 0 }),
-    mirarRespaldo,
     encolarTodo: () =>
       sql.transaccion(() => {
         db.reencolar(() => encolarObra(db), envioPendiente());

@@ -21,8 +21,8 @@ import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { comoVuelve, conPerdidos, listaPerdida, MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
-import { MOTIVO_OTRO_CODIGO } from "./codigos";
 import { DE_SISTEMA, esAprobacion, filaQueRecibe, type Versiones, versionesDe, yaEsta } from "./lo-perdido";
+import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_REPETIDA } from "./repetidas";
 

@@ -117,6 +117,24 @@ it.each([
   "Carla metra P1 51, Beto borra P1, Beto nombra P2 P1, Carla mide P2 60",
   // De dos recursos iguales quedó uno, y quien lo creó lo deshizo.
   "Carla cotiza R2 7, Carla sube, Ana cotiza R2 32, Ana sube 0 Beto cotiza R1 103, Ana deshace",
+  // La línea es de la partida que veía quien la escribió, aunque tres hayan usado su código.
+  "Ana borra P1, Ana sube, Beto borra P1, Ana deshace, Beto crea P1 38, Ana mide P1 42, Beto sube",
+  "Carla copia P1 P4 2, Ana crea P4 5, Carla sube 2 antes, Beto crea P4 11, Beto sube 2 despues",
+  // La que vuelve porque otro trabajaba en ella vuelve con el código de ese trabajo, o con uno libre, y con sus valores.
+  "Beto nombra P2 P3, Beto copia P3 P2 45, Beto analiza P3 R1 53, Ana borra P2",
+  "Ana borra P1, Ana sube 1 vacia, Beto analiza P1 R1 37, Beto borra P2, Ana nombra P2 P1",
+  "Ana metra P2 17, Ana sube 4 vacia, Carla sube 3 antes, Beto borra P2, Carla analiza P2 R1 55",
+  // Quien cede su código no deja de ser el autor de lo demás.
+  "Carla crea P3 5, Ana nombra P1 P3, Carla sube, Beto sube 0 Carla analiza P1 R2 85, Beto metra P3 37, Beto sube, Carla borra P3",
+  // Si la borraron dos y vuelve, lo saben los dos.
+  "Beto mide P2 27, Beto sube 5 Servidor respalda, Carla metra P2 47, Ana borra P2, Carla sube, Beto borra P2, Carla nombra P2 P4",
+  // Lo que se deshace o se rehace vuelve con los códigos de hoy, y no toma el que otro estrenó.
+  "Ana nombra P1 P3, Ana sube, Carla mide P1 27, Carla deshace, Carla sube, Carla rehace, Ana crea P1 60",
+  "Carla mide P1 8, Carla sube, Carla crea P4 28, Beto nombra P1 P3, Beto sube, Carla nombra P4 P3, Beto deshace",
+  "Carla borra P2, Carla sube 2 antes, Beto borra P2, Ana mide P2 35, Ana deshace, Ana sube 3 despues, Ana rehace, Beto crea P2 53",
+  // No se deshace la partida en que otro ya trabaja.
+  "Ana crea P3 9, Ana sube, Carla sube, Carla analiza P3 R1 63, Carla sube, Ana sube, Ana deshace, Beto crea P3 20",
+  "Ana nombra P1 P3, Beto copia P2 P3 30, Ana deshace, Ana sube 2 Beto sube, Ana rehace, Beto mide P3 38",
   // Lo sabe quien midió, aunque otro haya llevado su línea a otro código.
   "Ana mide P1 11, Carla crea P3 16, Carla borra P1, Beto nombra P1 P3",
 ])("%s", async guion => {

@@ -7,7 +7,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
-import { DISTINTAS } from "./codigos";
+import { DISTINTAS } from "./lo-de-aqui";
 import { esDeAqui } from "./repetidas";
 
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);

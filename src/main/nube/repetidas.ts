@@ -3,7 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
-import { selloDeColumna } from "@marevia/shared/nube/combinar";
+import { conoce, LAS_DEMAS } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
@@ -70,6 +70,16 @@ export const selladaEn = (db: ObraDb, tabla: string, id: string) => ({
   sellos: db.sellosDe(tabla, id),
 });
 
+/** La última columna que escribió este equipo en ella, con su sello. */
+function loDeAqui(db: ObraDb, tabla: string, id: string): [columna: string, sello: SelloHlc] | undefined {
+  const { hlc, sellos = { [LAS_DEMAS]: hlc } } = selladaEn(db, tabla, id);
+  return Object.entries(sellos)
+    .map(([columna, historia]): [string, SelloHlc] => [columna, historia.split(" ", 1)[0]!])
+    .filter(([, sello]) => esDeAqui(db, sello))
+    .sort(([, a], [, b]) => (a < b ? -1 : 1))
+    .at(-1);
+}
+
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
   // Sin clave única, lo perdido vuelve a la fila que quedó.
@@ -78,11 +88,13 @@ function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): voi
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
-export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante | null {
+export function sobranteDe(db: ObraDb, llega: FilaNube): Sobrante | null {
+  const { tbl, id, deleted } = llega;
   const conClave = tieneClaveUnica(tbl) || esNombrada(tbl);
-  const hlc = deleted && conClave ? db.hlcDe(tbl, id) : null;
-  const fila = hlc && esDeAqui(db, hlc) ? db.obtener(tbl, id) : null;
-  return fila && [tbl, fila, hlc!];
+  const [columna, sello] = (deleted && conClave && loDeAqui(db, tbl, id)) || [];
+  // Quien la había visto la borró a sabiendas.
+  const fila = sello && !conoce(llega, columna!, sello) ? db.obtener(tbl, id) : null;
+  return fila && [tbl, fila, sello!];
 }
 
 /** Lo que otro equipo quitó porque ya había una fila con su clave: lo sabe quien lo escribió. */
@@ -91,36 +103,31 @@ export function anotarSobrantes(db: ObraDb, sobrantes: Iterable<Sobrante>): void
     const [tabla, sobra] = sobrante;
     const suya = claveDe(tabla, sobra);
     const queda = suya !== null && db.listado(tabla).find(fila => claveDe(tabla, fila) === suya);
-    // Si las dos las escribió este equipo, quien borró una lo hizo a sabiendas.
-    const campo = NOMBRADAS[tabla]?.[0];
-    const repetidaAqui =
-      queda && campo && esDeAqui(db, selloDeColumna(selladaEn(db, tabla, queda.id), campo));
     if (!queda) continue;
     // Lo suyo no se perdió con su fila: está, o se lee, en la que quedó.
     for (const { id, ganador } of db.conflictosDe(tabla, sobra.id))
       if (JSON.parse(ganador).borrada) db.olvidarConflicto(id);
-    if (!repetidaAqui) anotar(db, queda, sobrante);
+    anotar(db, queda, sobrante);
   }
 }
 
 /** Borra lo que otro no conocía: lo lee cada uno que escribió en ella. */
 export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: string): void {
-  const { hlc, sellos = {} } = selladaEn(db, tabla, fila.id);
-  if ([hlc, ...Object.values(sellos)].some(historia => esDeAqui(db, historia.split(" ", 1)[0]!)))
-    db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, hlc, motivo);
+  const [, sello] = loDeAqui(db, tabla, fila.id) ?? [];
+  if (sello) db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, sello, motivo);
   db.ponerSinVer(tabla, fila.id, null);
 }
 
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
-  const hlc = db.hlcDe(tabla, sobra.id);
-  if (hlc && esDeAqui(db, hlc)) anotar(db, queda, [tabla, sobra, hlc]);
+  const [, sello] = loDeAqui(db, tabla, sobra.id) ?? [];
+  if (sello) anotar(db, queda, [tabla, sobra, sello]);
   for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
     if (ref_tbl === tabla) db.escribir("adjuntos", { id, ref_id: queda.id });
   const planilla = tablaSustentoDe(tabla);
   for (const { id } of planilla ? db.listarDonde(planilla, "reg", sobra.id) : [])
     db.escribir(planilla!, { id, reg: queda.id });
   // Si la que queda se borra después, quien escribió esta sabrá que no está.
-  if (hlc && !esDeAqui(db, hlc)) db.ponerSinVer(tabla, sobra.id, null);
+  if (!esDeAqui(db, db.hlcDe(tabla, sobra.id))) db.ponerSinVer(tabla, sobra.id, null);
   else db.borrar(tabla, sobra.id);
 }
 

@@ -279,6 +279,7 @@ export class ServicioNube {
       const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta, tabla =>
         sesion.porFijar?.(tabla, []),
       );
+      for (const cuales of resultado.renombrados) sesion.historial.renombrar(cuales);
       sesion.db.setLocal("sync_ultima", new Date().toISOString());
       anotar({});
       this.#contar(sesion, ventana, resultado, cerrados);

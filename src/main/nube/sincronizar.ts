@@ -6,6 +6,7 @@ import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { type ResultadoSync, SyncClient } from "@marevia/shared/nube/sincronizar";
 import { MSG_SIN_ACCESO, SIN_ACCESO } from "@marevia/shared/roles";
+import type { Renombrados } from "../db/codigos-de-hoy";
 import { SCHEMA_VERSION } from "../db/esquema";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
@@ -21,9 +22,12 @@ import { cuadrarPlanillas, medidosSinSubir, perdidosDesde, ultimoConflicto } fro
 import { anotarSobrantes, editables, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
+/** Mientras se arregla lo que dos hicieron a la vez, otro puede subir más. */
+const VUELTAS = 4;
 /** El servidor que da el rol en esta obra. */
 const SERVIDOR = "sync_servidor";
 
+type CitasDe = Parameters<typeof crearAlmacen>[3];
 const clienteDe = (nube: NubeClient, ...almacen: Parameters<typeof crearAlmacen>) =>
   new SyncClient(nube, almacen[0].meta().cloud_obra_id ?? "", crearAlmacen(...almacen), SCHEMA_VERSION);
 
@@ -34,6 +38,8 @@ export interface ResultadoObra extends ResultadoSync {
   deLosDos: readonly string[];
   /** Lo de este equipo que tomó otro número, porque otra persona usó el mismo. */
   renumeradas: readonly string[];
+  /** Los códigos que otra persona cambió, en su orden. */
+  renombrados: readonly Renombrados[];
 }
 
 /** `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla. */
@@ -47,7 +53,7 @@ export async function sincronizarObra(
   const llegaron = new Set<string>();
   const porCompletar = new Map<string, unknown>();
   const sobrantes = new Set<NonNullable<ReturnType<typeof sobranteDe>>>();
-  const codigos = new CodigosCruzados(db);
+  let codigos = new CodigosCruzados(db);
   const meses = new MesesPresentados(db);
   const intercaladas = new Intercaladas(db);
   const numeradas = new Numeradas(db);
@@ -55,7 +61,7 @@ export async function sincronizarObra(
   const conflicto = ultimoConflicto(db);
   const memoria = {
     ...{ llegaron, porCompletar, sobrantes, medidos },
-    ...{ ...codigos.memoria, ...intercaladas.memoria, ...numeradas.memoria, ...meses.memoria },
+    ...{ ...intercaladas.memoria, ...numeradas.memoria, ...meses.memoria },
   };
   let aMedias = false;
   // Sin conexión no hace falta saber qué espera subir.
@@ -68,7 +74,7 @@ export async function sincronizarObra(
       intercaladas.leerSalida();
     }
     meses.mirar();
-    codigos.leerSalida();
+    codigos.mirarAntes();
   };
   const mirar = (fila: FilaNube) => {
     if (!llegaron.has(fila.tbl) && porCompletar.size === 0)
@@ -82,8 +88,8 @@ export async function sincronizarObra(
     if (sobrante) sobrantes.add(sobrante);
   };
   try {
-    const mirarRespaldo = (filas: readonly FilaNube[]) => codigos.mirarRespaldo(filas);
-    let resultado = await clienteDe(nube, db, alContestar, mirar, mirarRespaldo).sincronizar();
+    const citasDe: CitasDe = (tabla, id) => codigos.citasDe(tabla, id);
+    let resultado = await clienteDe(nube, db, alContestar, mirar, citasDe).sincronizar();
     aMedias = false;
     dejarAMedias(db, null);
     resultado = { ...resultado, tablas: new Set([...resultado.tablas, ...llegaron]) };
@@ -95,31 +101,40 @@ export async function sincronizarObra(
     if (completar(db, porCompletar) || otroPeriodo) {
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
-    const arregladas = [
+    let arregladas = [
       ...meses.reponer(),
       ...quitarRepetidas(db, resultado.tablas),
-      ...codigos.arreglar(resultado.tablas),
+      ...codigos.arreglar(),
       ...cuadrarPlanillas(db, resultado.tablas, [...medidos, ...perdidosDesde(db, conflicto)]),
       ...intercaladas.separar(),
       ...numeradas.renumerar(),
     ];
-    dejarAMedias(db, codigos.queda);
     const deLosDos = codigos.deLosDos();
-    if (arregladas.length > 0) {
-      const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
+    const renombrados = [codigos.renombrados()];
+    for (let vuelta = 0; arregladas.length > 0 && vuelta < VUELTAS; vuelta++) {
+      codigos = new CodigosCruzados(db);
+      const alContestar = () => {
+        exigirAbierta();
+        codigos.mirarAntes();
+      };
+      const mirar = (fila: FilaNube) => codigos.mirar(fila);
+      const { tablas, rechazos } = await clienteDe(nube, db, alContestar, mirar, citasDe).sincronizar();
       resultado = {
         ...resultado,
         tablas: new Set([...resultado.tablas, ...arregladas, ...tablas]),
         rechazos: [...resultado.rechazos, ...rechazos],
       };
+      arregladas = codigos.arreglar();
+      renombrados.push(codigos.renombrados());
     }
     meses.alDia();
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return { ...resultado, observados, deLosDos, renumeradas: numeradas.cambios };
+    return { ...resultado, observados, deLosDos, renombrados, renumeradas: numeradas.cambios };
   } catch (error) {
     if (aMedias) {
       exigirAbierta();
       meses.reponer();
+      codigos.arreglar();
       for (const reg of perdidosDesde(db, conflicto)) medidos.add(reg);
       dejarAMedias(db, memoria);
     }

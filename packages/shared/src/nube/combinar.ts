@@ -3,7 +3,7 @@ import { parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import { TABLAS_ENTERAS } from "../sync/tablas";
-import type { CambioNube, FilaNube, Sellos } from "./formato";
+import type { CambioNube, Citas, FilaNube, Sellos } from "./formato";
 
 /** El sello de las columnas que no tienen uno propio. */
 export const LAS_DEMAS = "*";
@@ -11,6 +11,9 @@ export const LAS_DEMAS = "*";
 export const BORRADA = "deleted";
 /** Pasar un avance a otro mes, o a otra partida, también. */
 const LUGAR = "lugar";
+
+/** Entre las citas, las filas que se llamaban igual. */
+export const IGUALES = "=";
 
 export const COLUMNAS_DE_LUGAR: readonly string[] = ["par", "fecha"];
 /** La partida y el mes de un avance, si tiene los dos. */
@@ -100,10 +103,18 @@ export function combinar(
   cambio: CambioNube,
   sellar: (...vistos: SelloHlc[]) => SelloHlc,
 ): FilaNube | null {
-  const { tbl, id, hlc, deleted, data, base, sellos } = cambio;
+  const { tbl, id, hlc, deleted, data, base, sellos, citas } = cambio;
   // Lo que se creó y se borró antes de subir no pasó: la fila puede ser la que otro creó a la vez.
   if (deleted && base === null) return null;
-  const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
+  const enviada: FilaNube = {
+    tbl,
+    id,
+    hlc,
+    deleted,
+    data,
+    ...(sellos && { sellos }),
+    ...(citas && { citas }),
+  };
   if (!actual) return enviada;
   const nuevo = () => sellar(hlc, actual.hlc);
   const queda =
@@ -163,8 +174,20 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, nuevo: () => SelloHlc
       columna => historiaDe(cambio, columna) === (tomadas[columna] ?? historiaDe(actual, columna)),
     );
   const queda = deLaEnviada ? sellos : { ...sellosTras(actual, [], hlc), ...tomadas };
-  return { tbl, id, hlc, deleted: 0, data: final, ...(queda && { sellos: queda }) };
+  const citas = citasDe(actual, cambio, tomadas);
+  return { tbl, id, hlc, deleted: 0, data: final, ...(queda && { sellos: queda }), ...(citas && { citas }) };
 }
+
+/** Lo que nombra un código es de quien lo escribió. */
+function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas | undefined {
+  const [suyas, mias] = [actual.citas, cambio.citas];
+  if (!suyas || !mias) return mias ?? suyas;
+  const nuevas = Object.entries(mias).filter(([columna]) => columna in tomadas || !(columna in suyas));
+  return { ...suyas, ...Object.fromEntries(nuevas), [IGUALES]: unirIguales(suyas, mias) };
+}
+
+const unirIguales = (...citas: readonly Citas[]): string =>
+  [...new Set(citas.flatMap(cuales => cuales[IGUALES]?.split(" ") ?? []))].filter(Boolean).join(" ");
 
 /** Se aprueba la cantidad que se vio: la que otro cambió a la vez queda por aprobar. */
 function soloLaRevisada(

@@ -14,10 +14,17 @@ export interface VersionNube {
  */
 export type Sellos = Readonly<Record<string, string>>;
 
+/**
+ * Lo que nombraba cada código para quien lo escribió: el `id` de la fila que lo tenía, o nada si ninguna. En `=`, las que
+ * se llamaban como esta, con `-` delante si ya estaban borradas.
+ */
+export type Citas = Readonly<Record<string, string>>;
+
 export interface FilaNube extends VersionNube {
   tbl: string;
   id: string;
   sellos?: Sellos;
+  citas?: Citas;
 }
 
 /** El sello de una fila que la nube no tiene: la que llegue después de otro equipo es más nueva. */

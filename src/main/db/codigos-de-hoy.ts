@@ -1,0 +1,95 @@
+// Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
+import { clave, texto } from "@marevia/shared/leer";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { CodigosLibres } from "./codigos-libres";
+import type { ObraDb } from "./obra-db";
+import { agrupadas, codigosConLineas, llevaLoSuyo, SIGUEN } from "./seguir-codigos";
+
+/** De cada tabla, la fila que tenía o estrena un código, y el que tiene hoy: vacío, si ya no está. */
+export type Renombrados = ReadonlyMap<string, ReadonlyMap<string, Readonly<{ id: string; hoy: string }>>>;
+
+export interface PasoEntreVarios {
+  cambios: readonly CambioFila[];
+  /** Nombran lo que otra persona borró: no vuelven sin ello. */
+  sueltas?: ReadonlySet<string>;
+  /** Tenían un código que otra persona estrenó. */
+  sinCodigo?: ReadonlySet<string>;
+}
+
+/** El mismo paso con los códigos de hoy; nulo, si no nombra ninguno que cambiara. */
+export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): PasoEntreVarios | null {
+  const { cambios } = paso;
+  const nombran = new Map<string, [campo: string, citada: string][]>();
+  for (const citada of renombrados.keys())
+    if (llevaLoSuyo(citada))
+      for (const [cita, campo] of SIGUEN[citada])
+        nombran.set(cita, [...(nombran.get(cita) ?? []), [campo, citada]]);
+  if (!cambios.some(({ tbl }) => nombran.has(tbl) || renombrados.has(tbl))) return null;
+
+  const sueltas = new Set(paso.sueltas);
+  const sinCodigo = new Set(paso.sinCodigo);
+  const deHoy = (tbl: string, fila: FilaObra | null): FilaObra | null => {
+    if (!fila) return null;
+    const nuevos: Record<string, string> = {};
+    for (const [campo, citada] of nombran.get(tbl) ?? []) {
+      const suya = renombrados.get(citada)!.get(clave(fila[campo]));
+      if (suya?.hoy === "") sueltas.add(fila.id);
+      else if (suya) nuevos[campo] = suya.hoy;
+    }
+    const propio = renombrados.get(tbl)?.get(clave(fila.cod));
+    if (propio?.id === fila.id && propio.hoy) nuevos.cod = propio.hoy;
+    else if (propio && clave(propio.hoy) === clave(fila.cod)) sinCodigo.add(fila.id);
+    return Object.keys(nuevos).length > 0 ? { ...fila, ...nuevos } : fila;
+  };
+  const deAhora = cambios.map(cambio => ({
+    ...cambio,
+    antes: deHoy(cambio.tbl, cambio.antes),
+    despues: deHoy(cambio.tbl, cambio.despues),
+  }));
+  return { cambios: deAhora, sueltas, sinCodigo };
+}
+
+/** Lo que de ese paso ya no se puede deshacer o rehacer sin tocar lo de otra persona, y lo demás como puede quedar. */
+export function segunOtros(
+  db: ObraDb,
+  paso: PasoEntreVarios,
+  sentido: "deshacer" | "rehacer",
+): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string> } {
+  const { cambios, sueltas, sinCodigo } = paso;
+  const alReves = sentido === "deshacer";
+  const ajenas = alReves ? creadasEnUso(db, cambios) : new Set<string>();
+  const nuevos = new Map<string, Map<string, { id: string; hoy: string }>>();
+  const libres = new CodigosLibres(db);
+  for (const { tbl, id, antes, despues } of cambios) {
+    const [desde, hasta] = alReves ? [despues, antes] : [antes, despues];
+    if (!hasta) continue;
+    if (sueltas?.has(id) && !db.obtener(tbl, id)) ajenas.add(id);
+    const codigo = clave(hasta.cod);
+    if (!sinCodigo?.has(id) || codigo === clave(desde?.cod)) continue;
+    if (
+      !agrupadas(db, tbl, "cod")
+        .get(codigo)
+        ?.some(fila => fila.id !== id)
+    )
+      continue;
+    // Si solo cambió de código, se queda con el que tiene; la que vuelve toma otro, con lo suyo.
+    if (desde) return { cambios, ajenas: new Set(cambios.map(cambio => cambio.id)) };
+    const suyos = nuevos.get(tbl) ?? new Map<string, { id: string; hoy: string }>();
+    nuevos.set(tbl, suyos.set(codigo, { id, hoy: libres.seguirA(tbl, texto(hasta.cod)) }));
+  }
+  return { cambios: pasoDeHoy(paso, nuevos)?.cambios ?? cambios, ajenas };
+}
+
+/** Lo que el paso creó y ya tiene líneas de otra persona. */
+function creadasEnUso(db: ObraDb, cambios: readonly CambioFila[]): Set<string> {
+  const creadas = cambios.filter(({ tbl, antes }) => !antes && llevaLoSuyo(tbl));
+  const suyas = new Set(cambios.map(({ id }) => id));
+  const conLineas = new Map(
+    [...new Set(creadas.map(({ tbl }) => tbl))].map(tabla => [tabla, codigosConLineas(db, tabla, suyas)]),
+  );
+  return new Set(
+    creadas.flatMap(({ tbl, id, despues }) =>
+      despues && conLineas.get(tbl)!.has(clave(despues.cod)) ? id : [],
+    ),
+  );
+}

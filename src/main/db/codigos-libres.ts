@@ -1,0 +1,38 @@
+// El código que sigue a otro, para la fila que no puede quedarse con el suyo.
+import { clave } from "@marevia/shared/leer";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { ObraDb } from "./obra-db";
+import { llevaLoSuyo, SIGUEN } from "./seguir-codigos";
+
+const NUMERADO = /^(P|V|AC-)(\d+)$/i;
+
+/** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
+export class CodigosLibres {
+  readonly #usados = new Map<string, ReadonlySet<string>>();
+  readonly #ultimos = new Map<string, number>();
+
+  constructor(private readonly db: ObraDb) {}
+
+  /** Uno que nadie tenga, cite ni pueda traer de vuelta con lo borrado. */
+  seguirA(tabla: string, cod: string): string {
+    const usados = this.#usados.get(tabla) ?? this.#leer(tabla);
+    this.#usados.set(tabla, usados);
+    const [, serie = `${cod}-`, desde = "1"] = NUMERADO.exec(cod) ?? [];
+    const cual = `${tabla} ${clave(serie)}`;
+    let n = Math.max(Number(desde), this.#ultimos.get(cual) ?? 0);
+    let libre: string;
+    do libre = serie + String(++n).padStart(desde.length, "0");
+    while (usados.has(clave(libre)));
+    this.#ultimos.set(cual, n);
+    return libre;
+  }
+
+  #leer(tabla: string): ReadonlySet<string> {
+    const citas = llevaLoSuyo(tabla) ? SIGUEN[tabla] : [];
+    const vivos = [[tabla, "cod"] as const, ...citas].flatMap(([cual, campo]) =>
+      (this.db.listado(cual) as readonly FilaObra[]).map(fila => fila[campo]),
+    );
+    const borrados = this.db.sql.listas(`SELECT cod FROM "${tabla}" WHERE deleted = 1`).map(([cod]) => cod);
+    return new Set([...vivos, ...borrados].map(clave));
+  }
+}

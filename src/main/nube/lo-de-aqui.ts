@@ -1,0 +1,177 @@
+// Lo que había en este equipo antes de recibir nada: a qué fila nombraba entonces cada código.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave } from "@marevia/shared/leer";
+import { IGUALES } from "@marevia/shared/nube/combinar";
+import type { Citas } from "@marevia/shared/nube/formato";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { ObraDb } from "../db/obra-db";
+import { esLaMisma, SIGUEN } from "../db/seguir-codigos";
+import { nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
+
+export type Citada = keyof typeof SIGUEN;
+export const CITADAS = Object.keys(SIGUEN) as Citada[];
+/** Dos con el mismo código pueden ser dos: una toma otro código, con lo suyo. */
+export const DISTINTAS: readonly string[] = [...CITADAS, "programa_version"];
+export const CON_NOMBRE: ReadonlySet<string> = new Set([...TABLAS_NOMBRADAS, ...DISTINTAS]);
+
+/** De cada tabla que cita, en qué campo y a cuál. */
+const CITAN = agruparPor(
+  CITADAS.flatMap(citada =>
+    SIGUEN[citada].map(([tabla, campo]) => ({ tabla: tabla as string, campo, citada })),
+  ),
+  ({ tabla }) => tabla,
+);
+export const importa = (tabla: string): boolean => CON_NOMBRE.has(tabla) || CITAN.has(tabla);
+
+/** Las filas de una tabla en un momento. */
+export class Vista {
+  #porNombre: ReadonlyMap<string | null, readonly FilaObra[]> | undefined;
+  #porId: ReadonlyMap<string, FilaObra> | undefined;
+
+  constructor(
+    readonly tabla: string,
+    readonly filas: readonly FilaObra[],
+  ) {}
+
+  llamadas(nombre: string): readonly FilaObra[] {
+    this.#porNombre ??= agruparPor(this.filas, fila => nombreUnico(this.tabla, fila));
+    return this.#porNombre.get(nombre) ?? [];
+  }
+
+  fila(id: string): FilaObra | undefined {
+    this.#porId ??= new Map(this.filas.map(fila => [fila.id, fila]));
+    return this.#porId.get(id);
+  }
+}
+
+/** Una tabla como está hoy; se lee otra vez solo si cambió. */
+export class VistasDeHoy {
+  readonly #vistas = new Map<string, Vista>();
+
+  constructor(private readonly db: ObraDb) {}
+
+  de(tabla: string): Vista {
+    const filas = this.db.listado(tabla) as readonly FilaObra[];
+    let vista = this.#vistas.get(tabla);
+    if (vista?.filas !== filas) this.#vistas.set(tabla, (vista = new Vista(tabla, filas)));
+    return vista;
+  }
+}
+
+export class LoDeAqui {
+  readonly #vivas: ReadonlyMap<string, Vista>;
+  readonly #borradas: ReadonlyMap<string, Vista>;
+  /** Las que esperaban subir, como las conocían los demás; nulo, si no la conocían. */
+  readonly #porSubir = new Map<string, Map<string, FilaObra | null>>();
+  /** Las que dejaron un código por uno que otra tiene: lo suyo sigue en el anterior hasta que esta lo deje. */
+  readonly #esperan = new Map<Citada, Map<string, FilaObra>>();
+  readonly #hoy: VistasDeHoy;
+
+  constructor(private readonly db: ObraDb) {
+    this.#hoy = new VistasDeHoy(db);
+    const tablas = [...new Set([...CON_NOMBRE, ...CITAN.keys()])];
+    this.#vivas = new Map(tablas.map(tabla => [tabla, this.#hoy.de(tabla)]));
+    const borradas = (tabla: string) => db.sql.filas<FilaObra>(`SELECT * FROM "${tabla}" WHERE deleted = 1`);
+    this.#borradas = new Map(CITADAS.map(tabla => [tabla, new Vista(tabla, borradas(tabla))]));
+    const enCola = db.sql.listas(
+      `SELECT tbl, row_id, valor -> '$.base', min(seq) FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE tbl IN (SELECT value FROM json_each(?)) GROUP BY tbl, row_id`,
+      JSON.stringify(tablas),
+    );
+    for (const [tabla, id, base] of enCola) {
+      const suyas = this.#porSubir.get(String(tabla)) ?? new Map<string, FilaObra | null>();
+      this.#porSubir.set(String(tabla), suyas.set(String(id), JSON.parse(String(base ?? "null"))));
+    }
+    for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
+    for (const tabla of CITADAS) this.#soltar(tabla);
+  }
+
+  vista(tabla: string): Vista {
+    return this.#vivas.get(tabla)!;
+  }
+
+  tenia(tabla: string, nombre: string, id: string): boolean {
+    return this.vista(tabla)
+      .llamadas(nombre)
+      .some(fila => fila.id === id);
+  }
+
+  habiaBorrado(tabla: string, nombre: string, id: string): boolean {
+    return !!this.#borradas
+      .get(tabla)
+      ?.llamadas(nombre)
+      .some(fila => fila.id === id);
+  }
+
+  porSubir(tabla: string): ReadonlyMap<string, FilaObra | null> {
+    return this.#porSubir.get(tabla) ?? new Map();
+  }
+
+  /** La que aquí tenía ese código. */
+  duena(tabla: Citada, codigo: string): FilaObra | undefined {
+    const duena = this.vista(tabla)
+      .llamadas(codigo)
+      .find(({ id }) => !this.espera(tabla, id));
+    return duena ?? this.#esperan.get(tabla)!.get(codigo);
+  }
+
+  espera(tabla: Citada, id: string): boolean {
+    return [...this.#esperan.get(tabla)!.values()].some(fila => fila.id === id);
+  }
+
+  /** Alguna línea que los demás ya conocían sigue en ese código. */
+  quedanLineas(tabla: Citada, codigo: string): boolean {
+    return SIGUEN[tabla].some(([cita, campo]) =>
+      (this.db.listado(cita) as readonly FilaObra[]).some(
+        fila =>
+          clave(fila[campo]) === codigo &&
+          this.vista(cita).fila(fila.id) !== undefined &&
+          !this.porSubir(cita).has(fila.id),
+      ),
+    );
+  }
+
+  /** Las líneas que siguen en el código que aquí dejó una fila ya no son de ella: los demás tienen que saberlo. */
+  #soltar(tabla: Citada): void {
+    const sueltos = new Set<string>();
+    for (const [id, antes] of this.porSubir(tabla)) {
+      const codigo = clave(antes?.cod);
+      const despues = this.vista(tabla).fila(id);
+      if (!antes || !codigo || clave(despues?.cod) === codigo) continue;
+      const espera =
+        despues &&
+        this.vista(tabla).llamadas(clave(despues.cod)).length > 1 &&
+        this.vista(tabla).llamadas(codigo).length === 0 &&
+        esLaMisma({ tbl: tabla, id, antes, despues }) &&
+        this.quedanLineas(tabla, codigo);
+      if (espera) this.#esperan.get(tabla)!.set(codigo, despues);
+      else sueltos.add(codigo);
+    }
+    if (sueltos.size === 0) return;
+    for (const [cita, campo] of SIGUEN[tabla])
+      for (const fila of this.vista(cita).filas)
+        if (sueltos.has(clave(fila[campo])) && !this.porSubir(cita).has(fila.id))
+          this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true);
+  }
+
+  /** Lo que nombra una fila que va a subir. */
+  citasDe(tabla: string, id: string): Citas | undefined {
+    const fila = importa(tabla) ? this.#hoy.de(tabla).fila(id) : undefined;
+    if (!fila) return undefined;
+    const citas: Record<string, string> = {};
+    for (const { campo, citada } of CITAN.get(tabla) ?? []) {
+      const codigo = clave(fila[campo]);
+      const suya = this.duena(citada, codigo) ?? this.#hoy.de(citada).llamadas(codigo)[0];
+      if (codigo) citas[campo] = suya?.id ?? "";
+    }
+    const nombre = CON_NOMBRE.has(tabla) ? nombreUnico(tabla, fila) : null;
+    const iguales = (vista: Vista | undefined) =>
+      nombre && vista ? vista.llamadas(nombre).flatMap(otra => (otra.id === id ? [] : otra.id)) : [];
+    const otras = [
+      ...iguales(this.vista(tabla)),
+      ...iguales(this.#borradas.get(tabla)).map(otra => `-${otra}`),
+    ];
+    if (otras.length > 0) citas[IGUALES] = otras.join(" ");
+    return Object.keys(citas).length > 0 ? citas : undefined;
+  }
+}

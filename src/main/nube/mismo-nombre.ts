@@ -1,0 +1,94 @@
+// Dos filas que dos personas llamaron igual sin saberlo: son la misma, una toma otro código o una reemplaza a la otra.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { texto } from "@marevia/shared/leer";
+import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
+import type { Citas } from "@marevia/shared/nube/formato";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { CodigosLibres } from "../db/codigos-libres";
+import type { ObraDb } from "../db/obra-db";
+import { esLaMisma, llevaLoSuyo } from "../db/seguir-codigos";
+import { DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
+import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante } from "./repetidas";
+
+export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
+export const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
+
+export type Tocar = (tabla: string, hacer: () => void) => void;
+
+export class MismoNombre {
+  constructor(
+    private readonly db: ObraDb,
+    private readonly aqui: LoDeAqui,
+    /** Lo que nombraba cada fila que llegó. */
+    private readonly llegaron: ReadonlyMap<string, ReadonlyMap<string, Citas>>,
+    private readonly libres: CodigosLibres,
+    private readonly tocar: Tocar,
+  ) {}
+
+  arreglar(tabla: string): void {
+    const iguales = agruparPor(this.db.listado(tabla) as readonly FilaObra[], fila =>
+      nombreUnico(tabla, fila),
+    );
+    for (const [nombre, filas] of iguales) {
+      if (!nombre || filas.length < 2) continue;
+      const quedan = filas.toSorted((a, b) => (a.id < b.id ? -1 : 1));
+      while (quedan.length > 1) {
+        const ultima = quedan.pop()!;
+        const i = quedan.findIndex(fila => !this.#seVieron(tabla, nombre, fila, ultima));
+        if (i < 0) continue;
+        const otra = quedan[i]!;
+        const reemplaza = this.#reemplaza(tabla, nombre, ultima, otra);
+        if (reemplaza) quedan[i] = ultima;
+        const [queda, cede] = reemplaza ? [ultima, otra] : [otra, ultima];
+        this.#separar(tabla, nombre, queda, cede);
+      }
+    }
+  }
+
+  #separar(tabla: string, nombre: string, queda: FilaObra, cede: FilaObra): void {
+    const { db, tocar } = this;
+    const misma = !llevaLoSuyo(tabla) || esLaMisma({ tbl: tabla, id: cede.id, antes: queda, despues: cede });
+    const otroNombre = [queda, cede].some(({ id }) => this.#seLlamabaOtra(tabla, nombre, id));
+    if (tabla === "partidas" && this.#reemplaza(tabla, nombre, queda, cede))
+      tocar(tabla, () => quitarSinVer(db, tabla, cede, MOTIVO_REEMPLAZADA));
+    else if (esNombrada(tabla) && misma && !otroNombre)
+      tocar(tabla, () => quitarSobrante(db, tabla, queda, cede));
+    // Dos papeles que ya estaban quedan, con su observación.
+    else if (DISTINTAS.includes(tabla)) tocar(tabla, () => this.#ceder(tabla, cede));
+  }
+
+  #iguales(tabla: string, { id }: FilaObra): readonly string[] {
+    return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];
+  }
+
+  /** Alguien las tuvo así las dos: lo que una persona repite queda como lo escribió. */
+  #seVieron(tabla: string, nombre: string, a: FilaObra, b: FilaObra): boolean {
+    return (
+      [a, b].every(({ id }) => this.aqui.tenia(tabla, nombre, id)) ||
+      this.#iguales(tabla, a).includes(b.id) ||
+      this.#iguales(tabla, b).includes(a.id)
+    );
+  }
+
+  /** Quien la creó ya había borrado la otra: la puso en su lugar. */
+  #reemplaza(tabla: string, nombre: string, nueva: FilaObra, vieja: FilaObra): boolean {
+    const { aqui } = this;
+    return (
+      this.#iguales(tabla, nueva).includes(`-${vieja.id}`) ||
+      (aqui.tenia(tabla, nombre, nueva.id) && aqui.habiaBorrado(tabla, nombre, vieja.id))
+    );
+  }
+
+  #seLlamabaOtra(tabla: string, nombre: string, id: string): boolean {
+    const previas = [this.aqui.vista(tabla).fila(id), this.aqui.porSubir(tabla).get(id)];
+    return previas.some(fila => fila && nombreUnico(tabla, fila) !== nombre);
+  }
+
+  #ceder(tabla: string, fila: FilaObra): void {
+    const { db } = this;
+    const cod = this.libres.seguirA(tabla, texto(fila.cod));
+    const suya = esDeAqui(db, selloDeColumna(db.selladaDe(tabla, fila.id)!, "cod"));
+    db.corregir(tabla, fila.id, { cod }, suya);
+    if (suya) db.registrarConflicto(tabla, fila.id, { ...fila, cod }, fila, null, null, MOTIVO_OTRO_CODIGO);
+  }
+}
