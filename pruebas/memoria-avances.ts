@@ -1,9 +1,15 @@
 // Lo que cada uno escribió en los avances de una partida: al final está, o él sabe que no.
 import { isDeepStrictEqual } from "node:util";
+import { planillaDe } from "../src/main/servicios/ejecucion/avances-periodo-fila";
 
+/** Un avance o, si está medido, también cada fila de su planilla: de él es entonces solo el mes y la aprobación. */
 export interface Avance {
   id: string;
+  /** El avance de una fila medida. */
+  reg: string | null;
   cant: number | null;
+  /** La cantidad de un avance medido. */
+  suma: number | null;
   fecha: string;
   estado: string;
   deleted: number;
@@ -18,16 +24,22 @@ export interface Autor {
 export const MESES = ["2026-03", "2026-04", "2026-05"];
 export const mesDe = (fecha: unknown): number => MESES.indexOf(String(fecha).slice(0, 7)) + 1;
 const enSuMes = ({ cant, fecha }: Partial<Avance>): string => `${cant} en el mes ${mesDe(fecha)}`;
+/** Una fila medida va a donde vaya su avance, con lo que otro corrigiera en ella. */
+const lugarDe = (fila: Partial<Avance>): string =>
+  fila.reg ? `${fila.id} en el mes ${mesDe(fila.fecha)}` : enSuMes(fila);
 
 /** Lo que alguien puso en un avance: su cantidad, su mes y su aprobación. */
-const leer = ({ id, cant, fecha, estado, deleted }: Partial<Avance>): string[] =>
-  deleted
-    ? []
-    : [
-        ...(cant ? [String(cant)] : []),
-        `${id} en el mes ${mesDe(fecha)}`,
-        ...(estado === "Aprobado" ? [`${id} aprobado`] : []),
-      ];
+function leer({ id = "", reg, cant, fecha, estado, deleted }: Partial<Avance>): string[] {
+  if (deleted) return [];
+  if (reg) return cant ? [`medido ${cant}`] : [];
+  // Las dos filas de una partida en la planilla de un mes son la misma para quien la escribe.
+  const avance = planillaDe(id) ?? id;
+  return [
+    ...(cant ? [String(cant)] : []),
+    `${avance} en el mes ${mesDe(fecha)}`,
+    ...(estado === "Aprobado" ? [`${avance} aprobado`] : []),
+  ];
+}
 
 interface Escrito {
   que: string;
@@ -50,7 +62,7 @@ export class Memoria {
   readonly tecleadas = new Set<string>();
   readonly #escritos: Escrito[] = [];
   readonly #origenes = new Map<unknown, Origen>();
-  /** En qué meses puso alguien cada cantidad, al escribirla o al moverla. */
+  /** En qué meses puso alguien cada cantidad, o cada fila medida, al escribirla o al moverla. */
   readonly #puestas = new Set<string>();
 
   /** `antes` y `despues`, los avances que ve quien hizo algo, también los borrados. */
@@ -67,11 +79,13 @@ export class Memoria {
       for (const escrito of vuelven) escrito.de.add(de);
       if (vuelven.length === 0) this.#escritos.push({ que, de: new Set([de]), relevos: new Set() });
     }
+    for (const { suma, fecha, deleted } of despues)
+      if (suma && !deleted) this.#puestas.add(enSuMes({ cant: suma, fecha }));
     const vivos = antes.filter(({ deleted }) => !deleted);
-    const estaban = vivos.map(enSuMes);
-    for (const fila of despues.filter(fila => !estaban.includes(enSuMes(fila)))) {
+    const estaban = vivos.map(fila => fila.id + enSuMes(fila));
+    for (const fila of despues.filter(fila => fila.cant && !estaban.includes(fila.id + enSuMes(fila)))) {
       const { id, cant, fecha } = fila;
-      this.#puestas.add(enSuMes(fila));
+      this.#puestas.add(enSuMes(fila)).add(lugarDe(fila));
       // La que vuelve al deshacer viene de donde vino.
       const corregida =
         this.#origenes.get(antes.find(fila => fila.id === id)?.cant) ?? this.#origenes.get(cant);
@@ -87,13 +101,17 @@ export class Memoria {
     }
   }
 
-  /** Lo que no se cumplió, si esos son los avances que todos ven. La cantidad de los `remedidos` puede ser otra suma. */
-  fallos(avances: readonly Avance[], remedidos: ReadonlySet<unknown>): string[] {
-    const quedan = avances.flatMap(leer);
-    const ajenas = avances.filter(fila => !remedidos.has(fila.id) && !this.#puestas.has(enSuMes(fila)));
+  /** Lo que no se cumplió, si esos son los avances que todos ven. */
+  fallos(avances: readonly Avance[]): string[] {
+    const quedan = [...avances.flatMap(leer), ...avances.map(({ suma }) => String(suma))];
+    const ajenas = avances.filter(
+      fila => fila.cant && ![lugarDe, enSuMes].some(donde => this.#puestas.has(donde(fila))),
+    );
     const perdidos = this.#escritos.filter(
       ({ que, relevos }) =>
-        relevos.size === 0 && !quedan.includes(que) && (que.includes(" ") || this.tecleadas.has(que)),
+        relevos.size === 0 &&
+        !quedan.includes(que) &&
+        (que.includes(" en ") || que.includes("aprob") || this.tecleadas.has(que)),
     );
     // De lo que dos pusieron igual, lo sabe el último.
     const dichos = perdidos.filter(({ de, que }) => [...de].some(autor => this.#sabe(autor, que)));
@@ -116,7 +134,9 @@ export class Memoria {
     return autor
       .perdidos()
       .some(
-        fila => leer(fila).includes(que) && (que !== String(fila.cant) || this.#puestas.has(enSuMes(fila))),
+        fila =>
+          leer(fila).includes(que) &&
+          (fila.reg || que !== String(fila.cant) || this.#puestas.has(enSuMes(fila))),
       );
   }
 

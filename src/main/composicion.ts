@@ -4,13 +4,14 @@ import { instalarSha256 } from "@marevia/shared/gestion/huella";
 import { instalarGanchos } from "./db/ganchos";
 import { verificarAprobacionModificacion } from "./servicios/contrato/incidencia-reglas";
 import { verificarAprobacionIntervenida } from "./servicios/contrato/mayores-reglas";
-import { verificarSustentos } from "./servicios/ejecucion/sustentos-reglas";
+import { seguirSustentos, verificarSustentos } from "./servicios/ejecucion/sustentos-reglas";
 
 /** La llaman el arranque del programa y las pruebas que editan obras. */
 export function componer(): void {
   instalarSha256(texto => createHash("sha256").update(texto).digest("hex"));
   instalarGanchos({
     verificarSustentos,
+    seguirSustentos,
     verificarAprobacionModificacion,
     verificarAprobacionIntervenida,
   });

@@ -12,6 +12,8 @@ type VerificacionAlDeshacer = (
 /** Reglas de otras áreas que corren dentro de cada edición. Ellas usan la base de datos, no al revés. */
 export interface GanchosPuerta {
   verificarSustentos: VerificacionAlDeshacer;
+  /** Lo que falta cambiar después de deshacer o rehacer esos cambios. */
+  seguirSustentos: (db: ObraDb, cambios: readonly CambioFila[]) => CambioFila[];
   verificarAprobacionModificacion: VerificacionAlDeshacer;
   verificarAprobacionIntervenida: Verificacion;
 }

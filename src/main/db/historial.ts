@@ -6,6 +6,7 @@ import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/ind
 import { type PasoEntreVarios, pasoDeHoy, type Renombrados, segunOtros } from "./codigos-de-hoy";
 import { deCorrido } from "./en-tramos";
 import type { FilaDb } from "./filas-db";
+import { ganchosPuerta } from "./ganchos";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
@@ -138,13 +139,18 @@ export class Historial {
     }
     // Otro pudo agregar líneas con el código que se deshace.
     llevarLineas(db, escritos);
+    const siguen = ganchosPuerta().seguirSustentos(db, paso.cambios);
+    for (const cambio of siguen) {
+      const { tbl, id, antes: actual, despues: hasta } = cambio;
+      aplicar(db, cambio, { actual, guardada: db.obtenerDb(tbl, id), desde: actual, hasta }, sentido);
+    }
     return versiones => {
       const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
       const ajenos = resultados.filter(r => r === "ajeno").length;
       de.pop();
       const omitidos = ajenos + bloqueos.length;
       if (bloqueos.length < resultados.length)
-        a.push({ ...paso, versiones: omitidos === 0 ? versiones : undefined });
+        a.push({ ...paso, versiones: omitidos === 0 && siguen.length === 0 ? versiones : undefined });
       return {
         etiqueta: paso.etiqueta,
         omitidos,

@@ -9,6 +9,7 @@ let motor: MotorSql;
 let db: ObraDb;
 const externas = {
   verificarSustentos: vi.fn(),
+  seguirSustentos: vi.fn(),
   verificarAprobacionModificacion: vi.fn(),
   verificarAprobacionIntervenida: vi.fn(),
 } satisfies GanchosPuerta;

@@ -90,6 +90,24 @@ it.each([
   "Beto mide 1 1, Carla mide 1 4, Ana mide 1 7, Carla sube, Beto sube, Beto recupera",
   "Beto mide 2 4, Carla escribe 2 7, Carla cierra, Carla borra 2, Beto sube, Carla sube, Carla escribe 2 23",
   "Servidor respalda, Carla mide 3 6, Carla sube, Servidor vuelve, Beto mide 3 21",
+  // También si se recuperó lo medido y otro deshizo lo suyo, o escribió una cantidad que el servidor había olvidado.
+  "Beto mide 2 2, Ana mide 2 5, Ana sube, Beto sube, Ana escribe 1 18, Ana aprueba 2, Ana deshace, Beto recupera, Beto corta, Ana deshace, Ana sube, Beto sube, Ana deshace",
+  "Beto mide 1 4, Beto sube, Ana escribe 1 10, Beto mueve 1 3, Ana sube, Beto sube, Carla sube, Carla escribe 3 32, Servidor respalda, Beto recupera, Beto sube, Servidor vuelve, Carla sube",
+  // La planilla vuelve con su cantidad, si otro la había quitado, y solo con las filas que veía quien la midió.
+  "Carla mide 2 8, Carla agrega 2 24, Ana escribe 2 25, Carla sube, Carla corrige 2 35",
+  "Carla mide 1 198, Ana mide 1 226, Carla sube, Beto corta, Beto agrega 1 862, Carla agrega 1 522",
+  "Ana mide 1 943, Ana corta, Ana deshace, Carla sube, Ana deshace, Carla corrige 1 845, Ana mide 1 381",
+  // Lo sabe quien escribió la cantidad que la planilla reemplaza.
+  "Ana mide 1 2, Ana sube, Carla sube, Ana deshace, Carla corrige 1 22, Ana escribe 1 24",
+  // Dos miden la partida del mismo mes, y una creía que el avance del otro era de otro mes.
+  "Beto mide 1 6, Beto mueve 1 2, Carla escribe 1 13, Carla mueve 1 2, Carla escribe 1 27, Beto deshace",
+  "Ana mide 2 542, Beto escribe 2 568, Beto mueve 2 1, Beto corta, Carla sube, Carla mide 2 612, Ana mueve 2 3",
+  "Beto escribe 3 135, Beto mueve 3 2, Ana mide 3 965, Ana sube, Ana mueve 3 1, Beto mide 3 728, Beto sube",
+  // Si lo sabía, están los dos, también cuando no llegó la respuesta.
+  "Beto escribe 1 824, Beto mueve 1 2, Beto corta, Ana sube, Ana mide 1 927, Ana aprueba 2",
+  "Carla escribe 2 850, Carla mueve 2 3, Carla sube, Carla escribe 2 313, Ana corta, Ana agrega 3 581, Beto sube, Beto escribe 2 157",
+  // Lo corregido sin saber que el avance pasó a otro mes no se va con él.
+  "Ana mide 1 212, Ana corta, Beto sube, Ana mueve 1 2, Beto corrige 1 770, Ana sube, Ana quita 2, Beto sube",
   // La aprobación de otra cantidad se pierde, aunque el servidor ya no recuerde haberlo dicho.
   "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
 ])("%s", async guion => {

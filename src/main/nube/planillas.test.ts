@@ -91,7 +91,7 @@ it.each<[caso: string, juntos: Fila[], pasos: Paso[], queda: string, ana: string
       ["ana", ["eje 2", 25]],
     ],
     "36 = eje 1 + eje 2",
-    [],
+    ["35"],
     ["31"],
   ],
 ])("%s", async (_, juntos, pasos, queda, ...pierden) => {

@@ -16,9 +16,10 @@ import { crearAlmacen } from "./almacen";
 import { CodigosCruzados } from "./codigos";
 import { Intercaladas } from "./intercaladas";
 import { MesesPresentados } from "./mes-presentado";
+import { MismoMes } from "./mismo-mes";
 import { Numeradas } from "./numeradas";
 import { observar } from "./observar";
-import { cuadrarPlanillas, medidosSinSubir, perdidosDesde, ultimoConflicto } from "./planillas";
+import { Planillas } from "./planillas";
 import { anotarSobrantes, editables, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
@@ -57,10 +58,10 @@ export async function sincronizarObra(
   const meses = new MesesPresentados(db);
   const intercaladas = new Intercaladas(db);
   const numeradas = new Numeradas(db);
-  const medidos = new Set<string>();
-  const conflicto = ultimoConflicto(db);
+  const mismoMes = new MismoMes(db);
+  const planillas = new Planillas(db);
   const memoria = {
-    ...{ llegaron, porCompletar, sobrantes, medidos },
+    ...{ llegaron, porCompletar, sobrantes, ...mismoMes.memoria, ...planillas.memoria },
     ...{ ...intercaladas.memoria, ...numeradas.memoria, ...meses.memoria },
   };
   let aMedias = false;
@@ -70,8 +71,8 @@ export async function sincronizarObra(
     if (!aMedias) {
       aMedias = true;
       retomar(db, memoria);
-      for (const reg of medidosSinSubir(db)) medidos.add(reg);
       intercaladas.leerSalida();
+      mismoMes.leerSalida();
     }
     meses.mirar();
     codigos.mirarAntes();
@@ -84,6 +85,8 @@ export async function sincronizarObra(
     codigos.mirar(fila);
     intercaladas.mirar(fila);
     numeradas.mirar(fila);
+    mismoMes.mirar(fila);
+    planillas.mirar(fila);
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.add(sobrante);
   };
@@ -105,7 +108,8 @@ export async function sincronizarObra(
       ...meses.reponer(),
       ...quitarRepetidas(db, resultado.tablas),
       ...codigos.arreglar(),
-      ...cuadrarPlanillas(db, resultado.tablas, [...medidos, ...perdidosDesde(db, conflicto)]),
+      ...mismoMes.quitar(),
+      ...planillas.cuadrar(),
       ...intercaladas.separar(),
       ...numeradas.renumerar(),
     ];
@@ -135,7 +139,6 @@ export async function sincronizarObra(
       exigirAbierta();
       meses.reponer();
       codigos.arreglar();
-      for (const reg of perdidosDesde(db, conflicto)) medidos.add(reg);
       dejarAMedias(db, memoria);
     }
     if (error instanceof ApiError && error.codigo === "sin_acceso") {

@@ -44,7 +44,7 @@ export const selloDeColumna = (fila: Sellada, columna: string): SelloHlc =>
   historiaDe(fila, columna).split(" ", 1)[0]!;
 
 /** De cada autor, lo último; delante, lo último de todos. */
-function unir(...historias: readonly string[]): string {
+export function unir(...historias: readonly string[]): string {
   const sellos = historias.filter(Boolean).join(" ").split(" ").sort();
   const ultimos = new Map(sellos.map(sello => [autorDe(sello), sello]));
   return [...ultimos.values()].sort().reverse().join(" ");
@@ -78,6 +78,10 @@ export const conoce = (fila: Sellada, columna: string, sello: SelloHlc): boolean
   historiaDe(fila, columna)
     .split(" ")
     .some(visto => visto >= sello && autorDe(visto) === autorDe(sello));
+
+/** La borró quien no conocía lo que tenía: ya no se sabe quién escribió cada columna. */
+export const seQuitoSinVer = (fila: Sellada): boolean =>
+  !!fila.deleted && selloDeColumna(fila, LAS_DEMAS) === selloDeColumna(fila, BORRADA);
 
 /** Lo que ese equipo escribió en su versión y no conocía quien escribió la que queda: las columnas que perdió. */
 export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): string[] {
@@ -126,8 +130,11 @@ export function combinar(
           ? quedaLaMovida(actual, cambio, enviada)
           : porColumnas(actual, cambio, nuevo);
   if (!queda || queda === actual) return null;
-  const comoSeEnvio = hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
-  return comoSeEnvio ? queda : { ...queda, hlc: nuevo(), sellos: todosLosSellos(queda) };
+  // Vuelve sin que nadie lo pidiera: quien vio que no estaba no contaba con ella.
+  const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
+  const comoSeEnvio = !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
+  if (comoSeEnvio) return queda;
+  return { ...queda, hlc: nuevo(), sellos: { ...todosLosSellos(queda), ...(volvio && { [BORRADA]: hlc }) } };
 }
 
 /** Vale el último borrado: lo que alguien escribió entre los dos no la trae de vuelta. */
@@ -256,7 +263,8 @@ function conLoBorrado(
   nuevo: () => SelloHlc,
 ): FilaNube {
   const empiezaDeNuevo = cambio.base === null || conoce(cambio, BORRADA, selloDeColumna(actual, BORRADA));
-  if (enviada.deleted || empiezaDeNuevo || seSepararon(actual, cambio)) return enviada;
+  if (enviada.deleted || empiezaDeNuevo || seQuitoSinVer(actual) || seSepararon(actual, cambio))
+    return enviada;
   const { [BORRADA]: _, ...sellos } = todosLosSellos(actual);
   return porColumnas({ ...actual, deleted: 0, sellos }, cambio, nuevo) ?? enviada;
 }

@@ -21,3 +21,7 @@ export function idEnLaPlanilla(
   for (let n = 2; db.obtener("avances", id); n++) id = `planilla-${per}/${n}-${cod}`;
   return id;
 }
+
+/** En qué planilla, y para qué partida, se escribió: lo mismo para todas las filas que dio `idEnLaPlanilla`. */
+export const planillaDe = (id: string): string | null =>
+  /^planilla-\d+/.test(id) ? id.replace(/^(planilla-\d+)\/\d+/, "$1") : null;

@@ -65,3 +65,20 @@ export function verificarSustentos(
     );
   }
 }
+
+/** Al deshacer se respeta lo que otro cambió después, y la cantidad puede no ser ya la que suma su planilla. */
+export function seguirSustentos(db: ObraDb, cambios: readonly CambioFila[]): CambioFila[] {
+  return (["avance", "modif"] as const).flatMap(ambito => {
+    const tbl = DUENO_SUSTENTO[ambito];
+    const tocados = cambios.flatMap(({ tbl: tabla, id, antes, despues }) =>
+      tabla === tbl ? [id] : tabla === TABLA_SUSTENTO[ambito] ? [antes?.reg, despues?.reg] : [],
+    );
+    return [...new Set(tocados)].flatMap(id => {
+      const antes = id ? db.obtener(tbl, String(id)) : null;
+      const total = antes && totalSustento(db, ambito, antes).total;
+      if (total === null || mismaCantidad(total, antes!.cant) || (ambito === "modif" && total <= 0))
+        return [];
+      return [{ tbl, id: antes!.id, antes, despues: { ...antes!, cant: total } }];
+    });
+  });
+}

@@ -1,0 +1,77 @@
+// En la planilla de un mes, una partida se escribe una vez. Si su avance pasó a otro mes, el que se escribe después es otra
+// fila: quien no lo sabía escribe en la primera, y lo de los dos se pagaría.
+
+import type { SelloHlc } from "@marevia/shared/hlc";
+import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import type { FilaNube } from "@marevia/shared/nube/formato";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { ObraDb } from "../db/obra-db";
+import { avanceProtegido, periodosCerrados } from "../db/reglas";
+import { planillaDe } from "../servicios/ejecucion/avances-periodo-fila";
+import type { Memoria } from "./a-medias";
+import { crearAlmacen } from "./almacen";
+import { MOTIVO_MEDIDA } from "./planillas";
+import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
+
+const TABLA = "avances";
+const PLANILLA = "planilla_avance";
+
+export class MismoMes {
+  /** Los que se crearon aquí y la nube todavía no tenía. */
+  readonly #sinSubir = new Set<string>();
+  /** Los que llegaron, y si otro lo creó con el id de uno que ya estaba aquí. */
+  readonly #llegaron = new Map<string, boolean>();
+  readonly memoria: Memoria = { avancesSinSubir: this.#sinSubir, avancesLlegaron: this.#llegaron };
+
+  constructor(private readonly db: ObraDb) {}
+
+  leerSalida(): void {
+    const nuevos = this.db.sql.listas(
+      `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
+      TABLA,
+    );
+    for (const [id] of nuevos) this.#sinSubir.add(String(id));
+    // Lo que salió en un envío sin respuesta otro pudo verlo.
+    for (const { id } of crearAlmacen(this.db).envioPendiente()?.filas ?? []) this.#sinSubir.delete(id);
+  }
+
+  /** Cada fila que llega, antes de escribirla. */
+  mirar(fila: FilaNube): void {
+    const { tbl, id, deleted } = fila;
+    if (tbl !== TABLA || deleted || !planillaDe(id)) return;
+    const creado = this.#creado(id);
+    if (!conoce(fila, "par", creado)) this.#llegaron.set(id, creado !== "");
+  }
+
+  #creado = (id: string): SelloHlc => selloDeColumna(selladaEn(this.db, TABLA, id), "par");
+
+  /** Queda lo último. Devuelve las tablas que cambió. */
+  quitar(): string[] {
+    const { db } = this;
+    if (this.#llegaron.size === 0 || ![TABLA, PLANILLA].every(editables(db))) return [];
+    const cerrados = periodosCerrados(db);
+    const abiertos = db
+      .listado(TABLA)
+      .filter(fila => planillaDe(fila.id) && !avanceProtegido(db, fila, cerrados));
+    const cuando = ({ id }: FilaObra) => selloDeColumna(selladaEn(db, TABLA, id), "cant");
+    const sobran = abiertos
+      .filter(({ id }) => this.#llegaron.has(id))
+      .flatMap(otro =>
+        abiertos
+          .filter(({ id }) => id !== otro.id && planillaDe(id) === planillaDe(otro.id))
+          .filter(({ id }) => esDeAqui(db, this.#creado(id)))
+          // La que se numeró después contaba con la que estaba, y no con la que otro creó en su lugar.
+          .filter(({ id }) => (this.#llegaron.get(otro.id) ? id > otro.id : this.#sinSubir.has(id)))
+          .map(propio => (cuando(propio) > cuando(otro) ? otro : propio)),
+      );
+    db.transaccion(() => {
+      for (const sobra of sobran) {
+        for (const fila of db.listarDonde(PLANILLA, "reg", sobra.id))
+          quitarSinVer(db, PLANILLA, fila, MOTIVO_MEDIDA);
+        quitarSinVer(db, TABLA, sobra, MOTIVO_MEDIDA);
+      }
+    });
+    return sobran.length > 0 ? [TABLA, PLANILLA] : [];
+  }
+}
