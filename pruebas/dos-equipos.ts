@@ -11,8 +11,8 @@ const MESES = ["2026-03-10", "2026-04-10"];
 const fechaDe = (id: string) => MESES[id < "a4" ? 0 : 1];
 
 class EnObra extends Persona {
-  readonly tablas = ["partidas", "avances"];
-  readonly columnas = ["desc", "und", "metd", "resp", "doc", "cant", "codigo"];
+  readonly tablas = ["partidas", "avances", "cierres"];
+  readonly columnas = ["desc", "und", "metd", "resp", "doc", "cant", "codigo", "version"];
 
   readonly acciones: Persona["acciones"] = {
     empieza: inicio => this.sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio, plazo: 300 }]),
@@ -37,7 +37,7 @@ class EnObra extends Persona {
       const registro = [{ id: `r${n}`, accion: "Cierre", per }];
       const filas = {
         cierre_detalle: [{ id: `d${n}`, per }],
-        cierres: [{ id: `c${n}`, per, estado: "Cerrado" }],
+        cierres: [{ id: `c${n}`, per, estado: "Cerrado", version: `v${n}` }],
       };
       this.sesion.aplicarOperacion("Cerrar", { ...filas, registro }, {});
     },
@@ -66,12 +66,13 @@ class EnObra extends Persona {
     nombra: (quien = "", rol = "") => this.partida.darRol(this.nombre, quien, rol),
   };
 
-  /** Un mes cerrado tiene lo que tenía al cerrarlo. */
+  /** Un mes cerrado tiene un solo cierre, y lo que tenía al cerrarlo. */
   override lugares = (): string[] => {
-    const avances = this.db.listado("avances");
-    return this.db.listado("cierres").map(({ id, per }) => {
+    const [avances, cierres] = [this.db.listado("avances"), this.db.listado("cierres")];
+    return cierres.map(({ id, per }) => {
       const suyos = avances.filter(({ id }) => fechaDe(id) === MESES[Number(per) - 1]);
-      return `${id} con ${suyos.map(({ id, cant }) => `${id} ${cant}`).sort()}`;
+      const otros = cierres.filter(otro => otro.per === per && otro.id !== id);
+      return `${id} con ${[...suyos.map(({ id, cant }) => `${id} ${cant}`).sort(), ...otros.map(({ id }) => id)]}`;
     });
   };
 }

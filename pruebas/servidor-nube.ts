@@ -403,7 +403,7 @@ export class ServidorNube {
     const ultimos = new Map(cambios.map(cambio => [claveFila(cambio), cambio]));
     for (const cambio of ultimos.values()) {
       const queda = como(obra, cambio);
-      if (queda.hlc !== cambio.hlc || queda.deleted !== cambio.deleted || !iguales(queda.data, cambio.data)) {
+      if (queda.hlc !== cambio.hlc || !comoSeEnvio(queda, cambio)) {
         ajustes.push({ ...queda, motivo: "combinada" });
       }
     }
@@ -427,8 +427,12 @@ export class ServidorNube {
     const motivo = this.#rechazo(obra, rol, equipo, visto, cambios, filas);
     if (motivo) return motivo;
     filas.forEach((fila, i) => {
-      // Una fila combinada tiene algo que quien la envió no conocía.
-      if (fila) this.#guardar(obra, fila, fila.hlc === cambios[i]!.hlc ? equipo : "");
+      const cambio = cambios[i]!;
+      const actual = obra.filas.get(claveFila(cambio));
+      // Una fila que no queda como se envió tiene algo que quien la envió no conocía.
+      if (fila) this.#guardar(obra, fila, fila.hlc === cambio.hlc ? equipo : "");
+      else if (actual && cambio.base !== undefined && !comoSeEnvio(actual, cambio))
+        this.#guardar(obra, actual, "");
     });
     return null;
   }
@@ -467,7 +471,12 @@ export class ServidorNube {
       return "Otro equipo cerró un período posterior: reabra primero ese.";
     }
     const cierran = nuevos.filter(
-      c => c.tbl === "cierres" && !c.deleted && c.operacion && c.data?.estado === "Cerrado",
+      c =>
+        c.tbl === "cierres" &&
+        !c.deleted &&
+        c.operacion &&
+        c.data?.estado === "Cerrado" &&
+        !comoSeEnvio(como(obra, c), c),
     );
     if (cierran.some(({ data }) => Number(data?.per) > ultimo + 1)) {
       return "El período anterior quedó abierto: ciérrelo primero.";
@@ -514,7 +523,8 @@ const tipoDe = (cuerpo: string | Uint8Array): string =>
 /** El propietario no tiene límites. */
 const rolGestion = (rol: string): string | null => (rol === "propietario" ? null : rol);
 
-const iguales = (a: DatosSync | null, b: DatosSync | null): boolean => cambiadas(a, b).length === 0;
+const comoSeEnvio = (queda: FilaNube, cambio: CambioNube): boolean =>
+  queda.deleted === cambio.deleted && cambiadas(queda.data, cambio.data).length === 0;
 
 /** La fila como la tiene el servidor, o borrada si no la tiene. */
 function como({ filas }: ObraNube, { tbl, id, hlc }: CambioNube): FilaNube {

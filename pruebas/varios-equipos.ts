@@ -265,8 +265,11 @@ export class Partida<P extends Persona = Persona> {
     const seSabe = (que: string) =>
       hay.has(que) ||
       (que.endsWith(BORRADA) && !vivas.has(que.split(" ", 1)[0]!)) ||
-      // De lo que dos pusieron igual, lo sabe uno.
-      personas.some(({ puso, quito, perdido }) => quito.has(que) || (puso.has(que) && perdido().has(que)));
+      // De lo que dos pusieron igual, o borraron, lo sabe uno.
+      personas.some(
+        ({ puso, quito, perdido }) =>
+          quito.has(que) || ((puso.has(que) || que.endsWith(BORRADA)) && perdido().has(que)),
+      );
     const callados = personas.flatMap(({ nombre, puso }) =>
       [...puso].filter(que => !seSabe(que)).map(que => `${nombre} no sabe que perdió ${que}`),
     );

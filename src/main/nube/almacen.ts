@@ -24,6 +24,7 @@ export function crearAlmacen(
   exigirAbierta: () => void = () => {},
   mirar: (fila: FilaNube) => void = () => {},
   citasDe: (tabla: string, id: string) => Citas | undefined = () => undefined,
+  mirarRespaldo?: Almacen["mirarRespaldo"],
 ): Almacen {
   const { sql } = db;
 
@@ -113,6 +114,7 @@ export function crearAlmacen(
       db.version++;
     },
     reiniciar: () => db.setMeta({ last_pull_seq: 0 }),
+    mirarRespaldo,
     encolarTodo: () =>
       sql.transaccion(() => {
         db.reencolar(() => encolarObra(db), envioPendiente());

@@ -29,6 +29,7 @@ import { MOTIVO_REPETIDA } from "./repetidas";
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
+const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los cierres.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 /** De una fila de planilla, lo que pone el programa. */
 const SIN_LEER = new Set(["reg", "grupo", "forma", "acero"]);
@@ -80,9 +81,11 @@ function visible(valor: DatosSync[string] | undefined): string {
 const rotuloDe = (tabla: string, columna: string): string => fieldOf(tabla, columna)?.label ?? columna;
 
 /** Lo demás de un cierre sale igual al cerrar otra vez. */
-function camposCierre({ gana, pierde }: Versiones): ConflictoVisible["campos"] {
-  const [quedo, perdio] = [gana, pierde].map(({ borrada, neto }) =>
-    borrada ? ["Abierto", ""] : ["Cerrado", typeof neto === "number" ? cifra(neto) : ""],
+function camposCierre({ pierde }: Versiones, hoy: DatosSync | null): ConflictoVisible["campos"] {
+  const [quedo, perdio] = [hoy, pierde].map(cierre =>
+    !cierre || cierre.borrada
+      ? ["Abierto", ""]
+      : ["Cerrado", typeof cierre.neto === "number" ? cifra(cierre.neto) : ""],
   );
   return ["El período", "Neto a pagar"].map((campo, i) => ({
     campo,
@@ -98,7 +101,7 @@ function camposDe(
   hoy: DatosSync | null,
 ): ConflictoVisible["campos"] {
   const { gana, pierde, difieren } = versiones;
-  if (tabla === "cierres") return camposCierre(versiones);
+  if (tabla === "cierres") return camposCierre(versiones, hoy);
   if (gana.borrada && !hoy) {
     // Si ya no se admite donde estaba, hay que escribirla otra vez: se lee entera.
     const datos = Object.keys(pierde).filter(
@@ -151,13 +154,15 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
   return gana.borrada ? [{ campo: "El registro", quedo: "No está", perdio: "" }, ...campos] : campos;
 }
 
-function motivoDe(conflicto: FilaConflicto): string {
+function motivoDe(conflicto: FilaConflicto, hoy: DatosSync | null): string {
   const { tbl, origen } = conflicto;
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
   const motivo = MOTIVOS[detalle] ?? detalle;
   if (SIN_VUELTA.includes(motivo)) return motivo;
   const reabria = JSON.parse(conflicto.perdedor).borrada;
-  const despues = tbl === "cierres" ? !reabria && MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
+  const cerraba = tbl === "cierres" && !reabria;
+  if (cerraba && hoy && MOTIVOS[detalle]) return MSG_DOS_CIERRES;
+  const despues = cerraba ? !hoy && MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
   return [motivo, despues].filter(Boolean).join(" ");
 }
 
@@ -229,7 +234,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       campos: isTableName(tbl) ? camposDe(conflicto, versiones, hoy) : camposGestion(gestion, versiones),
       motivo:
         motivoAjeno ??
-        (porAprobar && !conflicto.origen?.startsWith(RECHAZADA) ? MSG_POR_APROBAR : motivoDe(conflicto)),
+        (porAprobar && !conflicto.origen?.startsWith(RECHAZADA) ? MSG_POR_APROBAR : motivoDe(conflicto, hoy)),
       recuperable:
         !SIN_VUELTA.includes(conflicto.origen ?? "") &&
         (isTableName(tbl) ? !DE_CIERRE.includes(tbl) && !motivoAjeno : listaPerdida(conflicto) !== undefined),

@@ -39,6 +39,21 @@ it.each([
   "Servidor respalda, Ana sube, Carla sube, Servidor vuelve, Carla borra p3, Ana nombra Carla supervisor, Carla sube",
   // Lo que se creó, se borró y vuelve después de subir es nuevo.
   "Carla escribe cant 2 a1, Carla borra a1, Carla sube 2 despues, Carla deshace",
+  // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
+  "Servidor respalda, Ana cierra 33, Ana sube 2 vacia, Beto escribe doc 42 a2, Servidor vuelve, Beto sube 5 despues",
+  // Aunque lo olvide varias veces, y también los cierres de después.
+  "Servidor respalda, Carla sube, Servidor vuelve, Carla escribe cant 32 a5, Carla sube 3 antes, Carla cierra 97, Servidor vuelve, Carla sube 3 vacia, Servidor vuelve",
+  "Servidor respalda, Carla cierra 39, Carla sube, Servidor vuelve, Ana sube, Carla sube 4 vacia, Ana sube, Carla reabre 79, Ana cierra 83",
+  // Aunque otro reponga solo el anterior.
+  "Servidor respalda, Carla cierra 68, Carla sube, Beto sube 2 despues, Carla cierra 94, Carla sube 2 antes, Servidor vuelve",
+  // Aunque quien lo cerró ya no pueda reponerlo.
+  "Ana sube, Beto sube, Carla sube, Servidor respalda, Beto cierra 5, Beto sube, Carla sube, Servidor vuelve, Ana nombra Beto lector, Ana escribe cant 3 a2",
+  // Aunque a otro le llegara con algo de más.
+  "Ana sube, Beto sube, Carla sube, Servidor respalda, Ana cierra 5, Ana sube, Beto sube, Servidor vuelve, Carla escribe cant 3 a2, Carla sube, Beto sube 4 antes, Carla sube, Servidor vuelve, Ana sube, Carla sube",
+  // No se cierra sin lo que otro escribió en una fila que aquí se creó y se deshizo.
+  "Ana sube, Beto sube 1 Beto escribe cant 131 a1, Beto deshace, Beto cierra 21",
+  // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
+  "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve",
 ])("%s", async guion => {
   expect(await jugar(SQL, guion.split(", "))).toEqual([]);
 });

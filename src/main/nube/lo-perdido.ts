@@ -57,12 +57,16 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
 export const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
   difieren.length === 1 && difieren[0] === "estado" && pierde.estado === "Aprobado";
 
-/** Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. */
+/**
+ * Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. De un período vale el cierre
+ * que tenga hoy.
+ */
 export function filaQueRecibe(
   db: ObraDb,
   { tbl, row_id }: FilaConflicto,
   { pierde, difieren }: Versiones,
 ): FilaObra | null {
+  if (tbl === "cierres") return db.listado(tbl).find(({ per }) => per === pierde.per) ?? null;
   const actual = db.obtener(tbl, row_id);
   const lugar = lugarDe(tbl, pierde);
   const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
@@ -90,8 +94,10 @@ export function yaEsta(
   if (superada) return true;
   if (conflicto.tbl === "cierres") {
     const per = pierde.per ?? gana.per;
-    const cerrado = db.listado("cierres").some(c => c.per === per && c.estado === "Cerrado");
-    return cerrado !== !!pierde.borrada;
+    const cierre = db.listado("cierres").find(c => c.per === per && c.estado === "Cerrado");
+    if (!cierre || pierde.borrada) return !cierre && !!pierde.borrada;
+    // El que lo cerró de nuevo ya lo revisó; el de otra persona puede ser distinto.
+    return cierre.neto === pierde.neto || esDeAqui(db, db.hlcDe("cierres", cierre.id));
   }
   if (pierde.borrada) return !hoy;
   if (!hoy) return false;

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
 
 it.each([
   ["vuelve a ser el que era, y lo sabe quien lo cambió", null, 10, [11]],
@@ -36,4 +37,44 @@ it.each([
     expect(sesion.db.listado("cierres")).toHaveLength(1);
   }
   expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).pu)).toEqual(perdio);
+});
+
+it.each([
+  ["sin saberlo, en un servidor que olvidó al primero, queda uno y el otro lo sabe", true],
+  ["después de reabrirlo el otro, nadie perdió nada", false],
+])("dos cierran el mismo mes: %s", async (_, olvido) => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 }),
+  );
+  const respaldo = servidor.copiar();
+  const cerrar = ({ sesion: { db } }: typeof ana, neto: number) =>
+    luego(() =>
+      db.transaccion(() => {
+        for (const { id } of db.listado("cierres")) db.borrar("cierres", id);
+        db.escribir("cierres", { per: 1, estado: "Cerrado", neto });
+      }),
+    );
+  cerrar(ana, 100);
+  await ana.subir();
+  if (olvido) servidor.restaurar(respaldo);
+  await beto.subir();
+  cerrar(beto, 200);
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.listado("cierres").map(({ neto }) => neto)).toEqual([olvido ? 100 : 200]);
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  expect(listarConflictos(beto.sesion)).toMatchObject(
+    olvido
+      ? [
+          {
+            campos: [
+              { quedo: "Cerrado", perdio: "Cerrado" },
+              { quedo: "100.00", perdio: "200.00" },
+            ],
+            motivo: "Dos personas cerraron el período: quedó uno de los cierres.",
+          },
+        ]
+      : [],
+  );
 });

@@ -1,9 +1,11 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
-// cerrarlo otra vez. Quien lo cerró deja el mes como se presentó, y lo sabe quien lo escribió.
+// cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
 import { camposCambiados } from "@marevia/shared/cierres/comparar";
 import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { ErrorReglaCierre } from "@marevia/shared/cierres/politica";
+import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
+import type { FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -42,40 +44,67 @@ function admite(lector: LectorObra, cambio: CambioFila): boolean {
 }
 
 export class MesesPresentados {
-  /** Las filas de antes de recibir nada, si el servidor volvió a un respaldo. */
+  /** Las filas de antes de recibir nada, hasta quedar al día con un servidor nuevo o que volvió a un respaldo. */
   readonly #antes = new Map<string, readonly FilaObra[]>();
-  readonly memoria: Memoria = { mesesAntes: this.#antes };
+  /** Lo que aquí se escribió y la nube todavía no aceptó: quizá sin conocer el cierre de su mes. */
+  readonly #sinSubir = new Set<string>();
+  readonly #sellos = new Map<string, SelloHlc | null>();
+  /** Los cierres que el respaldo conserva: lo que trae de sus meses es lo que tenían. */
+  readonly #conservados = new Set<string>();
+  readonly memoria: Memoria = { cierresConservados: this.#conservados };
 
   constructor(readonly db: ObraDb) {}
 
+  /** Lo que tiene un servidor que volvió a un respaldo, antes de subirle lo demás. */
+  mirarRespaldo(filas: readonly FilaNube[]): void {
+    this.#conservados.clear();
+    for (const { tbl, id, hlc } of filas)
+      if (tbl === "cierres" && hlc >= (this.db.hlcDe(tbl, id) ?? "")) this.#conservados.add(id);
+  }
+
   /** Con cada respuesta, antes de escribir lo que trae. */
   mirar(): void {
-    const conocida = this.db.getLocal(EPOCA);
-    if (this.#antes.size > 0 || !conocida || conocida === crearAlmacen(this.db).epoca()) return;
-    for (const tabla of MIRADAS) this.#antes.set(tabla, this.db.listado(tabla));
+    const { db } = this;
+    if (this.#antes.size > 0 || db.getLocal(EPOCA) === crearAlmacen(db).epoca()) return;
+    for (const tabla of MIRADAS) this.#antes.set(tabla, db.listado(tabla));
+    for (const { id } of db.listado("cierres")) this.#sellos.set(id, db.hlcDe("cierres", id));
+    const editadas = db.sql.listas(
+      "SELECT tbl, row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq AND json_type(valor, '$.base') IS NOT NULL",
+    );
+    for (const fila of editadas) this.#sinSubir.add(fila.join(" "));
+  }
+
+  /** Los cierres que dicen cómo queda su mes: los que solo se conocían aquí, y los que se hicieron aquí. */
+  #queMandan(): readonly FilaObra[] {
+    const { db } = this;
+    const siguen = this.#antes.get("cierres")?.filter(({ id }) => db.obtener("cierres", id)) ?? [];
+    // El que llega escrito otra vez trae su mes, y los anteriores: ya los repuso otro.
+    const repuestos = siguen.filter(({ id }) => db.hlcDe("cierres", id) !== this.#sellos.get(id));
+    const hasta = Math.max(0, ...repuestos.map(({ per }) => Number(per)));
+    return siguen.filter(
+      ({ id, per }) =>
+        Number(per) > hasta && (!this.#conservados.has(id) || esDeAqui(db, db.hlcDe("cierres", id))),
+    );
   }
 
   /** Da las tablas que cambió. */
   reponer(): string[] {
     const { db } = this;
-    const antes = this.#antes;
-    // Solo quien lo cerró sabe qué tenía: a los demás pudo llegarles con lo que otro había escrito.
-    const siguen =
-      antes
-        .get("cierres")
-        ?.filter(({ id }) => db.obtener("cierres", id) && esDeAqui(db, db.hlcDe("cierres", id))) ?? [];
-    const ultimo = siguen.at(-1);
+    const cierres = this.#queMandan();
+    const ultimo = cierres.at(-1);
     if (!ultimo || !puedeCerrar(db.rolGuardado().rol ?? "admin")) return [];
 
     const cambios = (tabla: (typeof MIRADAS)[number]) =>
-      cambiosDe(tabla, antes.get(tabla) ?? [], db.listado(tabla));
+      cambiosDe(tabla, this.#antes.get(tabla) ?? [], db.listado(tabla)).filter(
+        ({ id }) => !this.#sinSubir.has(`${tabla} ${id}`),
+      );
     const actual = lectorDe(db);
     const lector: LectorObra = {
       ...actual,
-      listar: tabla => (tabla === "cierres" ? siguen : actual.listar(tabla)),
+      listar: tabla => (tabla === "cierres" ? cierres : actual.listar(tabla)),
     };
     const otroCierre = ({ antes, despues }: CambioFila) =>
-      !antes && siguen.some(({ per }) => per === despues?.per);
+      !antes && cierres.some(({ per }) => per === despues?.per);
     const autorizado = cambios("registro").some(({ antes, despues }) => !antes && texto(despues?.doc));
     const ajenos = [
       ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
@@ -92,9 +121,7 @@ export class MesesPresentados {
     return [...new Set(ajenos.map(({ tbl }) => tbl))];
   }
 
-  /** Si la nube no aceptó lo repuesto, queda para la próxima. */
   alDia(): void {
-    if (this.reponer().length > 0) return;
     const epoca = crearAlmacen(this.db).epoca();
     if (this.db.getLocal(EPOCA) === epoca) return;
     this.db.setLocal(EPOCA, epoca);

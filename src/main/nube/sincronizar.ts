@@ -92,7 +92,8 @@ export async function sincronizarObra(
   };
   try {
     const citasDe: CitasDe = (tabla, id) => codigos.citasDe(tabla, id);
-    let resultado = await clienteDe(nube, db, alContestar, mirar, citasDe).sincronizar();
+    const mirarRespaldo = (filas: readonly FilaNube[]) => meses.mirarRespaldo(filas);
+    let resultado = await clienteDe(nube, db, alContestar, mirar, citasDe, mirarRespaldo).sincronizar();
     aMedias = false;
     dejarAMedias(db, null);
     resultado = { ...resultado, tablas: new Set([...resultado.tablas, ...llegaron]) };
@@ -171,6 +172,7 @@ function completar(db: ObraDb, datos: ReadonlyMap<string, unknown>): boolean {
 export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
   fijarRol(db, (await clienteDe(nube, db).pull()).rol);
   anotar(db, SERVIDOR, nube.servidor);
+  new MesesPresentados(db).alDia();
   elegirPeriodo(db);
   db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
 }

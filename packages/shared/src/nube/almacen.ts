@@ -47,6 +47,8 @@ export interface Almacen {
   /** El servidor volvió a un respaldo: se baja y se sube todo otra vez. */
   reiniciar(): void;
   encolarTodo(): void;
+  /** Lo que ese servidor todavía tiene, sin los adjuntos, antes de subirle lo demás. */
+  mirarRespaldo?(filas: readonly FilaNube[]): void;
 
   /** El principio de la cola, sin cortar una operación. */
   leerSalida(filas: number, bytes: number): EntradaSalida[];

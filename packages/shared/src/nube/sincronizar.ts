@@ -87,6 +87,7 @@ export class SyncClient {
     const conocida = almacen.epoca();
     // Un respaldo puesto sin cambiar la época también se nota: le faltan números que aquí ya se vieron.
     if (conocida !== null && (conocida !== epoca || hasta < almacen.cursor())) {
+      almacen.mirarRespaldo?.(await this.#leerTodo());
       almacen.reiniciar();
       // La época se fija al final: si algo falla antes, se repite todo.
       almacen.encolarTodo();
@@ -180,6 +181,17 @@ export class SyncClient {
   }
 
   // ——— Bajar ———
+
+  async #leerTodo(): Promise<FilaNube[]> {
+    const filas: FilaNube[] = [];
+    for (let desde = 0, mas = true; mas; ) {
+      const tramo = await this.#pedir(FILAS, desde);
+      for (const fila of tramo.filas) if (esFila(fila) && fila.tbl !== "adjuntos") filas.push(fila);
+      mas = tramo.mas && tramo.hasta > desde && tramo.filas.length > 0;
+      desde = tramo.hasta;
+    }
+    return filas;
+  }
 
   async #pedir(limite: number, desde = this.almacen.cursor()): Promise<Tramo> {
     const { almacen } = this;

@@ -92,7 +92,7 @@ export const TABLAS_BIBLIOTECA = Object.keys(COLUMNAS_BIBLIOTECA) as readonly Ta
 
 /** Sus filas viajan siempre enteras: la nube no las combina columna por columna. */
 export const TABLAS_ENTERAS: ReadonlySet<string> = new Set([
-  ...["adjuntos", "cierres", "cierre_detalle", "registro"],
+  ...["adjuntos", "cierre_detalle", "registro"],
   ...TABLAS_BIBLIOTECA,
 ]);
 
