@@ -112,8 +112,9 @@ export abstract class Persona {
       return que === "vacia" ? Response.json({}) : respuesta;
     };
     try {
-      const { renombrados } = await sincronizarObra(this.cliente, sesion.db, exigirAbierta);
-      for (const cuales of renombrados) sesion.historial.renombrar(cuales);
+      await sincronizarObra(this.cliente, sesion.db, exigirAbierta, undefined, renombrados =>
+        sesion.historial.renombrar(renombrados),
+      );
       await gestionNube.refrescar(sesion);
     } finally {
       this.#conexion = partida.servidor.conexion;

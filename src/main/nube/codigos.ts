@@ -42,7 +42,9 @@ export class CodigosCruzados {
 
   /** Cuando la nube contesta, antes de tomar lo que diga. */
   mirarAntes(): void {
-    this.#aqui ??= new LoDeAqui(this.db);
+    if (this.#aqui) return;
+    this.#aqui = new LoDeAqui(this.db);
+    this.#aqui.soltar();
   }
 
   citasDe(tabla: string, id: string): Citas | undefined {
@@ -184,7 +186,8 @@ export class CodigosCruzados {
       for (const { id, cod } of aqui ? hoy.filas : [])
         if (aqui!.vista(tabla).llamadas(clave(cod)).length === 0)
           codigos.set(clave(cod), { id, hoy: texto(cod) });
-      for (const { id, cod } of aqui?.vista(tabla).filas ?? []) {
+      const volvieron = aqui?.borradas(tabla).filas.filter(({ id }) => hoy.fila(id)) ?? [];
+      for (const { id, cod } of [...volvieron, ...(aqui?.vista(tabla).filas ?? [])]) {
         const suyo = texto(hoy.fila(id)?.cod);
         if (clave(suyo) !== clave(cod)) codigos.set(clave(cod), { id, hoy: suyo });
       }

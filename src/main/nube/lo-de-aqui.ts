@@ -6,7 +6,7 @@ import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { esLaMisma, SIGUEN } from "../db/seguir-codigos";
-import { nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
+import { editables, nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
 
 export type Citada = keyof typeof SIGUEN;
 export const CITADAS = Object.keys(SIGUEN) as Citada[];
@@ -71,7 +71,8 @@ export class LoDeAqui {
     this.#hoy = new VistasDeHoy(db);
     const tablas = [...new Set([...CON_NOMBRE, ...CITAN.keys()])];
     this.#vivas = new Map(tablas.map(tabla => [tabla, this.#hoy.de(tabla)]));
-    const borradas = (tabla: string) => db.sql.filas<FilaObra>(`SELECT * FROM "${tabla}" WHERE deleted = 1`);
+    const borradas = (tabla: string) =>
+      db.sql.filas<FilaObra>(`SELECT id, cod FROM "${tabla}" WHERE deleted = 1`);
     this.#borradas = new Map(CITADAS.map(tabla => [tabla, new Vista(tabla, borradas(tabla))]));
     const enCola = db.sql.listas(
       `SELECT tbl, row_id, valor -> '$.base', min(seq) FROM outbox JOIN local ON clave = 'sync_fila:' || seq
@@ -83,11 +84,14 @@ export class LoDeAqui {
       this.#porSubir.set(String(tabla), suyas.set(String(id), JSON.parse(String(base ?? "null"))));
     }
     for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
-    for (const tabla of CITADAS) this.#soltar(tabla);
   }
 
   vista(tabla: string): Vista {
     return this.#vivas.get(tabla)!;
+  }
+
+  borradas(tabla: Citada): Vista {
+    return this.#borradas.get(tabla)!;
   }
 
   tenia(tabla: string, nombre: string, id: string): boolean {
@@ -132,26 +136,37 @@ export class LoDeAqui {
   }
 
   /** Las líneas que siguen en el código que aquí dejó una fila ya no son de ella: los demás tienen que saberlo. */
-  #soltar(tabla: Citada): void {
+  soltar(): void {
+    const puede = editables(this.db);
+    this.db.transaccion(() => {
+      for (const tabla of CITADAS) {
+        const sueltos = this.#dejados(tabla);
+        if (sueltos.size === 0) continue;
+        for (const [cita, campo] of SIGUEN[tabla])
+          for (const fila of puede(cita) ? this.vista(cita).filas : [])
+            if (sueltos.has(clave(fila[campo])) && !this.porSubir(cita).has(fila.id))
+              this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true);
+      }
+    });
+  }
+
+  #dejados(tabla: Citada): ReadonlySet<string> {
     const sueltos = new Set<string>();
+    const vista = this.vista(tabla);
     for (const [id, antes] of this.porSubir(tabla)) {
       const codigo = clave(antes?.cod);
-      const despues = this.vista(tabla).fila(id);
+      const despues = vista.fila(id);
       if (!antes || !codigo || clave(despues?.cod) === codigo) continue;
       const espera =
         despues &&
-        this.vista(tabla).llamadas(clave(despues.cod)).length > 1 &&
-        this.vista(tabla).llamadas(codigo).length === 0 &&
+        vista.llamadas(clave(despues.cod)).length > 1 &&
+        vista.llamadas(codigo).length === 0 &&
         esLaMisma({ tbl: tabla, id, antes, despues }) &&
         this.quedanLineas(tabla, codigo);
       if (espera) this.#esperan.get(tabla)!.set(codigo, despues);
       else sueltos.add(codigo);
     }
-    if (sueltos.size === 0) return;
-    for (const [cita, campo] of SIGUEN[tabla])
-      for (const fila of this.vista(cita).filas)
-        if (sueltos.has(clave(fila[campo])) && !this.porSubir(cita).has(fila.id))
-          this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true);
+    return sueltos;
   }
 
   /** Lo que nombra una fila que va a subir. */

@@ -276,10 +276,13 @@ export class ServicioNube {
       .map(({ per }) => per);
     const { version } = sesion.db;
     try {
-      const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta, tabla =>
-        sesion.porFijar?.(tabla, []),
+      const resultado = await sincronizarObra(
+        nube,
+        sesion.db,
+        exigirAbierta,
+        tabla => sesion.porFijar?.(tabla, []),
+        renombrados => sesion.historial.renombrar(renombrados),
       );
-      for (const cuales of resultado.renombrados) sesion.historial.renombrar(cuales);
       sesion.db.setLocal("sync_ultima", new Date().toISOString());
       anotar({});
       this.#contar(sesion, ventana, resultado, cerrados);

@@ -39,16 +39,18 @@ export interface ResultadoObra extends ResultadoSync {
   deLosDos: readonly string[];
   /** Lo de este equipo que tomó otro número, porque otra persona usó el mismo. */
   renumeradas: readonly string[];
-  /** Los códigos que otra persona cambió, en su orden. */
-  renombrados: readonly Renombrados[];
 }
 
-/** `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla. */
+/**
+ * `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla; `renombrar` recibe
+ * los códigos que otra persona cambió.
+ */
 export async function sincronizarObra(
   nube: NubeClient,
   db: ObraDb,
   exigirAbierta: () => void,
   porFijar?: (tabla: string) => FilaParcial | null | undefined,
+  renombrar: (renombrados: Renombrados) => void = () => {},
 ): Promise<ResultadoObra> {
   const observados: string[] = [];
   const llegaron = new Set<string>();
@@ -115,7 +117,7 @@ export async function sincronizarObra(
       ...numeradas.renumerar(),
     ];
     const deLosDos = codigos.deLosDos();
-    const renombrados = [codigos.renombrados()];
+    renombrar(codigos.renombrados());
     for (let vuelta = 0; arregladas.length > 0 && vuelta < VUELTAS; vuelta++) {
       codigos = new CodigosCruzados(db);
       const alContestar = () => {
@@ -130,16 +132,17 @@ export async function sincronizarObra(
         rechazos: [...resultado.rechazos, ...rechazos],
       };
       arregladas = codigos.arreglar();
-      renombrados.push(codigos.renombrados());
+      renombrar(codigos.renombrados());
     }
     meses.alDia();
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return { ...resultado, observados, deLosDos, renombrados, renumeradas: numeradas.cambios };
+    return { ...resultado, observados, deLosDos, renumeradas: numeradas.cambios };
   } catch (error) {
     if (aMedias) {
       exigirAbierta();
       meses.reponer();
       codigos.arreglar();
+      renombrar(codigos.renombrados());
       dejarAMedias(db, memoria);
     }
     if (error instanceof ApiError && error.codigo === "sin_acceso") {

@@ -187,14 +187,15 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, nuevo: () => SelloHlc
 
 /** Lo que nombra un código es de quien lo escribió. */
 function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas | undefined {
-  const [suyas, mias] = [actual.citas, cambio.citas];
-  if (!suyas || !mias) return mias ?? suyas;
-  const nuevas = Object.entries(mias).filter(([columna]) => columna in tomadas || !(columna in suyas));
-  return { ...suyas, ...Object.fromEntries(nuevas), [IGUALES]: unirIguales(suyas, mias) };
+  const [suyas, mias] = [actual.citas ?? {}, cambio.citas ?? {}];
+  const iguales = new Set([suyas, mias].flatMap(citas => citas[IGUALES]?.split(" ") ?? []));
+  const citas = Object.fromEntries([
+    ...Object.entries(suyas).filter(([columna]) => !(columna in tomadas)),
+    ...Object.entries(mias).filter(([columna]) => columna in tomadas || !(columna in suyas)),
+    ...(iguales.size > 0 ? [[IGUALES, [...iguales].join(" ")]] : []),
+  ]);
+  return Object.keys(citas).length > 0 ? citas : undefined;
 }
-
-const unirIguales = (...citas: readonly Citas[]): string =>
-  [...new Set(citas.flatMap(cuales => cuales[IGUALES]?.split(" ") ?? []))].filter(Boolean).join(" ");
 
 /** Se aprueba la cantidad que se vio: la que otro cambió a la vez queda por aprobar. */
 function soloLaRevisada(

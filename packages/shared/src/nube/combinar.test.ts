@@ -1,0 +1,34 @@
+import { expect, it } from "vitest";
+import { fmtHlc } from "../hlc";
+import { combinar } from "./combinar";
+import type { CambioNube, Citas, FilaNube } from "./formato";
+
+const sello = (ms: number, equipo: string) => fmtHlc(ms, 0, equipo);
+const linea = (par: string, cant: number) => ({ par, rec: "MO", cant });
+
+it.each<[caso: string, data: ReturnType<typeof linea>, citas: Citas | undefined, queda: Citas]>([
+  [
+    "quien corrige otro dato no cambia lo que nombra",
+    linea("C-1", 5),
+    { par: "otra" },
+    { par: "losa", rec: "peon" },
+  ],
+  [
+    "quien escribe el código dice de qué fila es",
+    linea("C-2", 2),
+    { par: "muro" },
+    { par: "muro", rec: "peon" },
+  ],
+  ["de lo que escribe un programa anterior no se sabe", linea("C-2", 2), undefined, { rec: "peon" }],
+])("%s", (_, data, citas, queda) => {
+  const fila: Pick<FilaNube, "tbl" | "id" | "deleted"> = { tbl: "apu", id: "a", deleted: 0 };
+  const actual: FilaNube = {
+    ...fila,
+    hlc: sello(1, "ana"),
+    data: linea("C-1", 2),
+    citas: { par: "losa", rec: "peon" },
+  };
+  const cambio: CambioNube = { ...fila, hlc: sello(2, "beto"), data, base: actual.data, citas };
+  const combinada = combinar(actual, cambio, () => sello(3, "nube"));
+  expect([combinada?.data, combinada?.citas]).toEqual([data, queda]);
+});
