@@ -78,8 +78,8 @@ export const columnaEditable = ({ entrada, bloqueada }: ColumnaGrilla): boolean 
 
 export function celdaEditable(columna: ColumnaGrilla, fila: FilaGrilla): boolean {
   if (fila._bloq) return false;
-  if (fila.id === ID_FILA_NUEVA && !fila._idReal) return true;
-  return columna.editableEn?.(fila) ?? true;
+  const sinCrear = fila.id === ID_FILA_NUEVA && !fila._idReal;
+  return (sinCrear && !columna.tambienEnNueva) || (columna.editableEn?.(fila) ?? true);
 }
 
 /** Vaciar una de estas celdas equivale a borrar la fila: sin ella no es nada. */

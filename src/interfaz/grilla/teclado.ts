@@ -73,6 +73,7 @@ function elegirUnica(control: ControlGrilla) {
 }
 
 function porQueNoSeEscribe(columna: ColumnaGrilla, fila: FilaGrilla): string {
+  if (esSintetica(fila)) return "esta fila reúne a las de abajo";
   if (fila._bloq) return "es de un período cerrado";
   const { origen } = columna;
   const dicho = typeof origen === "function" ? origen(fila) : origen;
@@ -82,7 +83,7 @@ function porQueNoSeEscribe(columna: ColumnaGrilla, fila: FilaGrilla): string {
 /** Quien escribe donde no se puede sabe por qué no cambia y dónde se cambia: si no, creería que quedó. */
 function avisarQueNoSeEscribe({ datos }: ControlGrilla, { fila: i, col }: Celda): void {
   const [columna, fila] = [datos.columnas[col]!, datos.filas[i]!];
-  if (!datos.editable || esSintetica(fila)) return;
+  if (!datos.editable) return;
   const texto = `«${columna.titulo}» no se escribe: ${porQueNoSeEscribe(columna, fila)}.`;
   const accion = accionesPara(texto);
   mostrarAviso("info", texto, undefined, accion.length > 0 ? { accion, duracion: 8000 } : {});

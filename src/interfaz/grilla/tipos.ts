@@ -42,6 +42,8 @@ export interface ColumnaGrilla {
   total?: boolean;
   clase?: (valor: unknown, fila: FilaGrilla) => string | undefined;
   editableEn?: (fila: FilaGrilla) => boolean;
+  /** `editableEn` lo sabe por lo que se va escribiendo, antes de que la fila exista. */
+  tambienEnNueva?: true;
   opciones?: readonly string[];
   /** Nombre de la lista de códigos que ofrece la cabecera de la vista. */
   fuente?: string;

@@ -37,6 +37,7 @@ const CAMBIOS: Readonly<Record<string, Partial<ColumnaGrilla>>> = {
   motivo: { editableEn: dePartida, crecer: false, ancho: 180 },
   motivo_tipo: {
     editableEn: esMayorMetrado,
+    tambienEnNueva: true,
     formato: (valor, fila) => (esMayorMetrado(fila) ? String(valor ?? "") : ""),
   },
 };

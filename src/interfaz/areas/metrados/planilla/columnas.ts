@@ -78,7 +78,9 @@ export const claseParcial = (valor: unknown, fila: FilaGrilla): string | undefin
 const PARCIAL = cifra("_parcial", "Parcial", 96, {
   ...RESTABLE,
   campoGuardar: "cdir",
-  editableEn: si(fila => esFilaMedida(fila) && !tieneMedidas(fila)),
+  // Tras la última medida, Tab sigue en el plano: lo que se tecleara aquí la anularía.
+  editableEn: fila => !tieneMedidas(fila) && si(esFilaMedida)(fila),
+  tambienEnNueva: true,
   origen: "sale de sus medidas",
   formato: cifra2,
   clase: claseParcial,
@@ -103,7 +105,9 @@ const finales = (sectores: readonly string[], anchos: readonly [number, number, 
           tipo: "texto",
           ancho: anchos[0],
           entrada: true,
-          editableEn: si(esGrupo),
+          // Una fila nueva no es un grupo: quien escribe sin parar sigue en el plano.
+          editableEn: esGrupo,
+          tambienEnNueva: true,
           def: { opciones: sectores },
         } as const,
       ]

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { FormaPlanilla } from "../../../../common/metrados-planilla";
+import { celdaEditable } from "../../../grilla/celda";
 import type { FilaParcial } from "../../../grilla/tipos";
 import { columnasPlanilla, diametrosConColumna } from "./columnas";
 import { textoContextoFila, textoFormulaFila } from "./filas";
@@ -92,6 +93,19 @@ it("una fila recién creada se sigue escribiendo antes de que la vista diga qué
   const largo = columnasPlanilla("acero").find(({ campo }) => campo === "largo")!;
   expect(largo.editableEn!({ id: "nueva" })).toBe(true);
   expect(largo.editableEn!({ id: "g", tipo: "Grupo", _tipo: "grupo" })).toBe(false);
+});
+
+it("Tab para en las mismas celdas de una fila nueva, se escriba despacio o sin esperar a la vista", () => {
+  const columnas = columnasPlanilla("vol", { sectores: ["Norte"] });
+  const paradas = (fila: object) =>
+    columnas.filter(c => c.entrada && celdaEditable(c, { id: "__nueva__", ...fila })).map(c => c.campo);
+  const escrita = { elem: "Zapata", largo: 2 };
+  const creada = { ...escrita, _idReal: "f" };
+  const llegada = { ...creada, tipo: "Fila", _tipo: "fila" };
+  const deseadas = ["elem", "veces", "largo", "ancho", "alto", "sust"];
+  expect([escrita, creada, llegada].map(paradas)).toEqual([deseadas, deseadas, deseadas]);
+  // Sin medidas, el parcial se escribe.
+  expect(paradas({ elem: "Según plano" })).toContain("_parcial");
 });
 
 it("antes de borrar un grupo dice cuántas filas se lleva", () => {
