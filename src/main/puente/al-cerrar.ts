@@ -2,9 +2,9 @@
 import {
   adelantosDelCierre,
   basesDeFormulas,
-  indicesDelCierre,
   penalidadesDelCierre,
 } from "@marevia/engine/compute/bases-cierre";
+import { filasDelCierre, type TablaLeida } from "@marevia/engine/compute/filas-cierre";
 import { conIdentidadDelCierre, proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
@@ -134,14 +134,19 @@ const documentosDe = memorizar(
   },
 );
 
-/** Los índices con que se calculó el mes: los definitivos de un provisional llegan después. */
-const indicesDe = memorizar(
-  (
-    indices: readonly Readonly<Fila<"reajuste_indice">>[],
-    cierres: readonly Readonly<Fila<"cierres">>[],
-    { per }: Readonly<Fila<"cierres">>,
-  ) => indicesDelCierre(indices, cierres, per!),
-);
+/** Las filas de la tabla como las leyó el cierre de cada mes. */
+const leidaPor = <T extends TablaLeida>(tabla: T) =>
+  memorizar(
+    (
+      filas: readonly Readonly<Fila<T>>[],
+      cierres: readonly Readonly<Fila<"cierres">>[],
+      cierre: Readonly<Fila<"cierres">>,
+    ) => filasDelCierre(tabla, filas, cierres, cierre),
+  );
+const contratoDe = leidaPor("contrato");
+const modificacionesDe = leidaPor("modificaciones");
+const indicesDe = leidaPor("reajuste_indice");
+const adelantosDe = leidaPor("adelantos");
 
 /** Antes del primer cierre el registro no lo anota: lo dice lo que se programó en ese mes. */
 function seCorrigioAntes(version: VersionPrograma, cierres: ReturnType<typeof cierresCerrados>): boolean {
@@ -202,22 +207,17 @@ function obraAlCerrar(
     const tardia = delMes || tardiasAnotadas.has(fila.id);
     return !tardia && !posterior(fila.fecha);
   };
+  const cierres = db.listado("cierres");
+  const contrato = contratoDe(db.listado("contrato"), cierres, cierre);
+  const modificaciones = modificacionesDe(db.listado("modificaciones"), cierres, cierre);
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
-  const tardias = new Set(
-    db
-      .listado("contrato")
-      .filter(esTardia)
-      .map(({ cod }) => clave(cod)),
-  );
+  const tardias = new Set((contrato ?? db.listado("contrato")).filter(esTardia).map(({ cod }) => clave(cod)));
 
   const modificaba = (fila: FilaEntrada) =>
     regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par);
   // El documento va con sus partidas: de él sale su GG propio.
   const documentos = new Set(
-    db
-      .listado("modificaciones")
-      .filter(modificaba)
-      .map(({ doc }) => clave(doc)),
+    (modificaciones ?? db.listado("modificaciones")).filter(modificaba).map(({ doc }) => clave(doc)),
   );
 
   // Uno que se registra tarde, con su fecha, no estaba.
@@ -225,7 +225,7 @@ function obraAlCerrar(
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
-  const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
+  const esElUltimo = cierres.every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const suMes = mesDelPeriodo(entrada.proyecto.inicio, cierre.per!) ?? 0;
   const versiones = db.listado("programa_version");
@@ -262,7 +262,9 @@ function obraAlCerrar(
   };
   const otras: Partial<Record<string, Filas | null>> = {
     modif_docs: documentosDe(db.listado("modif_docs"), registro, cierre),
-    reajuste_indice: indicesDe(db.listado("reajuste_indice"), db.listado("cierres"), cierre),
+    ...{ contrato, modificaciones },
+    reajuste_indice: indicesDe(db.listado("reajuste_indice"), cierres, cierre),
+    adelantos: adelantosDe(db.listado("adelantos"), cierres, cierre),
     ...(version && {
       programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
       programa: salioConElDe(version) ? tramosDe(version, db.listado("programa")) : null,

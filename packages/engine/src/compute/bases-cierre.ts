@@ -2,9 +2,7 @@
 import { leerBase, leerBases, leerPartes } from "@marevia/shared/cierres/bases";
 import { isIsoDate } from "@marevia/shared/dates";
 import { clave, esRegistro } from "@marevia/shared/leer";
-import type { FilaEntrada } from "../entrada";
 import type { ParteValorizada } from "../tipos";
-import { esCerradoExacto, perDe } from "./cerrados";
 
 type Registro = { readonly [clave: string]: unknown };
 
@@ -47,57 +45,3 @@ function idsDe(cierre: Registro, clave: "~adelantos" | "~penalidades"): readonly
 export const adelantosDelCierre = (cierre: Registro) => idsDe(cierre, "~adelantos");
 /** Y las penalidades; null en los cierres de antes de guardarlas. */
 export const penalidadesDelCierre = (cierre: Registro) => idsDe(cierre, "~penalidades");
-
-const VALORES_DE_INDICE = ["valor", "valor2", "valor3"] as const;
-type ValoresDeIndice = readonly unknown[];
-const valoresDe = (indice: Registro): ValoresDeIndice =>
-  VALORES_DE_INDICE.map(campo => indice[campo] ?? null);
-
-/** Los índices, por id, como los leyó el cierre de ese período; falta el que ninguno guardó. */
-function indicesGuardados(cierres: readonly Registro[], per: number): Map<string, ValoresDeIndice> {
-  const hasta = cierres
-    .filter(cierre => esCerradoExacto(cierre) && (perDe(cierre) ?? 0) <= per)
-    .sort((a, b) => perDe(a)! - perDe(b)!);
-  const guardados = new Map<string, ValoresDeIndice>();
-  for (const cierre of hasta) {
-    const suyos = leerBase(cierre, "~indices");
-    if (!esRegistro(suyos)) continue;
-    for (const [id, valores] of Object.entries(suyos)) if (Array.isArray(valores)) guardados.set(id, valores);
-  }
-  return guardados;
-}
-
-/** Lo que un cierre guarda de sus índices: los que los anteriores no tienen o tienen con otro valor. */
-export function indicesAlCerrar(
-  indices: readonly FilaEntrada[],
-  cierres: readonly Registro[],
-  per: number,
-): Registro | undefined {
-  const guardados = indicesGuardados(cierres, per - 1);
-  const nuevos = indices.flatMap(indice => {
-    const valores = valoresDe(indice);
-    const igual = guardados.get(indice.id)?.every((valor, i) => valor === valores[i]);
-    return igual || (perDe(indice) ?? per + 1) > per ? [] : [[indice.id, valores] as const];
-  });
-  return nuevos.length > 0 ? Object.fromEntries(nuevos) : undefined;
-}
-
-/** Los índices como los leyó el cierre de ese período; null si siguen igual. */
-export function indicesDelCierre<F extends { readonly id: string }>(
-  indices: readonly F[],
-  cierres: readonly Registro[],
-  per: number,
-): readonly F[] | null {
-  const guardados = indicesGuardados(cierres, per);
-  let cambio = false;
-  const suyos = indices.map(indice => {
-    const valores = guardados.get(indice.id);
-    if (!valores || valoresDe(indice).every((valor, i) => valor === valores[i])) return indice;
-    cambio = true;
-    return Object.freeze({
-      ...indice,
-      ...Object.fromEntries(VALORES_DE_INDICE.map((campo, i) => [campo, valores[i]])),
-    });
-  });
-  return cambio ? suyos : null;
-}
