@@ -4,7 +4,7 @@ import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, esRegistro, texto } from "@marevia/shared/leer";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
@@ -21,7 +21,15 @@ import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { comoVuelve, conPerdidos, listaPerdida, MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
-import { DE_SISTEMA, esAprobacion, filaQueRecibe, type Versiones, versionesDe, yaEsta } from "./lo-perdido";
+import {
+  DE_SISTEMA,
+  esAprobacion,
+  filaQueRecibe,
+  RECHAZADA,
+  type Versiones,
+  versionesDe,
+  yaEsta,
+} from "./lo-perdido";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_REPETIDA } from "./repetidas";
@@ -44,9 +52,6 @@ const MOTIVOS: Readonly<Record<string, string>> = {
   pull: MSG_LO_ULTIMO,
   [MOTIVO_REPETIDA]: "Dos equipos crearon la misma fila: quedó una.",
 };
-
-/** La nube no lo aceptó, y dijo por qué. */
-const RECHAZADA = "rechazada: ";
 
 // ——— Verlos ———
 
@@ -71,11 +76,29 @@ export function nombreDe(fila: DatosSync, deQue = ""): string {
   return todo.charAt(0).toUpperCase() + todo.slice(1);
 }
 
+/** Casillas, tablas y opciones se guardan en JSON: se leen como una lista. */
+function sinJson(escrito: string): string {
+  const leer = (valor: unknown): string => {
+    if (Array.isArray(valor)) return valor.map(leer).filter(Boolean).join("; ");
+    if (!esRegistro(valor)) return texto(valor);
+    return Object.entries(valor)
+      .filter(([, suyo]) => suyo !== false)
+      .map(([clave, suyo]) => [clave.replace(/^[A-Z]{2,3}(@.*)?:/, ""), suyo === true ? "" : leer(suyo)])
+      .map(partes => partes.filter(Boolean).join(": "))
+      .join("; ");
+  };
+  try {
+    return /^[[{]/.test(escrito) ? leer(JSON.parse(escrito)) : escrito;
+  } catch {
+    return escrito;
+  }
+}
+
 function visible(valor: DatosSync[string] | undefined): string {
   if (typeof valor === "object" && valor) return "(archivo)";
   if (esFecha(valor)) return fechaPe(valor);
   // Un texto largo se lee entero: lo que cambió puede estar al final.
-  return typeof valor === "number" ? valorRegistro(valor) : texto(valor) || valorRegistro(null);
+  return typeof valor === "number" ? valorRegistro(valor) : sinJson(texto(valor)) || valorRegistro(null);
 }
 
 const rotuloDe = (tabla: string, columna: string): string => fieldOf(tabla, columna)?.label ?? columna;
@@ -188,7 +211,7 @@ function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones
   const per = fecha && periodoCerradoDe({ db }, "avance", { fecha });
   if (!per) return null;
   if (esAprobacion(versiones)) {
-    return `El período ${per} se cerró antes de que lo aprobara. Esa cantidad se registra otra vez en el período abierto.`;
+    return `El período ${per} se cerró antes de que lo aprobara. Para valorizarlo, su fecha tiene que pasar a un período abierto.`;
   }
   const cerrado = `El período ${per} ya está cerrado y no cambia.`;
   const { gana, difieren } = versiones;

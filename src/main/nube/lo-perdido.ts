@@ -12,6 +12,9 @@ import { esDeAqui } from "./repetidas";
 
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
+/** Así empieza el origen de lo que la nube no aceptó; sigue el porqué. */
+export const RECHAZADA = "rechazada: ";
+
 export interface Versiones {
   gana: DatosSync;
   pierde: DatosSync;
@@ -31,7 +34,7 @@ function porCodigo(filas: readonly FilaObra[]): ReadonlyMap<string, readonly Fil
   return grupos;
 }
 
-const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
+export const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
   [JSON.parse(ganador), JSON.parse(perdedor)] as [gana: DatosSync, pierde: DatosSync];
 
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {

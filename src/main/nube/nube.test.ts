@@ -154,6 +154,31 @@ it("de un dato que se perdió dos veces se ofrece lo último", async () => {
   ]);
 });
 
+it("dos marcan a la vez documentos distintos del expediente: quedan los dos", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  llenarObra(sesion);
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const marcar = (marcas: object) => JSON.stringify(marcas);
+  const marcadas = () => JSON.parse(String(sesion.db.listado("val_estado")[0]!.checklist));
+  otro.db.escribir("val_estado", { per: 1, checklist: marcar({ "OP:Plano": true }) });
+  await otro.sincronizar();
+  sesion.guardarFilas("val_estado", [{ per: 1, checklist: marcar({ "OP:Informe": true }) }]);
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  expect(marcadas()).toEqual({ "OP:Plano": true, "OP:Informe": true });
+
+  const { id } = sesion.db.listado("val_estado")[0]!;
+  sesion.guardarFilas("val_estado", [{ id, checklist: marcar({ ...marcadas(), "OP:Acta": true }) }]);
+  otro.db.escribir("val_estado", { id, checklist: marcar({ ...marcadas(), "OP:Plano": false }) });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  expect(marcadas()).toEqual({ "OP:Plano": false, "OP:Informe": true, "OP:Acta": true });
+});
+
 it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el servidor", async () => {
   await conectar();
   const { ruta } = await p.abrirObra();
@@ -241,7 +266,7 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   await p.pedir("sync:ahora");
   const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
   expect(conflictos.map(({ motivo, recuperable }) => [motivo, recuperable])).toEqual([
-    [expect.stringMatching(/se cerró antes de que lo aprobara.*en el período abierto/), false],
+    [expect.stringMatching(/se cerró antes de que lo aprobara.*a un período abierto/), false],
     [expect.stringMatching(/ya está cerrado.*en el período abierto lo que falte/), false],
   ]);
   expect(conflictos[1]!.campos.map(({ perdio }) => perdio)).toEqual(
@@ -359,6 +384,9 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
     "Su rol en esta obra cambió: ahora es Lector.",
   ]);
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
+  // También si nadie pidió sincronizar.
+  for (const sincronizar of p.app.alCierre) sincronizar(p.ventana, 1);
+  await vi.waitFor(() => expect(avisos.mock.lastCall![2]).toContain("Ya no participa en esta obra"));
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "sin_acceso" });
   expect(p.app.estadoObra(p.ventana)).toMatchObject({ soloLectura: true, rolPendiente: true });
   expect(await p.invocar("datos:guardar", { tabla: "partidas", filas: [{ desc: "Losa" }] })).toMatchObject({

@@ -3,7 +3,7 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
 import type { ResultadoSync } from "@marevia/shared/nube/sincronizar";
-import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
+import { esRolObra, NOMBRE_ROL, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoNube } from "../../common/nube";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
@@ -364,13 +364,17 @@ export class ServicioNube {
     if (!sesion.db.meta().cloud_obra_id || this.#marchas.get(sesion)?.sincronizando) return;
     const sinVer = () => this.estado(ventana).conflictos;
     const antes = sinVer();
+    const { rol } = ventana;
     this.sincronizar(ventana).then(
       ({ rechazos }) => {
         // Lo rechazado ya se dijo con su motivo.
         if (rechazos.length === 0 && ventana.sesion === sesion && sinVer() > antes)
           this.avisar(sesion, MSG_PERDIO);
       },
-      () => {},
+      error => {
+        // Desde ahora no puede escribir: lo demás se lee en el estado.
+        if (ventana.rol === SIN_ACCESO && rol !== SIN_ACCESO) this.avisar(sesion, mensajeDe(error));
+      },
     );
   }
 

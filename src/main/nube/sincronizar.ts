@@ -15,6 +15,7 @@ import { dejarAMedias, retomar } from "./a-medias";
 import { crearAlmacen } from "./almacen";
 import { CodigosCruzados } from "./codigos";
 import { Intercaladas } from "./intercaladas";
+import { juntarMarcas } from "./marcas";
 import { MesesPresentados } from "./mes-presentado";
 import { MismoMes } from "./mismo-mes";
 import { Numeradas } from "./numeradas";
@@ -115,6 +116,7 @@ export async function sincronizarObra(
       ...planillas.cuadrar(),
       ...intercaladas.separar(),
       ...numeradas.renumerar(),
+      ...juntarMarcas(db),
     ];
     const deLosDos = codigos.deLosDos();
     renombrar(codigos.renombrados());

@@ -210,8 +210,8 @@ function soloLaRevisada(
   const estado = otra?.estado ?? null;
   if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada?.cant)) return;
   final.estado = estado;
-  // Nadie vio esa aprobación: quien la dio sabrá que no valió.
-  tomadas.estado = nuevo();
+  // Con lo que ya se sabía de ese estado, pero nadie vio esa aprobación: quien la dio sabrá que no valió.
+  tomadas.estado = unir(nuevo(), historiaDe(viene ? actual : cambio, "estado"));
 }
 
 /** Quien escribió esa fila conocía ese valor de la columna. De las que viajan enteras se supone todo lo anterior. */

@@ -51,6 +51,7 @@ function destinoInicial({ corte }: Galeria): DestinoFoto {
 function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Promise<void> }) {
   const editable = usePuedeEditar();
   const obra = useEstado(e => e.obra.obraId);
+  const compartida = useEstado(e => !!e.obra.nube?.obraId);
   const { subiendo } = useLote(obra);
   const [filtros, fijarFiltros] = useRecordado("galeria:filtros", SIN_FILTROS);
   const [pagina, irAPagina] = useRecordado("galeria:pagina", 0);
@@ -138,6 +139,12 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
         Una foto, varios documentos. Cargue las fotos, identifique dónde se tomaron y vincúlelas al período o
         registro correspondiente.
       </NotaAyuda>
+      {compartida && (
+        <p className="banda">
+          En una obra compartida, las fotos de la galería no suben a la nube: cada equipo tiene las que
+          agregó.
+        </p>
+      )}
       <div className="gal-partes">
         <div className="gal-fotos">
           <ProgresoLote obra={obra} editable={editable} />
