@@ -41,6 +41,8 @@ function leer({ id = "", reg, cant, fecha, estado, deleted }: Partial<Avance>): 
   ];
 }
 
+const cuantoAprobado = ({ id, suma, cant }: Avance): string => `${id}: ${suma ?? cant}`;
+
 interface Escrito {
   que: string;
   /** Quien lo escribió, y quienes lo trajeron de vuelta. */
@@ -57,6 +59,10 @@ interface Origen {
   sabiendo: ReadonlySet<string>;
 }
 
+/** Quien veía un avance sabe de su planilla, aunque una fila volviera después. */
+const sabia = ({ sabiendo }: Origen, de: Avance, propio: Avance): boolean =>
+  sabiendo.has(de.id) || (de.reg !== null && de.reg !== (propio.reg ?? propio.id) && sabiendo.has(de.reg));
+
 export class Memoria {
   /** Las cantidades que escribió una persona: la suma de una planilla no la perdió nadie. */
   readonly tecleadas = new Set<string>();
@@ -64,6 +70,9 @@ export class Memoria {
   readonly #origenes = new Map<unknown, Origen>();
   /** En qué meses puso alguien cada cantidad, o cada fila medida, al escribirla o al moverla. */
   readonly #puestas = new Set<string>();
+
+  /** Cada cantidad que alguien tuvo a la vista como aprobada. */
+  readonly #aprobadas = new Set<string>();
 
   /** `antes` y `despues`, los avances que ve quien hizo algo, también los borrados. */
   anotar(de: Autor, antes: readonly Avance[], despues: readonly Avance[]): void {
@@ -79,8 +88,11 @@ export class Memoria {
       for (const escrito of vuelven) escrito.de.add(de);
       if (vuelven.length === 0) this.#escritos.push({ que, de: new Set([de]), relevos: new Set() });
     }
-    for (const { suma, fecha, deleted } of despues)
+    for (const fila of despues) {
+      const { suma, fecha, deleted } = fila;
       if (suma && !deleted) this.#puestas.add(enSuMes({ cant: suma, fecha }));
+      if (!deleted && fila.estado === "Aprobado") this.#aprobadas.add(cuantoAprobado(fila));
+    }
     const vivos = antes.filter(({ deleted }) => !deleted);
     const estaban = vivos.map(fila => fila.id + enSuMes(fila));
     for (const fila of despues.filter(fila => fila.cant && !estaban.includes(fila.id + enSuMes(fila)))) {
@@ -123,6 +135,9 @@ export class Memoria {
         .map(otro => `${enSuMes(uno)} y ${enSuMes(otro)}`),
     );
     return [
+      ...avances
+        .filter(fila => fila.estado === "Aprobado" && !this.#aprobadas.has(cuantoAprobado(fila)))
+        .map(fila => `Nadie aprobó ${cuantoAprobado(fila)}`),
       ...ajenas.map(fila => `Nadie puso ${enSuMes(fila)}`),
       ...callados.map(({ de: [autor], que }) => `${autor!.nombre} no sabe que perdió ${que}`),
       ...repetidos.map(cuales => `Se paga dos veces: ${cuales}`),
@@ -150,8 +165,8 @@ export class Memoria {
       !!b &&
       a.mes !== null &&
       a.mes === b.mes &&
-      !a.sabiendo.has(otro.id) &&
-      !b.sabiendo.has(uno.id)
+      !sabia(a, otro, uno) &&
+      !sabia(b, uno, otro)
     );
   }
 }

@@ -44,6 +44,7 @@ it.each([
   // Aunque lo olvide varias veces, y también los cierres de después.
   "Servidor respalda, Carla sube, Servidor vuelve, Carla escribe cant 32 a5, Carla sube 3 antes, Carla cierra 97, Servidor vuelve, Carla sube 3 vacia, Servidor vuelve",
   "Servidor respalda, Carla cierra 39, Carla sube, Servidor vuelve, Ana sube, Carla sube 4 vacia, Ana sube, Carla reabre 79, Ana cierra 83",
+  "Ana cierra 1, Servidor respalda, Ana sube, Carla sube 3 vacia, Ana reabre 14, Carla cierra 33, Carla sube 5 vacia, Servidor vuelve, Ana escribe resp 49 a3, Ana cierra 52",
   // Aunque otro reponga solo el anterior.
   "Servidor respalda, Carla cierra 68, Carla sube, Beto sube 2 despues, Carla cierra 94, Carla sube 2 antes, Servidor vuelve",
   // Aunque quien lo cerró ya no pueda reponerlo.
@@ -112,17 +113,25 @@ it.each([
   "Carla mide 2 8, Carla agrega 2 24, Ana escribe 2 25, Carla sube, Carla corrige 2 35",
   "Carla mide 1 198, Ana mide 1 226, Carla sube, Beto corta, Beto agrega 1 862, Carla agrega 1 522",
   "Ana mide 1 943, Ana corta, Ana deshace, Carla sube, Ana deshace, Carla corrige 1 845, Ana mide 1 381",
+  "Ana mide 2 660, Ana quita 2, Ana deshace, Ana mueve 2 3, Ana sube, Carla mide 2 290, Beto sube, Carla sube, Beto sube, Carla agrega 3 163",
+  "Ana mide 2 981, Carla mide 2 365, Ana sube, Beto sube, Ana agrega 2 305, Beto mueve 2 1, Beto agrega 1 938, Carla sube, Beto sube",
   // Lo sabe quien escribió la cantidad que la planilla reemplaza.
   "Ana mide 1 2, Ana sube, Carla sube, Ana deshace, Carla corrige 1 22, Ana escribe 1 24",
   // Dos miden la partida del mismo mes, y una creía que el avance del otro era de otro mes.
   "Beto mide 1 6, Beto mueve 1 2, Carla escribe 1 13, Carla mueve 1 2, Carla escribe 1 27, Beto deshace",
   "Ana mide 2 542, Beto escribe 2 568, Beto mueve 2 1, Beto corta, Carla sube, Carla mide 2 612, Ana mueve 2 3",
   "Beto escribe 3 135, Beto mueve 3 2, Ana mide 3 965, Ana sube, Ana mueve 3 1, Beto mide 3 728, Beto sube",
+  "Ana mide 2 824, Ana corta, Beto mide 2 138, Carla sube, Beto mueve 2 3, Carla agrega 2 274, Carla mueve 2 3, Beto escribe 2 244",
+  "Ana escribe 2 146, Ana mueve 2 1, Ana mueve 1 3, Beto escribe 3 383, Ana borra 3, Ana mide 3 676",
   // Si lo sabía, están los dos, también cuando no llegó la respuesta.
   "Beto escribe 1 824, Beto mueve 1 2, Beto corta, Ana sube, Ana mide 1 927, Ana aprueba 2",
   "Carla escribe 2 850, Carla mueve 2 3, Carla sube, Carla escribe 2 313, Ana corta, Ana agrega 3 581, Beto sube, Beto escribe 2 157",
   // Lo corregido sin saber que el avance pasó a otro mes no se va con él.
   "Ana mide 1 212, Ana corta, Beto sube, Ana mueve 1 2, Beto corrige 1 770, Ana sube, Ana quita 2, Beto sube",
+  "Ana escribe 1 943, Ana agrega 1 642, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Carla sube, Carla corrige 2 756, Carla corta, Carla quita 2",
+  // No queda aprobada una cantidad que nadie aprobó, aunque los dos crearan el avance o la sumen sus planillas.
+  "Ana escribe 2 400, Carla escribe 2 673, Carla aprueba 2, Ana escribe 2 642",
+  "Beto mide 1 989, Beto corta, Beto mueve 1 3, Ana sube, Ana corrige 1 367, Beto aprueba 3",
   // La aprobación de otra cantidad se pierde, aunque el servidor ya no recuerde haberlo dicho.
   "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
 ])("%s", async guion => {

@@ -41,7 +41,7 @@ export class MismoMes {
     const { tbl, id, deleted } = fila;
     if (tbl !== TABLA || deleted || !planillaDe(id)) return;
     const creado = this.#creado(id);
-    if (!conoce(fila, "par", creado)) this.#llegaron.set(id, creado !== "");
+    if (!conoce(fila, "cant", creado)) this.#llegaron.set(id, creado !== "");
   }
 
   #creado = (id: string): SelloHlc => selloDeColumna(selladaEn(this.db, TABLA, id), "par");

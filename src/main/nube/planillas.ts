@@ -1,16 +1,19 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
 // cantidad, y su planilla es la que la suma.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { texto } from "@marevia/shared/leer";
 import {
   BORRADA,
   conoce,
   historiaDe,
+  LAS_DEMAS,
   selloDeColumna,
+  seMovio,
   seQuitoSinVer,
   unir,
 } from "@marevia/shared/nube/combinar";
-import type { FilaNube } from "@marevia/shared/nube/formato";
+import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
+import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
@@ -27,6 +30,8 @@ import { editables, quitarSinVer, selladaEn } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
   "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
+export const MOTIVO_OTRO_MES =
+  "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
 const MOTIVO_SIN_REGISTRO = "Otra persona borró al mismo tiempo lo que esta planilla medía.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
@@ -41,28 +46,51 @@ interface Antes {
   /** De cuándo era su cantidad. */
   readonly sello: SelloHlc;
   readonly filas: readonly FilaSustento[];
+  /** De cuándo era cada columna de esas filas. */
+  readonly sellos: readonly Sellos[];
 }
 
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
 export class Planillas {
   readonly #antes = new Map<string, Antes>();
-  readonly memoria: Memoria = { planillasAntes: this.#antes };
+  /** Los avances que aquí pasaron a otro mes, y nadie lo sabe todavía. */
+  readonly #movidos = new Set<string>();
+  readonly memoria: Memoria = { planillasAntes: this.#antes, avancesMovidos: this.#movidos };
 
   constructor(private readonly db: ObraDb) {}
+
+  /** Antes de subir. */
+  leerSalida(): void {
+    const movidos = this.db.sql.listas(
+      `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE tbl = 'avances' AND substr(valor ->> '$.base.fecha', 1, 7) <> substr(valor ->> '$.data.fecha', 1, 7)`,
+    );
+    for (const [id] of movidos) this.#movidos.add(String(id));
+  }
+
+  /** Las planillas antes de escribir lo primero que llega: con miles de filas, no se agrupan con cada una. */
+  readonly #planillas = new Map<AmbitoSustento, ReadonlyMap<unknown, FilaSustento[]>>();
 
   /** Cada fila que llega, antes de escribirla. */
   mirar({ tbl, id, data }: FilaNube): void {
     const { db } = this;
     for (const ambito of AMBITOS) {
       const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-      const regs = tbl === tablaDueno ? [id] : tbl === tabla ? [data?.reg, db.obtenerDb(tbl, id)?.reg] : [];
-      for (const reg of regs) {
+      if (tbl !== tablaDueno && tbl !== tabla) continue;
+      const planillas = this.#planillas.get(ambito) ?? agruparPor(db.listado(tabla), ({ reg }) => reg);
+      this.#planillas.set(ambito, planillas);
+      for (const reg of tbl === tablaDueno ? [id] : [data?.reg, db.obtenerDb(tbl, id)?.reg]) {
         if (typeof reg !== "string" || this.#antes.has(reg)) continue;
+        const filas = planillas.get(reg) ?? [];
         this.#antes.set(reg, {
-          cuadraba: hojaDe(db, ambito, reg)?.cuadra ?? true,
+          cuadraba: filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true),
           dueno: db.obtener(tablaDueno, reg),
           sello: selloDeColumna(selladaEn(db, tablaDueno, reg), "cant"),
-          filas: filasDe({ db }, ambito, reg),
+          filas,
+          sellos: filas.map(fila => {
+            const { hlc, sellos } = selladaEn(db, tabla, fila.id);
+            return { [LAS_DEMAS]: hlc, ...sellos };
+          }),
         });
       }
     }
@@ -77,7 +105,11 @@ export class Planillas {
       const tablas = ambitos.flatMap(ambito =>
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
-          return antes?.cuadraba === false ? [] : cuadrar(db, ambito, reg, antes);
+          // Lo que aquí no estaba lo cuadra quien lo midió.
+          const esNuevo = antes && !antes.dueno && antes.filas.length === 0;
+          return esNuevo || antes?.cuadraba === false
+            ? []
+            : cuadrar(db, ambito, reg, antes, this.#movidos.has(reg));
         }),
       );
       return [...new Set(tablas)];
@@ -97,33 +129,92 @@ const porSubir = (db: ObraDb, ambito: AmbitoSustento): string[] =>
     .map(([reg]) => String(reg));
 
 /** Nula si ya no está, o si es de un mes cerrado. */
-function hojaDe(db: ObraDb, ambito: AmbitoSustento, reg: string) {
+function hojaDe(
+  db: ObraDb,
+  ambito: AmbitoSustento,
+  reg: string,
+  filas: readonly FilaSustento[] = filasDe({ db }, ambito, reg),
+) {
   const dueno = db.obtener(DUENO_SUSTENTO[ambito], reg);
   if (!dueno || periodoCerradoDe({ db }, ambito, dueno) !== null) return null;
   const partida = partidaDe(db, dueno.par);
   const total = (filas: readonly FilaSustento[]) =>
     calcularSustento(filas, partida, proyectoDe({ db })).total;
-  const filas = filasDe({ db }, ambito, reg);
   const suma = total(filas);
   // La cantidad de una modificación se escribe en positivo: no sigue a una planilla que resta.
   const sigue = suma !== null && (ambito === "avance" || suma > 0);
   return { dueno, filas, total, cuadra: !sigue || mismaCantidad(suma, dueno.cant) };
 }
 
-/** De cuándo está en esa planilla: una fila también pudo volver después de borrarse. */
-const desdeCuando = (fila: ReturnType<typeof selladaEn>): SelloHlc =>
-  ["reg", BORRADA]
-    .map(columna => selloDeColumna(fila, columna))
-    .sort()
-    .at(-1)!;
+type Sellada = ReturnType<typeof selladaEn>;
 
+/** Si la fila estaba en la planilla de quien escribió la cantidad; también sus correcciones, si se pide. */
+function esDeLaCantidad(fila: Sellada, cantidad: Sellada, corregida: boolean): boolean {
+  const conocida = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
+  const { [BORRADA]: vuelta, ...columnas } = fila.sellos ?? {};
+  // Quien la trajo de vuelta sin cambiar la cantidad la contaba en ella.
+  const volvio = !vuelta || autorDe(vuelta.split(" ", 1)[0]!) === autorDe(selloDeColumna(cantidad, "cant"));
+  return (
+    [selloDeColumna(fila, "reg"), ...(corregida ? Object.values(columnas) : [])].every(historia =>
+      conocida(historia.split(" ", 1)[0]!),
+    ) &&
+    (volvio || conocida(vuelta.split(" ", 1)[0]!))
+  );
+}
+
+const esta = (fila: FilaSustento, filas: readonly FilaSustento[]): boolean =>
+  filas.some(({ id }) => id === fila.id);
+const cambio = (antes: FilaSustento, hoy: FilaSustento | null): boolean =>
+  !hoy || cambiadas(filaAJson(hoy), filaAJson(antes)).length > 0;
 const quitadaSinVer = (db: ObraDb, tabla: string, id: string): boolean =>
   seQuitoSinVer({ ...selladaEn(db, tabla, id), deleted: db.obtenerDb(tabla, id)?.deleted ? 1 : 0 });
 
-function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
+/** Vuelve como era, y de quien la escribió: lo sabrá si se pierde. */
+function reponer(db: ObraDb, tabla: string, fila: FilaSustento, suyos: Sellos): void {
+  const borrada =
+    !db.obtener(tabla, fila.id) && historiaDe({ ...selladaEn(db, tabla, fila.id), deleted: 1 }, BORRADA);
+  db.guardarSellos(tabla, fila.id, { ...suyos, ...(borrada && { [BORRADA]: borrada }) });
+  db.escribir(tabla, fila);
+}
+
+/** La cantidad pasa a ser la que suman esas filas. Quien escribió la de antes, o la aprobó, lo lee. */
+function ponerSuma(
+  db: ObraDb,
+  tabla: string,
+  dueno: FilaObra,
+  cant: number,
+  suman: readonly SelloHlc[],
+): void {
+  const { hlc, sellos } = selladaEn(db, tabla, dueno.id);
+  // Nadie aprobó esa cantidad.
+  const aprobado = tabla === "avances" && dueno.estado === "Aprobado";
+  const queda: FilaObra = { ...dueno, cant, ...(aprobado && { estado: "Borrador" }) };
+  for (const columna of ["cant", "estado"]) {
+    const sello = selloDeColumna({ hlc, sellos }, columna);
+    if (queda[columna] === dueno[columna] || autorDe(sello) !== db.nodeId) continue;
+    const suyo = { ...queda, [columna]: dueno[columna]! };
+    db.registrarConflicto(tabla, dueno.id, queda, suyo, null, sello, MOTIVO_SUMA);
+  }
+  // Conoce las filas que suma, y no lo que reemplaza.
+  const [, ...vistas] = historiaDe({ hlc, sellos }, "cant").split(" ");
+  const nuevos = { ...sellos, cant: unir(...vistas, ...suman), ...(aprobado && { estado: "" }) };
+  db.guardarSellos(tabla, dueno.id, nuevos);
+  db.escribir(tabla, queda);
+}
+
+function cuadrar(
+  db: ObraDb,
+  ambito: AmbitoSustento,
+  reg: string,
+  antes: Antes | undefined,
+  movido: boolean,
+): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-  const quitar = (filas: Iterable<FilaSustento>, motivo = MOTIVO_MEDIDA) => {
-    for (const fila of filas) quitarSinVer(db, tabla, fila, motivo);
+  const enJson = (fila: FilaObra | null | undefined) => (fila ? filaAJson(fila) : null);
+  const esDeOtroMes = seMovio(tablaDueno, enJson(antes?.dueno), enJson(db.obtener(tablaDueno, reg)));
+  const quitar = (filas: readonly FilaSustento[], motivo = esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA) => {
+    // Los conflictos se leen del último al primero.
+    for (const fila of filas.toReversed()) quitarSinVer(db, tabla, fila, motivo);
   };
   if (db.obtenerDb(tablaDueno, reg)?.deleted) {
     // Quien borró el registro no las conocía: no son del que se escriba después en su lugar.
@@ -140,45 +231,29 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const esLaDeAqui =
     !!antes && autorDe(antes.sello) === autorDe(ultimo) && mismaCantidad(antes.dueno?.cant, dueno.cant);
   const deAqui = esLaDeAqui ? antes.filas : null;
-  const quitadas = deAqui?.filter(({ id }) => quitadaSinVer(db, tabla, id)) ?? [];
-  if (cuadra && (filas.length > 0 || quitadas.length === 0)) return [];
+  // De lo que había, lo que otro quitó cuando la cantidad era suya, o cambió creyendo que era de otro mes.
+  const faltan =
+    deAqui?.filter(fila =>
+      movido ? cambio(fila, db.obtener(tabla, fila.id)) : quitadaSinVer(db, tabla, fila.id),
+    ) ?? [];
+  if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
 
   // Una cantidad es de su mes, y lo que se corrigió sin saber que pasó a otro, también.
-  const seMovio = !!antes?.dueno && texto(antes.dueno.fecha).slice(0, 7) !== texto(dueno.fecha).slice(0, 7);
-  const selladas = filas.map(fila => {
-    const sellada = selladaEn(db, tabla, fila.id);
-    const sello = desdeCuando(sellada);
-    const conocida = deAqui
-      ? deAqui.some(({ id }) => id === fila.id)
-      : [sello, ...(seMovio ? [sellada.hlc] : [])].every(visto => conoce(cantidad, "cant", visto));
-    return { fila, sello, conocida, esSuya: !!deAqui || autorDe(sello) === autorDe(ultimo) };
-  });
-  const lasQue = (conocen: boolean) =>
-    selladas.filter(({ conocida }) => conocida === conocen).map(({ fila }) => fila);
-  const [conocidas, ajenas] = [lasQue(true), lasQue(false)];
-
-  // Otro equipo las quitó cuando la cantidad era de otro: vuelven con ella.
-  if (quitadas.length > 0 && mismaCantidad(total([...conocidas, ...quitadas]), dueno.cant)) {
-    quitar(ajenas);
-    for (const fila of quitadas) {
-      db.escribir(tabla, fila);
-      for (const { id, ganador } of db.conflictosDe(tabla, fila.id))
-        if (JSON.parse(ganador).borrada) db.olvidarConflicto(id);
+  const conocidas = filas.filter(fila =>
+    deAqui
+      ? esta(fila, deAqui) && !esta(fila, faltan)
+      : esDeLaCantidad(selladaEn(db, tabla, fila.id), cantidad, esDeOtroMes),
+  );
+  const selloDe = ({ id }: FilaSustento) => selloDeColumna(selladaEn(db, tabla, id), "reg");
+  const deSuAutor = conocidas.filter(fila => autorDe(selloDe(fila)) === autorDe(ultimo));
+  const planilla = [[...conocidas, ...faltan], conocidas, deSuAutor].find(unas =>
+    mismaCantidad(total(unas), dueno.cant),
+  );
+  if (planilla || conocidas.length === 0) {
+    quitar(filas.filter(fila => !planilla || !esta(fila, planilla)));
+    for (const fila of faltan.filter(fila => planilla?.includes(fila))) {
+      reponer(db, tabla, fila, antes!.sellos[antes!.filas.indexOf(fila)]!);
     }
-    return [tabla];
-  }
-  if (cuadra) return [];
-
-  // Las que no conocía quien escribió la cantidad son las últimas: sin ellas, su planilla la suma.
-  const dudosas = selladas
-    .filter(({ esSuya, conocida }) => !esSuya || !conocida)
-    .sort((a, b) => Number(a.esSuya) - Number(b.esSuya) || (a.sello < b.sello ? 1 : -1));
-  const sinVer = dudosas.every(({ conocida }) => !conocida);
-  for (let n = 1; n <= dudosas.length; n++) {
-    const sobran = new Set(dudosas.slice(0, n).map(({ fila }) => fila));
-    const quedan = filas.filter(fila => !sobran.has(fila));
-    if (quedan.length > 0 ? !mismaCantidad(total(quedan), dueno.cant) : !sinVer) continue;
-    quitar(sobran);
     return [tabla];
   }
   // Cada uno corrigió, borró o deshizo una fila distinta de la misma planilla: vale lo que hicieron los dos.
@@ -188,13 +263,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   // Las filas que no conocía quien escribió la cantidad pueden medir lo mismo: sumarlas lo pagaría dos veces.
   const cant = corregida ? total(conocidas) : null;
   if (cant === null || (ambito === "modif" && cant <= 0)) return [];
-  quitar(ajenas);
-  if (autorDe(ultimo) === db.nodeId)
-    db.registrarConflicto(tablaDueno, reg, { ...dueno, cant }, dueno, null, cantidad.hlc, MOTIVO_SUMA);
-  // La nueva conoce las filas que suma, y no la cantidad que reemplaza: quien la escribió lo lee.
-  const [, ...vistas] = historiaDe(cantidad, "cant").split(" ");
-  const suman = selladas.filter(({ conocida }) => conocida).map(({ sello }) => sello);
-  db.guardarSellos(tablaDueno, reg, { ...cantidad.sellos, cant: unir(...vistas, ...suman) });
-  db.escribir(tablaDueno, { id: reg, cant });
+  quitar(filas.filter(fila => !conocidas.includes(fila)));
+  ponerSuma(db, tablaDueno, dueno, cant, conocidas.map(selloDe));
   return [tabla, tablaDueno];
 }

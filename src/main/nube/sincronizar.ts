@@ -62,7 +62,7 @@ export async function sincronizarObra(
   const intercaladas = new Intercaladas(db);
   const numeradas = new Numeradas(db);
   const mismoMes = new MismoMes(db);
-  const planillas = new Planillas(db);
+  let planillas = new Planillas(db);
   const memoria = {
     ...{ llegaron, porCompletar, sobrantes, ...mismoMes.memoria, ...planillas.memoria },
     ...{ ...intercaladas.memoria, ...numeradas.memoria, ...meses.memoria },
@@ -76,6 +76,7 @@ export async function sincronizarObra(
       retomar(db, memoria);
       intercaladas.leerSalida();
       mismoMes.leerSalida();
+      planillas.leerSalida();
     }
     meses.mirar();
     codigos.mirarAntes();
@@ -122,18 +123,22 @@ export async function sincronizarObra(
     renombrar(codigos.renombrados());
     for (let vuelta = 0; arregladas.length > 0 && vuelta < VUELTAS; vuelta++) {
       codigos = new CodigosCruzados(db);
+      planillas = new Planillas(db);
       const alContestar = () => {
         exigirAbierta();
         codigos.mirarAntes();
       };
-      const mirar = (fila: FilaNube) => codigos.mirar(fila);
+      const mirar = (fila: FilaNube) => {
+        codigos.mirar(fila);
+        planillas.mirar(fila);
+      };
       const { tablas, rechazos } = await clienteDe(nube, db, alContestar, mirar, citasDe).sincronizar();
       resultado = {
         ...resultado,
         tablas: new Set([...resultado.tablas, ...arregladas, ...tablas]),
         rechazos: [...resultado.rechazos, ...rechazos],
       };
-      arregladas = codigos.arreglar();
+      arregladas = [...codigos.arreglar(), ...planillas.cuadrar()];
       renombrar(codigos.renombrados());
     }
     meses.alDia();

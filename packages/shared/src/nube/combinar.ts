@@ -173,7 +173,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, nuevo: () => SelloHlc
     tomadas[columna] = sellos && mismoValor(final[columna], valor) ? unir(mia, suya) : mia;
     if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
   }
-  if (tbl === "avances" && base) soloLaRevisada(actual, cambio, final, tomadas, nuevo);
+  if (tbl === "avances") soloLaRevisada(actual, cambio, final, tomadas, nuevo);
   if (Object.keys(tomadas).length === 0) return null;
   const deLaEnviada =
     !base &&
@@ -206,7 +206,7 @@ function soloLaRevisada(
   nuevo: () => SelloHlc,
 ): void {
   const viene = tomadas.estado !== undefined;
-  const [aprobada, otra] = viene ? [cambio.data, actual.data] : [actual.data, cambio.base];
+  const [aprobada, otra] = viene ? [cambio.data, actual.data] : [actual.data, cambio.base ?? cambio.data];
   const estado = otra?.estado ?? null;
   if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada?.cant)) return;
   final.estado = estado;

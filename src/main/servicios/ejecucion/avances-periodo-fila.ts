@@ -8,15 +8,18 @@ export function idEnLaPlanilla(
   { per, ini, fin }: Pick<HojaAvancesPeriodo, "per" | "ini" | "fin">,
   cod: string,
 ): string {
-  // El que se borró vuelve: otro pudo cambiarlo entre tanto.
-  const borrado = db.sql.valor(
-    "SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? ORDER BY hlc DESC LIMIT 1",
-    cod,
-    ini,
-    fin,
-  );
-  if (borrado) return String(borrado);
   let id = `planilla-${per}-${cod}`;
+  // El que se borró vuelve: otro pudo cambiarlo entre tanto. El de la planilla de otro mes no lo conoce quien escribe en esta.
+  const borrado = db.sql
+    .listas(
+      "SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? ORDER BY hlc DESC",
+      cod,
+      ini,
+      fin,
+    )
+    .map(([borrado]) => String(borrado))
+    .find(borrado => [null, id].includes(planillaDe(borrado)));
+  if (borrado) return borrado;
   // El que pasó a otro mes conserva el suyo.
   for (let n = 2; db.obtener("avances", id); n++) id = `planilla-${per}/${n}-${cod}`;
   return id;
