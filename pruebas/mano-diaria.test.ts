@@ -179,3 +179,12 @@ it("un PDF pregunta primero dónde, dice que se prepara y termina en su carpeta"
     expect.stringContaining("- Presupuesto.pdf"),
   ]);
 });
+
+it("lo que se teclea tras agregar una fila a una tabla del informe va a ella", async () => {
+  await u.ir("Informe del residente");
+  await u.clic("Descripción de los trabajos ejecutados");
+  await u.clic("Agregar fila");
+  await u.escribir("Eje A y B");
+  const escritas = `[...document.querySelectorAll(".ir-libre textarea")].map(campo => campo.value)`;
+  expect(await u.leer(escritas)).toEqual(["", "", "Eje A y B", ""]);
+});

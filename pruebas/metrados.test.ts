@@ -18,7 +18,10 @@ const partida = (item: string, cod: string, desc: string, und: string) => ({
 });
 
 beforeAll(async () => {
+  const contratada = { item: "01.01", cod: "A01", desc: "Tarrajeo de muros", und: "m2", cbase: 100, pu: 20 };
   const ruta = await obraEnDisco(join(carpeta, "Muros.vantrel"), {
+    proyecto: [{ id: "proyecto", inicio: "2026-01-01", plazo: 60, corte: 1 }],
+    contrato: [{ ...contratada, origen: "Base", doc: "C-1", fecha: "2025-12-01", estado: "Aprobado" }],
     partidas: [
       { item: "01", tipo: "Título", desc: "ARQUITECTURA" },
       partida("01.01", "A01", "Tarrajeo de muros", "m2"),
@@ -70,4 +73,17 @@ it("lo que mide una partida eliminada se quita desde la Revisión", async () => 
   await u.clic("Eliminar lo que queda de A02");
   await u.ve("No queda nada con ese código.");
   expect(filas()).toEqual([]);
+});
+
+it("la planilla de un avance nuevo se llena sin volver al ratón", async () => {
+  await u.ir("Avances");
+  await u.celda("avances-periodo", "A01", "act");
+  await u.clic("Avance con planilla");
+  await u.ve("Planilla de metrado ejecutado");
+  for (const medida of ["Eje A", "2", "3", "2.5"]) {
+    await u.escribir(medida);
+    await u.teclas("Tab");
+  }
+  const avances = () => u.ventana.sesion!.db.listado("avances").map(({ par, cant }) => [par, cant]);
+  await expect.poll(avances).toEqual([["A01", 15]]);
 });

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { MAX_FILAS_TABLA } from "../../../common/informe-residente";
 import { Boton } from "../../kit/Boton";
 import { mostrarAviso } from "../../nucleo/avisos";
@@ -38,6 +39,13 @@ export function TablaLibre(props: PropsSeccion & { columnas: readonly string[] }
       ),
     );
   const completa = filas.length >= MAX_FILAS_TABLA;
+  /** Lo que se teclea tras agregar una fila es suyo: en el botón, cada espacio agregaría otra. */
+  const porEscribir = useRef(false);
+  const recibir = (campo: HTMLTextAreaElement | null) => {
+    if (!campo || !porEscribir.current) return;
+    porEscribir.current = false;
+    campo.focus();
+  };
   const agregarPartidas = () => {
     const faltan = partidasQueFaltan(local, datos);
     if (faltan.length === 0) mostrarAviso("info", "Las partidas del período ya están en la tabla.");
@@ -72,6 +80,7 @@ export function TablaLibre(props: PropsSeccion & { columnas: readonly string[] }
                 {columnas.map((columna, j) => (
                   <td key={columna}>
                     <textarea
+                      ref={i === filas.length - 1 && j === 0 ? recibir : undefined}
                       rows={1}
                       lang="es-PE"
                       spellCheck
@@ -107,7 +116,10 @@ export function TablaLibre(props: PropsSeccion & { columnas: readonly string[] }
             icono="nuevo"
             disabled={completa}
             title={completa ? `La tabla admite hasta ${MAX_FILAS_TABLA} filas.` : undefined}
-            onClick={() => cambiar([...filas, vacia])}
+            onClick={() => {
+              porEscribir.current = true;
+              cambiar([...filas, vacia]);
+            }}
           >
             Agregar fila
           </Boton>

@@ -38,6 +38,7 @@ const CAMBIOS: Readonly<Record<string, Partial<ColumnaGrilla>>> = {
   motivo_tipo: {
     editableEn: esMayorMetrado,
     tambienEnNueva: true,
+    origen: "es solo de los mayores metrados",
     formato: (valor, fila) => (esMayorMetrado(fila) ? String(valor ?? "") : ""),
   },
 };

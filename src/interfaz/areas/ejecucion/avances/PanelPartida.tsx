@@ -28,6 +28,7 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
   // Queda abierta al pasar de una partida a otra; mientras está cerrada, la hoja tiene todo el alto.
   const [abierta, abrir] = useState(false);
   const [pedido, pedir] = useState<string | null>(null);
+  const [creado, anotarCreado] = useState<string | null>(null);
   if (!linea)
     return (
       <div className="ava-partida">
@@ -47,8 +48,10 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
   };
   const crear = async () => {
     const aviso = `Avance de ${cod} creado en borrador: llene su planilla.`;
-    const creado = await invocarConAviso("avances:periodo", { op: "crear", per: periodo.per, cod }, aviso);
-    if (creado?.id) mostrar(creado.id, true);
+    const nuevo = await invocarConAviso("avances:periodo", { op: "crear", per: periodo.per, cod }, aviso);
+    if (!nuevo?.id) return;
+    anotarCreado(nuevo.id);
+    mostrar(nuevo.id, true);
   };
 
   return (
@@ -82,7 +85,7 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
       {abierta && (
         <div className="ava-planilla">
           {elegido ? (
-            <Planilla reg={elegido.id} editable={editable} />
+            <Planilla reg={elegido.id} editable={editable} porLlenar={elegido.id === creado} />
           ) : (
             <p className="bloque-nota">
               {registros.length > 0 ? "Elija uno de sus avances del período." : SIN_AVANCES}
@@ -94,9 +97,9 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
   );
 }
 
-function Planilla({ reg, editable }: { reg: string; editable: boolean }) {
+function Planilla({ reg, ...resto }: { reg: string; editable: boolean; porLlenar: boolean }) {
   const { datos } = useVista("avances", { reg });
   const hoja = datos && "sustento" in datos ? datos.sustento : null;
   // Hasta que llegue la suya se vería la del avance anterior.
-  return hoja?.reg.id === reg ? <EditorSustento key={reg} hoja={hoja} editable={editable} /> : null;
+  return hoja?.reg.id === reg ? <EditorSustento key={reg} hoja={hoja} {...resto} /> : null;
 }

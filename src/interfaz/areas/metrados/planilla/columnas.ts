@@ -181,7 +181,8 @@ function columnasAcero(opciones: OpcionesColumnasPlanilla): ColumnaGrilla[] {
       ? [
           deBarra("peso", "kg/m (otro Ø)", 80, {
             dec: 3,
-            editableEn: si(fila => esBarra(fila) && fila.diam === DIAM_OTRO),
+            editableEn: fila => fila.diam === DIAM_OTRO && si(esBarra)(fila),
+            tambienEnNueva: true,
           }),
         ]
       : []),

@@ -95,17 +95,19 @@ it("una fila recién creada se sigue escribiendo antes de que la vista diga qué
   expect(largo.editableEn!({ id: "g", tipo: "Grupo", _tipo: "grupo" })).toBe(false);
 });
 
-it("Tab para en las mismas celdas de una fila nueva, se escriba despacio o sin esperar a la vista", () => {
-  const columnas = columnasPlanilla("vol", { sectores: ["Norte"] });
-  const paradas = (fila: object) =>
+it.each<[FormaPlanilla, string, string]>([
+  ["vol", "Fila", "elem veces largo ancho alto sust"],
+  ["acero", "Barra", "elem _rotuloDiam veces np largo sust"],
+])("en %s, Tab para en las mismas celdas se escriba despacio o de corrido", (forma, tipo, paradas) => {
+  const columnas = columnasPlanilla(forma, { sectores: ["Norte"], otro: true });
+  const enQuePara = (fila: object) =>
     columnas.filter(c => c.entrada && celdaEditable(c, { id: "__nueva__", ...fila })).map(c => c.campo);
   const escrita = { elem: "Zapata", largo: 2 };
   const creada = { ...escrita, _idReal: "f" };
-  const llegada = { ...creada, tipo: "Fila", _tipo: "fila" };
-  const deseadas = ["elem", "veces", "largo", "ancho", "alto", "sust"];
-  expect([escrita, creada, llegada].map(paradas)).toEqual([deseadas, deseadas, deseadas]);
+  const llegada = { ...creada, tipo, diam: "1/2", _tipo: "fila" };
+  for (const fila of [escrita, creada, llegada]) expect(enQuePara(fila).join(" ")).toBe(paradas);
   // Sin medidas, el parcial se escribe.
-  expect(paradas({ elem: "Según plano" })).toContain("_parcial");
+  expect(enQuePara({ elem: "Según plano" })).toContain("_parcial");
 });
 
 it("antes de borrar un grupo dice cuántas filas se lleva", () => {

@@ -1,6 +1,6 @@
 // La planilla que sustenta un avance o una modificación. Su total es la cantidad del registro.
 
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import type { Vistas } from "../../../../main/puente/vistas";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { fechaCorta, itemYCodigo, numeroOGuion, textoConteo, unirPuntos } from "../../../nucleo/formato";
@@ -67,14 +67,20 @@ interface PropsSustento {
   hoja: HojaSustento;
   /** Si el usuario puede editar la tabla de la planilla. */
   editable: boolean;
+  /** Se abre para llenarla: lo que se teclee enseguida es suyo. */
+  porLlenar?: boolean;
 }
 
-export function EditorSustento({ hoja, editable }: PropsSustento) {
+export function EditorSustento({ hoja, editable, porLlenar = false }: PropsSustento) {
   const { amb, reg, partida, forma, total, errores, diametros, bloqueado, cambioForma, coincide } = hoja;
   const { tabla, nombre, registro, cantidad } = AMBITOS[amb];
   const { und } = partida;
   const filas: readonly FilaPlanilla[] = hoja.filas;
   const grilla = useRef<ApiGrilla>(null);
+  useEffect(() => {
+    // Quien vuelve a pasar por ella con las flechas sigue en la otra hoja.
+    if (porLlenar && !document.activeElement?.closest(".grilla")) grilla.current?.enfocar();
+  }, [porLlenar]);
   const totalDicho = `${numeroOGuion(total)} ${und}`;
   const planilla: Planilla = {
     forma,
