@@ -15,17 +15,17 @@ const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 
-/**
- * `exigirAbierta` falla si la obra se cerró durante una espera; `mirar` ve cada fila que llega, antes de escribirla;
- * `citasDe` da lo que nombra una fila que va a subir.
- */
-export function crearAlmacen(
-  db: ObraDb,
-  exigirAbierta: () => void = () => {},
-  mirar: (fila: FilaNube) => void = () => {},
-  citasDe: (tabla: string, id: string) => Citas | undefined = () => undefined,
-  mirarRespaldo?: Almacen["mirarRespaldo"],
-): Almacen {
+export interface Ganchos {
+  /** Falla si la obra se cerró durante una espera. */
+  exigirAbierta?(): void;
+  /** Ve cada fila que llega, antes de escribirla. */
+  mirar?(fila: FilaNube): void;
+  /** Lo que nombra una fila que va a subir. */
+  citasDe?(tabla: string, id: string): Citas | undefined;
+  mirarRespaldo?: Almacen["mirarRespaldo"];
+}
+
+export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
   const { sql } = db;
 
   function entradas(cuantas: number): EntradaSalida[] {
@@ -40,7 +40,7 @@ export function crearAlmacen(
       sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
       operacion: instantanea?.operacion,
       envio: instantanea?.envio,
-      citas: citasDe(tbl, id),
+      citas: ganchos.citasDe?.(tbl, id),
     }));
   }
 
@@ -104,7 +104,7 @@ export function crearAlmacen(
   return {
     equipo: db.nodeId,
     ahora: () => db.now(),
-    exigirAbierto: exigirAbierta,
+    exigirAbierto: () => ganchos.exigirAbierta?.(),
     realinear: () => db.realinear(),
 
     cursor: () => db.meta().last_pull_seq,
@@ -114,7 +114,7 @@ export function crearAlmacen(
       db.version++;
     },
     reiniciar: () => db.setMeta({ last_pull_seq: 0 }),
-    mirarRespaldo,
+    mirarRespaldo: ganchos.mirarRespaldo,
     encolarTodo: () =>
       sql.transaccion(() => {
         db.reencolar(() => encolarObra(db), envioPendiente());
@@ -152,7 +152,7 @@ export function crearAlmacen(
           const { tbl, id, enviado, motivo } = fila;
           if (db.hlcDe(tbl, id) !== enviado) continue;
           // Si la obra sube entera, lo que otros cambiaron llega así.
-          mirar(fila);
+          ganchos.mirar?.(fila);
           if (motivo) anotarPerdido(fila, motivo);
         }
         return filas.length > 0 ? db.alinearRemotas(filas) : [];
@@ -163,7 +163,7 @@ export function crearAlmacen(
       sql.transaccion(() => {
         apartar(apartadas);
         for (const fila of filas) {
-          mirar(fila);
+          ganchos.mirar?.(fila);
           if (!TABLAS_ENTERAS.has(fila.tbl)) anotarPerdido(fila, "superada");
           const { tbl, id, hlc, deleted, data, sellos } = fila;
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);

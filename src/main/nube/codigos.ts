@@ -41,8 +41,7 @@ export class CodigosCruzados {
   }
 
   /** Cuando la nube contesta, antes de tomar lo que diga. */
-  mirarAntes(): void {
-    if (this.#aqui) return;
+  antes(): void {
     this.#aqui = new LoDeAqui(this.db);
     this.#aqui.soltar();
   }

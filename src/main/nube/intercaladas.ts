@@ -15,7 +15,7 @@ export class Intercaladas {
   constructor(private readonly db: ObraDb) {}
 
   /** Antes de subir: las que la nube todavía no tiene. */
-  leerSalida(): void {
+  antes(): void {
     for (const tabla of TABLAS) {
       const nuevas = this.db.sql.listas(
         `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
@@ -32,7 +32,7 @@ export class Intercaladas {
   }
 
   /** Devuelve las tablas que cambió. */
-  separar(): string[] {
+  arreglar(): string[] {
     if (this.#llegaron.size === 0) return [];
     const puede = editables(this.db);
     return TABLAS.filter(tabla => puede(tabla) && this.#separarEn(tabla));

@@ -63,7 +63,7 @@ export class MesesPresentados {
   }
 
   /** Con cada respuesta, antes de escribir lo que trae. */
-  mirar(): void {
+  alContestar(): void {
     const { db } = this;
     if (this.#antes.size > 0 || db.getLocal(EPOCA) === crearAlmacen(db).epoca()) return;
     for (const tabla of MIRADAS) this.#antes.set(tabla, db.listado(tabla));
@@ -88,7 +88,7 @@ export class MesesPresentados {
   }
 
   /** Da las tablas que cambió. */
-  reponer(): string[] {
+  arreglar(): string[] {
     const { db } = this;
     const cierres = this.#queMandan();
     const ultimo = cierres.at(-1);

@@ -25,7 +25,7 @@ export class MismoMes {
 
   constructor(private readonly db: ObraDb) {}
 
-  leerSalida(): void {
+  antes(): void {
     const nuevos = this.db.sql.listas(
       `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
        WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
@@ -47,7 +47,7 @@ export class MismoMes {
   #creado = (id: string): SelloHlc => selloDeColumna(selladaEn(this.db, TABLA, id), "par");
 
   /** Queda lo último. Devuelve las tablas que cambió. */
-  quitar(): string[] {
+  arreglar(): string[] {
     const { db } = this;
     if (this.#llegaron.size === 0 || ![TABLA, PLANILLA].every(editables(db))) return [];
     const cerrados = periodosCerrados(db);

@@ -38,7 +38,7 @@ export class Numeradas {
   readonly cambios: string[] = [];
 
   /** De dos con el mismo número, la última toma otro en el equipo que la escribió. Devuelve las tablas que cambió. */
-  renumerar(): string[] {
+  arreglar(): string[] {
     if (this.#llegaron.size === 0) return [];
     const puede = editables(this.db);
     return TABLAS.filter(tabla => puede(tabla) && this.#renumerarEn(tabla));

@@ -60,7 +60,7 @@ export class Planillas {
   constructor(private readonly db: ObraDb) {}
 
   /** Antes de subir. */
-  leerSalida(): void {
+  antes(): void {
     const movidos = this.db.sql.listas(
       `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
        WHERE tbl = 'avances' AND substr(valor ->> '$.base.fecha', 1, 7) <> substr(valor ->> '$.data.fecha', 1, 7)`,
@@ -97,7 +97,7 @@ export class Planillas {
   }
 
   /** Devuelve las tablas que cambió. */
-  cuadrar(): string[] {
+  arreglar(): string[] {
     const { db } = this;
     const puede = editables(db);
     const ambitos = AMBITOS.filter(ambito => [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]].every(puede));

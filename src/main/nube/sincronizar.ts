@@ -12,26 +12,20 @@ import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { dejarAMedias, retomar } from "./a-medias";
-import { crearAlmacen } from "./almacen";
-import { CodigosCruzados } from "./codigos";
-import { Intercaladas } from "./intercaladas";
-import { juntarMarcas } from "./marcas";
+import { crearAlmacen, type Ganchos } from "./almacen";
+import { Arreglos } from "./arreglos";
 import { MesesPresentados } from "./mes-presentado";
-import { MismoMes } from "./mismo-mes";
-import { Numeradas } from "./numeradas";
 import { observar } from "./observar";
-import { Planillas } from "./planillas";
-import { anotarSobrantes, editables, quitarRepetidas, sobranteDe } from "./repetidas";
+import { anotarSobrantes, editables, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
 /** Mientras se arregla lo que dos hicieron a la vez, otro puede subir más. */
-const VUELTAS = 4;
+const VUELTAS = 5;
 /** El servidor que da el rol en esta obra. */
 const SERVIDOR = "sync_servidor";
 
-type CitasDe = Parameters<typeof crearAlmacen>[3];
-const clienteDe = (nube: NubeClient, ...almacen: Parameters<typeof crearAlmacen>) =>
-  new SyncClient(nube, almacen[0].meta().cloud_obra_id ?? "", crearAlmacen(...almacen), SCHEMA_VERSION);
+const clienteDe = (nube: NubeClient, db: ObraDb, ganchos?: Ganchos) =>
+  new SyncClient(nube, db.meta().cloud_obra_id ?? "", crearAlmacen(db, ganchos), SCHEMA_VERSION);
 
 export interface ResultadoObra extends ResultadoSync {
   /** Valores que llegaron y una hoja no admitiría. */
@@ -54,103 +48,78 @@ export async function sincronizarObra(
   renombrar: (renombrados: Renombrados) => void = () => {},
 ): Promise<ResultadoObra> {
   const observados: string[] = [];
-  const llegaron = new Set<string>();
+  const renumeradas: string[] = [];
   const porCompletar = new Map<string, unknown>();
   const sobrantes = new Set<NonNullable<ReturnType<typeof sobranteDe>>>();
-  let codigos = new CodigosCruzados(db);
   const meses = new MesesPresentados(db);
-  const intercaladas = new Intercaladas(db);
-  const numeradas = new Numeradas(db);
-  const mismoMes = new MismoMes(db);
-  let planillas = new Planillas(db);
-  const memoria = {
-    ...{ llegaron, porCompletar, sobrantes, ...mismoMes.memoria, ...planillas.memoria },
-    ...{ ...intercaladas.memoria, ...numeradas.memoria, ...meses.memoria },
-  };
+  let arreglos = new Arreglos(db, meses);
+  const memoria = () => ({ porCompletar, sobrantes, ...arreglos.memoria });
   let aMedias = false;
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
     exigirAbierta();
     if (!aMedias) {
       aMedias = true;
-      retomar(db, memoria);
-      intercaladas.leerSalida();
-      mismoMes.leerSalida();
-      planillas.leerSalida();
+      retomar(db, memoria());
+      arreglos.antes();
     }
-    meses.mirar();
-    codigos.mirarAntes();
+    arreglos.alContestar();
   };
   const mirar = (fila: FilaNube) => {
-    if (!llegaron.has(fila.tbl) && porCompletar.size === 0)
+    if (!arreglos.llegaron.has(fila.tbl) && porCompletar.size === 0)
       for (const [campo, valor] of Object.entries(porFijar?.(fila.tbl) ?? {})) porCompletar.set(campo, valor);
-    llegaron.add(fila.tbl);
     observados.push(...observar(db, fila));
-    codigos.mirar(fila);
-    intercaladas.mirar(fila);
-    numeradas.mirar(fila);
-    mismoMes.mirar(fila);
-    planillas.mirar(fila);
+    arreglos.mirar(fila);
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.add(sobrante);
   };
+  const cliente = clienteDe(nube, db, {
+    exigirAbierta: alContestar,
+    mirar,
+    citasDe: (tabla, id) => arreglos.codigos.citasDe(tabla, id),
+    mirarRespaldo: filas => meses.mirarRespaldo(filas),
+  });
   try {
-    const citasDe: CitasDe = (tabla, id) => codigos.citasDe(tabla, id);
-    const mirarRespaldo = (filas: readonly FilaNube[]) => meses.mirarRespaldo(filas);
-    let resultado = await clienteDe(nube, db, alContestar, mirar, citasDe, mirarRespaldo).sincronizar();
-    aMedias = false;
-    dejarAMedias(db, null);
-    resultado = { ...resultado, tablas: new Set([...resultado.tablas, ...llegaron]) };
-    anotarSobrantes(db, sobrantes);
-    fijarRol(db, resultado.rol);
-    anotar(db, SERVIDOR, nube.servidor);
-    // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
-    const otroPeriodo = elegirPeriodo(db);
-    if (completar(db, porCompletar) || otroPeriodo) {
-      resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
-    }
-    let arregladas = [
-      ...meses.reponer(),
-      ...quitarRepetidas(db, resultado.tablas),
-      ...codigos.arreglar(),
-      ...mismoMes.quitar(),
-      ...planillas.cuadrar(),
-      ...intercaladas.separar(),
-      ...numeradas.renumerar(),
-      ...juntarMarcas(db),
-    ];
-    const deLosDos = codigos.deLosDos();
-    renombrar(codigos.renombrados());
-    for (let vuelta = 0; arregladas.length > 0 && vuelta < VUELTAS; vuelta++) {
-      codigos = new CodigosCruzados(db);
-      planillas = new Planillas(db);
-      const alContestar = () => {
-        exigirAbierta();
-        codigos.mirarAntes();
-      };
-      const mirar = (fila: FilaNube) => {
-        codigos.mirar(fila);
-        planillas.mirar(fila);
-      };
-      const { tablas, rechazos } = await clienteDe(nube, db, alContestar, mirar, citasDe).sincronizar();
+    let resultado: ResultadoSync | undefined;
+    let deLosDos: readonly string[] | undefined;
+    for (let vuelta = 0; vuelta < VUELTAS; vuelta++) {
+      const ultimo = await cliente.sincronizar();
+      aMedias = false;
+      dejarAMedias(db, null);
+      anotarSobrantes(db, sobrantes);
+      sobrantes.clear();
+      fijarRol(db, ultimo.rol);
+      anotar(db, SERVIDOR, nube.servidor);
+      // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
+      const otroPeriodo = elegirPeriodo(db);
+      if (completar(db, porCompletar) || otroPeriodo) arreglos.llegaron.add("proyecto");
+      const arregladas = arreglos.arreglar();
+      renombrar(arreglos.codigos.renombrados());
+      deLosDos ??= arreglos.codigos.deLosDos();
+      renumeradas.push(...arreglos.numeradas.cambios);
       resultado = {
-        ...resultado,
-        tablas: new Set([...resultado.tablas, ...arregladas, ...tablas]),
-        rechazos: [...resultado.rechazos, ...rechazos],
+        ...(resultado ?? ultimo),
+        tablas: new Set([
+          ...(resultado?.tablas ?? []),
+          ...ultimo.tablas,
+          ...arreglos.llegaron,
+          ...arregladas,
+        ]),
+        rechazos: ultimo.rechazos,
       };
-      arregladas = [...codigos.arreglar(), ...planillas.cuadrar()];
-      renombrar(codigos.renombrados());
+      if (arregladas.length === 0) break;
+      arreglos = new Arreglos(db, meses);
     }
     meses.alDia();
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return { ...resultado, observados, deLosDos, renumeradas: numeradas.cambios };
+    return { ...resultado!, observados, deLosDos: deLosDos!, renumeradas };
   } catch (error) {
     if (aMedias) {
       exigirAbierta();
-      meses.reponer();
-      codigos.arreglar();
-      renombrar(codigos.renombrados());
-      dejarAMedias(db, memoria);
+      meses.arreglar();
+      arreglos.codigos.arreglar();
+      renombrar(arreglos.codigos.renombrados());
+      dejarAMedias(db, memoria());
     }
     if (error instanceof ApiError && error.codigo === "sin_acceso") {
       exigirAbierta();

@@ -1,0 +1,69 @@
+// Lo que el servidor no ve al combinar fila por fila, y cada equipo arregla al terminar de bajar.
+import type { FilaNube } from "@marevia/shared/nube/formato";
+import type { ObraDb } from "../db/obra-db";
+import type { Memoria } from "./a-medias";
+import { CodigosCruzados } from "./codigos";
+import { Intercaladas } from "./intercaladas";
+import { juntarMarcas } from "./marcas";
+import type { MesesPresentados } from "./mes-presentado";
+import { MismoMes } from "./mismo-mes";
+import { Numeradas } from "./numeradas";
+import { Planillas } from "./planillas";
+import { quitarRepetidas } from "./repetidas";
+
+interface Arreglo {
+  /** Lo que la próxima tiene que saber si esta sincronización se corta. */
+  readonly memoria?: Memoria;
+  /** Cuando la nube contesta la primera vez, antes de tomar lo que diga. */
+  antes?(): void;
+  /** Con cada respuesta. */
+  alContestar?(): void;
+  /** Cada fila que llega, antes de escribirla. */
+  mirar?(fila: FilaNube): void;
+  /** Devuelve las tablas que cambió. */
+  arreglar(): string[];
+}
+
+export class Arreglos {
+  readonly codigos: CodigosCruzados;
+  readonly numeradas: Numeradas;
+  readonly llegaron = new Set<string>();
+  /** En su orden. */
+  readonly #todos: readonly Arreglo[];
+
+  constructor(db: ObraDb, meses: MesesPresentados) {
+    this.codigos = new CodigosCruzados(db);
+    this.numeradas = new Numeradas(db);
+    this.#todos = [
+      meses,
+      { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
+      this.codigos,
+      new MismoMes(db),
+      new Planillas(db),
+      new Intercaladas(db),
+      this.numeradas,
+      { arreglar: () => juntarMarcas(db) },
+    ];
+  }
+
+  get memoria(): Memoria {
+    return Object.assign({}, ...this.#todos.map(({ memoria }) => memoria));
+  }
+
+  antes(): void {
+    for (const arreglo of this.#todos) arreglo.antes?.();
+  }
+
+  alContestar(): void {
+    for (const arreglo of this.#todos) arreglo.alContestar?.();
+  }
+
+  mirar(fila: FilaNube): void {
+    this.llegaron.add(fila.tbl);
+    for (const arreglo of this.#todos) arreglo.mirar?.(fila);
+  }
+
+  arreglar(): string[] {
+    return this.#todos.flatMap(arreglo => arreglo.arreglar());
+  }
+}
