@@ -33,6 +33,8 @@ class EnObra extends Persona {
       this.sesion.borrarFilas(tabla, estan);
     },
     cierra: n => {
+      // Sin los datos del proyecto, que quizá no llegaron, el programa no cierra.
+      if (!this.db.obtener("proyecto", "proyecto")) return;
       const per = this.db.contar("cierres") + 1;
       const registro = [{ id: `r${n}`, accion: "Cierre", per }];
       const filas = {

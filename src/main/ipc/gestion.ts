@@ -16,6 +16,7 @@ import { conPlazo } from "../nube/antes-de-cerrar";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
+import { obraDelCorte } from "../puente/al-cerrar";
 import { informeSemanal } from "../reportes/informes/gestion/informe-semanal-pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion/gestion";
@@ -66,10 +67,13 @@ interface Pedido extends ObraDeVentana {
   autor: string;
 }
 
-const vista = ({ s, motor, app }: Pedido, aviso?: string) => ({
-  ...vistaGestion(s, motor.resultado(), app.ent.cfg.usuario, aviso),
+/** En un mes cerrado, lo que dicen el panel y sus papeles. */
+const delCorte = ({ s, motor }: Pedido) => obraDelCorte(s, motor, motor.hoyIso()).r;
+
+const vista = (p: Pedido, aviso?: string) => ({
+  ...vistaGestion(p.s, p.motor.resultado(), p.app.ent.cfg.usuario, aviso),
   /** Puntos que la obra va por encima del programa valorizado. */
-  segunContrato: segunContrato(motor.resultado()),
+  segunContrato: segunContrato(delCorte(p)),
 });
 
 /** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
@@ -232,7 +236,7 @@ async function informeSemanalPdf(p: Pedido) {
       g,
       corte,
       responsableObra(p.s, p.app.ent.cfg.usuario),
-      dosPlanes(p.s, r),
+      dosPlanes(p.s, delCorte(p)),
     ),
   );
   return { ruta };

@@ -46,6 +46,10 @@ export class CodigosCruzados {
     this.#aqui.soltar();
   }
 
+  alContestar(): void {
+    this.#aqui?.alContestar();
+  }
+
   citasDe(tabla: string, id: string): Citas | undefined {
     return this.#aqui?.citasDe(tabla, id);
   }
@@ -96,7 +100,7 @@ export class CodigosCruzados {
       for (const fila of this.db.listado(cita) as readonly FilaObra[]) {
         const codigo = clave(fila[campo]);
         const llego = this.#llegaron.get(cita)?.get(fila.id)?.[campo];
-        const id = codigo && (llego ?? this.#aqui!.duena(tabla, codigo)?.id);
+        const id = codigo && (llego ?? this.#aqui!.citada(cita, campo, fila, tabla));
         if (id) yield { cita, campo, fila, id };
       }
   }

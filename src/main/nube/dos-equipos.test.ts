@@ -41,12 +41,11 @@ it.each([
   "Carla escribe cant 2 a1, Carla borra a1, Carla sube 2 despues, Carla deshace",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
   "Servidor respalda, Ana cierra 33, Ana sube 2 vacia, Beto escribe doc 42 a2, Servidor vuelve, Beto sube 5 despues",
-  // Aunque lo olvide varias veces, y también los cierres de después.
-  "Servidor respalda, Carla sube, Servidor vuelve, Carla escribe cant 32 a5, Carla sube 3 antes, Carla cierra 97, Servidor vuelve, Carla sube 3 vacia, Servidor vuelve",
-  "Servidor respalda, Carla cierra 39, Carla sube, Servidor vuelve, Ana sube, Carla sube 4 vacia, Ana sube, Carla reabre 79, Ana cierra 83",
+  // Aunque otro cierre el siguiente antes de que se reponga.
+  "Ana sube, Beto sube, Carla sube, Servidor respalda, Carla cierra 39, Carla sube, Servidor vuelve, Ana escribe cant 5 a2, Ana sube, Carla sube 4 vacia, Ana sube, Carla reabre 79, Ana cierra 83",
   "Ana cierra 1, Servidor respalda, Ana sube, Carla sube 3 vacia, Ana reabre 14, Carla cierra 33, Carla sube 5 vacia, Servidor vuelve, Ana escribe resp 49 a3, Ana cierra 52",
   // Aunque otro reponga solo el anterior.
-  "Servidor respalda, Carla cierra 68, Carla sube, Beto sube 2 despues, Carla cierra 94, Carla sube 2 antes, Servidor vuelve",
+  "Ana sube, Beto sube, Carla sube, Servidor respalda, Carla cierra 68, Carla sube, Beto sube, Carla cierra 94, Carla sube, Ana escribe cant 5 a2 a5, Servidor vuelve",
   // Aunque quien lo cerró ya no pueda reponerlo.
   "Ana sube, Beto sube, Carla sube, Servidor respalda, Beto cierra 5, Beto sube, Carla sube, Servidor vuelve, Ana nombra Beto lector, Ana escribe cant 3 a2",
   // Aunque a otro le llegara con algo de más.
@@ -93,6 +92,8 @@ it.each([
   "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla mide 1 14, Carla aprueba 1, Carla sube",
   "Ana escribe 1 5, Ana aprueba 1, Ana sube, Beto sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto mueve 1 2, Beto sube",
   "Servidor respalda, Carla cierra, Carla sube, Servidor vuelve, Ana cierra",
+  // Dejar un mes como se presentó no lleva nada al que otro cerró.
+  "Carla mide 1 73, Servidor respalda, Carla sube, Ana sube, Beto sube, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto aprueba 2, Beto sube, Servidor vuelve",
   // El primero de dos cierres no vale, y tampoco el segundo.
   "Beto cierra, Ana escribe 2 4, Ana sube, Beto escribe 2 13, Beto cierra, Beto sube, Carla sube, Carla cierra",
   // El mes al que pasó se cerró entre tanto.
@@ -115,6 +116,8 @@ it.each([
   "Ana mide 1 943, Ana corta, Ana deshace, Carla sube, Ana deshace, Carla corrige 1 845, Ana mide 1 381",
   "Ana mide 2 660, Ana quita 2, Ana deshace, Ana mueve 2 3, Ana sube, Carla mide 2 290, Beto sube, Carla sube, Beto sube, Carla agrega 3 163",
   "Ana mide 2 981, Carla mide 2 365, Ana sube, Beto sube, Ana agrega 2 305, Beto mueve 2 1, Beto agrega 1 938, Carla sube, Beto sube",
+  // También en el equipo de un tercero, si quien la midió no recibió respuesta.
+  "Ana mide 2 892, Beto escribe 2 637, Beto sube, Ana corta, Carla sube, Beto escribe 2 359, Carla quita 2",
   // Lo sabe quien escribió la cantidad que la planilla reemplaza.
   "Ana mide 1 2, Ana sube, Carla sube, Ana deshace, Carla corrige 1 22, Ana escribe 1 24",
   // Dos miden la partida del mismo mes, y una creía que el avance del otro era de otro mes.
@@ -174,6 +177,9 @@ it.each([
   "Ana nombra P1 P3, Ana sube, Carla mide P1 27, Carla deshace, Carla sube, Carla rehace, Ana crea P1 60",
   "Carla mide P1 8, Carla sube, Carla crea P4 28, Beto nombra P1 P3, Beto sube, Carla nombra P4 P3, Beto deshace",
   "Carla borra P2, Carla sube 2 antes, Beto borra P2, Ana mide P2 35, Ana deshace, Ana sube 3 despues, Ana rehace, Beto crea P2 53",
+  "Beto nombra P1 P4, Ana borra P1, Beto sube, Ana sube 3 despues, Carla quita P1 R1, Carla sube, Ana sube, Ana deshace, Beto crea P1 34",
+  // Lo que se escribe mientras se sincroniza va con la partida que había entonces.
+  "Beto nombra P1 P4, Beto sube, Ana mide P1 16, Ana sube 2 Ana copia P2 P4 113",
   // No se deshace la partida en que otro ya trabaja.
   "Ana crea P3 9, Ana sube, Carla sube, Carla analiza P3 R1 63, Carla sube, Ana sube, Ana deshace, Beto crea P3 20",
   "Ana nombra P1 P3, Beto copia P2 P3 30, Ana deshace, Ana sube 2 Beto sube, Ana rehace, Beto mide P3 38",

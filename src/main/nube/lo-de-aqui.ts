@@ -84,6 +84,32 @@ export class LoDeAqui {
       this.#porSubir.set(String(tabla), suyas.set(String(id), JSON.parse(String(base ?? "null"))));
     }
     for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
+    this.#hasta = this.#ultima();
+  }
+
+  /** Hasta dónde se leyó la cola, y lo que nombra cada línea que se escribió después. */
+  #hasta: number;
+  readonly #recientes = new Map<string, string>();
+  #ultima = (): number => Number(this.db.sql.valor("SELECT max(seq) FROM outbox") ?? 0);
+
+  /** Lo que se escribe mientras se sincroniza nombra lo que había antes de la respuesta que llega. */
+  alContestar(): void {
+    const desde = this.#hasta;
+    this.#hasta = this.#ultima();
+    if (this.#hasta <= desde) return;
+    const escritas = this.db.sql.listas("SELECT DISTINCT tbl, row_id FROM outbox WHERE seq > ?", desde);
+    for (const [tabla, id] of escritas)
+      for (const { campo, citada } of CITAN.get(String(tabla)) ?? []) {
+        const codigo = clave(this.#hoy.de(String(tabla)).fila(String(id))?.[campo]);
+        const suya = codigo ? this.#hoy.de(citada).llamadas(codigo)[0] : undefined;
+        if (suya) this.#recientes.set(`${tabla} ${campo} ${id}`, suya.id);
+      }
+  }
+
+  /** La fila que nombra esa línea, si se escribió aquí. */
+  citada(tabla: string, campo: string, linea: FilaObra, citada: Citada): string | undefined {
+    const reciente = this.#recientes.get(`${tabla} ${campo} ${linea.id}`);
+    return reciente ?? this.duena(citada, clave(linea[campo]))?.id;
   }
 
   vista(tabla: string): Vista {
@@ -148,6 +174,7 @@ export class LoDeAqui {
               this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true);
       }
     });
+    this.#hasta = this.#ultima();
   }
 
   #dejados(tabla: Citada): ReadonlySet<string> {
@@ -176,8 +203,9 @@ export class LoDeAqui {
     const citas: Record<string, string> = {};
     for (const { campo, citada } of CITAN.get(tabla) ?? []) {
       const codigo = clave(fila[campo]);
-      const suya = this.duena(citada, codigo) ?? this.#hoy.de(citada).llamadas(codigo)[0];
-      if (codigo) citas[campo] = suya?.id ?? "";
+      if (codigo)
+        citas[campo] =
+          this.citada(tabla, campo, fila, citada) ?? this.#hoy.de(citada).llamadas(codigo)[0]?.id ?? "";
     }
     const nombre = CON_NOMBRE.has(tabla) ? nombreUnico(tabla, fila) : null;
     const iguales = (vista: Vista | undefined) =>

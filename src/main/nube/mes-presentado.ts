@@ -94,22 +94,35 @@ export class MesesPresentados {
     const ultimo = cierres.at(-1);
     if (!ultimo || !puedeCerrar(db.rolGuardado().rol ?? "admin")) return [];
 
+    const actual = lectorDe(db);
+    const conCierres = (suyos: readonly FilaObra[]): LectorObra => ({
+      ...actual,
+      listar: tabla => (tabla === "cierres" ? suyos : actual.listar(tabla)),
+    });
+    const lector = conCierres(cierres);
+    // Lo que aquí esperaba subir en un mes abierto, y otro pasó a uno cerrado, sí vuelve.
+    const enMesAbierto = ({ tbl, id, antes }: CambioFila) =>
+      antes !== null &&
+      FIJAS.some(tabla => tabla === tbl) &&
+      admite(lector, { tbl, id, antes: null, despues: antes });
     const cambios = (tabla: (typeof MIRADAS)[number]) =>
       cambiosDe(tabla, this.#antes.get(tabla) ?? [], db.listado(tabla)).filter(
-        ({ id }) => !this.#sinSubir.has(`${tabla} ${id}`),
+        cambio => !this.#sinSubir.has(`${tabla} ${cambio.id}`) || enMesAbierto(cambio),
       );
-    const actual = lectorDe(db);
-    const lector: LectorObra = {
-      ...actual,
-      listar: tabla => (tabla === "cierres" ? cierres : actual.listar(tabla)),
-    };
+    const deOtrosMeses = conCierres(
+      db.listado("cierres").filter(otro => !cierres.some(({ per }) => per === otro.per)),
+    );
     const otroCierre = ({ antes, despues }: CambioFila) =>
       !antes && cierres.some(({ per }) => per === despues?.per);
     const autorizado = cambios("registro").some(({ antes, despues }) => !antes && texto(despues?.doc));
     const ajenos = [
       ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
         .flatMap(cambios)
-        .filter(cambio => !admite(lector, cambio)),
+        .filter(cambio => !admite(lector, cambio))
+        // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
+        .filter(({ tbl, id, antes, despues }) =>
+          admite(deOtrosMeses, { tbl, id, antes: despues, despues: antes }),
+        ),
       ...DEL_CIERRE.flatMap(cambios).filter(otroCierre),
     ];
     if (ajenos.length === 0) return [];

@@ -105,11 +105,7 @@ export class Planillas {
       const tablas = ambitos.flatMap(ambito =>
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
-          // Lo que aquí no estaba lo cuadra quien lo midió.
-          const esNuevo = antes && !antes.dueno && antes.filas.length === 0;
-          return esNuevo || antes?.cuadraba === false
-            ? []
-            : cuadrar(db, ambito, reg, antes, this.#movidos.has(reg));
+          return antes?.cuadraba === false ? [] : cuadrar(db, ambito, reg, antes, this.#movidos.has(reg));
         }),
       );
       return [...new Set(tablas)];

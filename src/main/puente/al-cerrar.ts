@@ -62,17 +62,17 @@ interface ObraAlCerrar {
 const anteriores = new WeakMap<SesionLectura["db"], Map<string, Filas>>();
 
 /** La misma lista mientras tenga lo mismo: el cálculo de entonces sigue del suyo y rehace solo lo que cambió. */
-function queQuedan(
-  db: SesionLectura["db"],
-  parte: string,
-  filas: Filas,
-  queda: (fila: FilaEntrada) => boolean,
-): Filas {
+function conservada(db: SesionLectura["db"], cual: string, filas: Filas): Filas {
   const listas = anteriores.get(db) ?? new Map<string, Filas>();
-  const lista = Object.freeze(conservarLista(listas.get(parte), filas.filter(queda)));
-  anteriores.set(db, listas.set(parte, lista));
+  const lista = Object.freeze(conservarLista(listas.get(cual), filas));
+  anteriores.set(db, listas.set(cual, lista));
   return lista;
 }
+
+/** Cada cierre guarda miles de partidas: las de los posteriores se apartan una sola vez. */
+const detalleHasta = memorizar((detalle: Filas, cierre: Readonly<Fila<"cierres">>) =>
+  detalle.filter(({ per }) => Number(per) <= cierre.per!),
+);
 
 type Registro = readonly Readonly<Fila<"registro">>[];
 
@@ -236,7 +236,9 @@ function obraAlCerrar(
     (cambioElPrograma(registro, cierre.per!) && !seCorrigioAntes(suya, cierresCerrados({ db })));
   // El cierre lleva la fecha en que terminó el mes, y su programa pudo aprobarse unos días después.
   const suyas = new Set<string>(version && versiones.slice(0, versiones.indexOf(version) + 1).map(v => v.id));
-  const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
+  const quedan: Readonly<
+    Record<Exclude<TablaDelContrato, "cierre_detalle">, (fila: FilaEntrada) => boolean>
+  > = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
@@ -258,8 +260,9 @@ function obraAlCerrar(
     calendario_manual: hastaEsteCierre,
     // Lo que se valorizó después puede no caber en el contrato de entonces.
     cierres: hastaEsteCierre,
-    cierre_detalle: hastaEsteCierre,
   };
+  const queQuedan = (tabla: TablaDelContrato, filas: Filas): Filas =>
+    tabla === "cierre_detalle" ? detalleHasta(filas, cierre) : filas.filter(quedan[tabla]);
   const otras: Partial<Record<string, Filas | null>> = {
     modif_docs: documentosDe(db.listado("modif_docs"), registro, cierre),
     ...{ contrato, modificaciones },
@@ -273,7 +276,8 @@ function obraAlCerrar(
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
     const filas: Filas = otras[tabla] ?? db.listado(tabla);
-    if (otras[tabla] || !filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
+    const suyas = queQuedan(tabla, filas);
+    if (otras[tabla] || suyas.length < filas.length) tablas.set(tabla, conservada(db, tabla, suyas));
   }
   const actual = entrada.proyecto;
   const proyecto = conIdentidadDelCierre(proyectoDelCierre(actual, cierre) ?? actual, cierre);
@@ -281,21 +285,16 @@ function obraAlCerrar(
   if (igual && tablas.size === 0) return null;
 
   tablas.set("proyecto", [proyecto]);
-  const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>
-    parte !== "proyecto" && tablas.has(tabla)
-      ? [
-          [
-            parte,
-            queQuedan(
-              db,
-              parte,
-              otras[tabla] ?? entrada[parte as ClaveLista],
-              quedan[tabla as TablaDelContrato],
-            ),
-          ],
-        ]
-      : [],
-  );
+  // El motor lee casi todas tal como están en la obra.
+  const partes = (Object.keys(TABLA_DE_CLAVE) as ClaveLista[]).flatMap(parte => {
+    const tabla = TABLA_DE_CLAVE[parte] as TablaDelContrato;
+    const suyas = tablas.get(tabla);
+    if (!suyas || (parte as string) === "proyecto") return [];
+    const comoEstan = otras[tabla] || entrada[parte] === db.listado(tabla);
+    return [
+      [parte, comoEstan ? suyas : conservada(db, `${parte} del motor`, queQuedan(tabla, entrada[parte]))],
+    ];
+  });
   return {
     sesion: sesionDeFilas(
       tabla => (tablas.get(tabla) ?? db.listado(tabla as NombreTabla)) as FilasSueltas,

@@ -16,6 +16,7 @@ type ClaveBase =
   | "~filas"
   | "~usado"
   | "~amort"
+  | "~cam"
   | "~indep"
   | "~mayores";
 type Registro = { readonly [clave: string]: unknown };

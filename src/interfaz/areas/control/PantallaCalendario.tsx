@@ -67,7 +67,13 @@ const contextoDe = (inei: boolean) => (fila: FilaGrilla) => {
 
 const porPeriodo = ({ per }: FilaGrilla) => ({ per });
 
-function TablaCalendario({ datos, filas, suelta }: PropsParte & { suelta: boolean }) {
+interface PropsTabla {
+  datos: DatosCalendario;
+  filas: ReturnType<typeof filasCalendario>;
+  suelta: boolean;
+}
+
+function TablaCalendario({ datos, filas, suelta }: PropsTabla) {
   const { corte, inei } = datos._cab;
   const columnas = useMemo(() => columnasCalendario(datos, filas), [datos, filas]);
   return (
@@ -85,11 +91,6 @@ function TablaCalendario({ datos, filas, suelta }: PropsParte & { suelta: boolea
   );
 }
 
-interface PropsParte {
-  datos: DatosCalendario;
-  filas: ReturnType<typeof filasCalendario>;
-}
-
 const ESCALAS = [
   {
     rotulo: "Curva S mensual · Valorizaciones (Contrato)",
@@ -103,7 +104,7 @@ const ESCALAS = [
   },
 ] as const;
 
-function Curva({ datos, filas, compacta }: PropsParte & { compacta: boolean }) {
+function Curva({ datos, compacta }: { datos: DatosCalendario; compacta: boolean }) {
   const pedida = useEstado(e => e.params.escala);
   const [escala, fijarEscala] = useState<(typeof ESCALAS)[number]>(ESCALAS[pedida === "semanal" ? 1 : 0]);
   return (
@@ -130,7 +131,7 @@ function Curva({ datos, filas, compacta }: PropsParte & { compacta: boolean }) {
         <CurvaSInteractiva
           key={compacta ? "compacta" : "entera"}
           id="calendario-curva"
-          filas={filas}
+          filas={datos.calendarioCurva}
           corte={datos._cab.corte ?? 0}
           simboloMoneda={simboloMoneda(datos._cab)}
           cdVigente={datos.cdVigente}
@@ -170,7 +171,7 @@ export function PantallaCalendario() {
         <BotonMostrarAyuda />
       </CabeceraPantalla>
       <NotaAyuda>{notaDe(datos)}</NotaAyuda>
-      {modo !== "tabla" && <Curva datos={datos} filas={filas} compacta={modo === "combinada"} />}
+      {modo !== "tabla" && <Curva datos={datos} compacta={modo === "combinada"} />}
       {modo !== "curva" && <TablaCalendario datos={datos} filas={filas} suelta={modo === "tabla"} />}
     </>
   );

@@ -8,6 +8,7 @@ import { ampliarBases } from "@marevia/shared/cierres/bases";
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";
+import { camParaCierre } from "../../servicios/contrato/adelantos-cam";
 import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayores-cierre";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
@@ -72,6 +73,7 @@ function registrarCierre(
   const claves = {
     ...(texto(input.proyecto.version_calculo) === "2" && {
       "~mayores": mayoresDelCierre(sesion, r, per, hoy),
+      "~cam": camParaCierre(sesion, r),
       "~version": version ? esElDeLaVersion(sesion, version) : undefined,
     }),
     ...(independientes && { "~indep": independientes }),

@@ -15,7 +15,8 @@ import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { cierreConPlanos } from "../../servicios/cierre/recepcion-planos";
-import { alineadas, proyectoDe } from "../../servicios/filas";
+import { alineadas, numero, proyectoDe } from "../../servicios/filas";
+import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { horizonte, periodoDeLaObra, topeHorizonte } from "../../servicios/horizonte";
 import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
 import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
@@ -105,6 +106,21 @@ export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
 export function cabeceraCorte({ cab, r }: Contexto): CabeceraVista {
   const { penAntesIgv, inei } = modoValorizacion(r);
   return { ...cab, penAntesIgv, inei };
+}
+
+/** La curva S sobre el costo directo vigente. */
+export function curvaDelPeriodo(sesion: ObraSesion, r: ResultadoMotor) {
+  const [np, nv] = [r.config.np, r.config.nv].map(n => topeHorizonte(r, n, 0));
+  return {
+    calendarioCurva: r.calendario
+      .slice(0, Math.max(np!, nv!, 1))
+      .map(({ per, mes, estado, cdp, cdpa, cde, cdea, cr, cra }) => ({
+        ...{ per, mes, estado },
+        ...{ cdp, cdpa, cde, cdea, cr, cra },
+      })),
+    cdVigente: numero(r.presupuesto.vigente.cd),
+    planes: dosPlanes(sesion, r),
+  };
 }
 
 /** La penalidad descontada en un período; null si no descontó ninguna. */

@@ -20,16 +20,12 @@ import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
 import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
-import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
-import { type Contexto, rotuloMesIndice, titulos, type Vista } from "./comunes";
+import { obraDelCorte } from "../al-cerrar";
+import { type Contexto, curvaDelPeriodo, rotuloMesIndice, titulos, type Vista } from "./comunes";
 import { anexador, conDescripcion, conItem, contarAdjuntos, unir } from "./filas";
 
 const esV2 = ({ proyecto }: Contexto): boolean => proyecto?.version_calculo === "2";
-const cdVigente = ({ r }: Contexto): number | null => {
-  const { cd } = r.presupuesto.vigente;
-  return typeof cd === "number" ? cd : null;
-};
 
 const presentar = anexador<{ tipo: unknown; estado: unknown; _npl: number }>();
 
@@ -88,14 +84,13 @@ export const VISTAS_CONTRATO = {
       proyecto?.reaj === "Sí" && esPublico(proyecto.regimen) && proyecto.reaj_atraso !== "No aplicar";
     return {
       calendario: r.calendario,
-      cdVigente: cdVigente(c),
+      ...curvaDelPeriodo(sesion, obraDelCorte(sesion, c.motor, c.hoy).r),
       manual: Object.fromEntries(sesion.db.listado("calendario_manual").map(({ per, id }) => [per, { id }])),
       amort: proyecto?.amort ?? null,
       amortMat: (v2 && proyecto?.amort_mat) || null,
       amortAv: (v2 && proyecto?.amort_av) || null,
       ingAv: v2 && ((proyecto?.ad_av ?? 0) > 0 || ingresado("aavm", "davm")),
       ingRet: v2 && (retiene || ingresado("drajm")),
-      planes: dosPlanes(sesion, r),
     };
   },
 

@@ -5,13 +5,13 @@ import { kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierre/
 import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
-import { dosPlanes } from "../../servicios/gestion/dos-planes";
+import { obraDelCorte } from "../al-cerrar";
 import { textosVista } from "../textos";
-import { type Contexto, estadoCierre, primerosPasos, revisionDe } from "./comunes";
+import { type Contexto, curvaDelPeriodo, estadoCierre, primerosPasos, revisionDe } from "./comunes";
 
 /** Los capítulos que tiene el presupuesto, con su ítem, y con su subpresupuesto cuando lo tienen. */
-function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPanel {
-  const { categorias, series, ...propio } = panel.graficos.capitulos;
+function graficosDe({ panel: { graficos }, presupuesto }: ResultadoMotor): HojaPanel["graficos"] {
+  const { categorias, series, ...propio } = graficos.capitulos;
   // El motor siempre da la misma cantidad: los lugares que sobran dejarían medio gráfico en blanco.
   const hay = (_: unknown, i: number) => categorias[i] !== "";
   const rotulos = categorias.map((rotulo, i) => {
@@ -25,42 +25,31 @@ function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPa
     categorias: rotulos.filter(hay),
     series: series.map(serie => ({ ...serie, valores: serie.valores.filter(hay) })),
   };
-  return { ...panel, graficos: { ...panel.graficos, capitulos } };
+  return { ...graficos, capitulos };
 }
 
 export const panel = (c: Contexto) => {
-  const { sesion, r, params, hoy, cab, proyecto } = c;
+  const { sesion, r, params, hoy, proyecto } = c;
+  // Lo que se mira de un mes cerrado es lo que dicen sus papeles; lo que falta hacer, de hoy.
+  const { r: suyo, contractual, fecha } = obraDelCorte(sesion, c.motor, hoy);
   const subp = typeof params.subp === "string" && params.subp !== "*" ? params.subp : undefined;
-  const subpPanel = subp === undefined ? null : panelSubpresupuesto(sesion, r, subp);
-  const cdVigente = subpPanel ? subpPanel.cdVigente : r.presupuesto.vigente.cd;
+  const subpPanel = subp === undefined ? null : panelSubpresupuesto(contractual, suyo, subp);
+  const { proximo, recibida } = kpisContractuales(sesion, r, hoy);
   const revision = revisionDe(c);
   const { estado, listo } = estadoCierre(c, revision);
   const datos = {
-    panel: conCapitulos(r.panel, r),
-    impactoCapitulos: impactoCapitulos(sesion, r),
-    calendarioCurva: r.calendario
-      .slice(0, Math.max(cab.np ?? 0, cab.nv ?? 0, 1))
-      .map(({ per, mes, estado, cdp, cdpa, cde, cdea, cr, cra }) => ({
-        per,
-        mes,
-        estado,
-        cdp,
-        cdpa,
-        cde,
-        cdea,
-        cr,
-        cra,
-      })),
-    cdVigente: typeof cdVigente === "number" ? cdVigente : null,
-    contractual: kpisContractuales(sesion, r, hoy),
+    panel: { ...r.panel, kpis: suyo.panel.kpis, graficos: graficosDe(suyo) },
+    impactoCapitulos: impactoCapitulos(sesion, suyo, contractual),
+    ...curvaDelPeriodo(sesion, suyo),
+    ...(subpPanel && { cdVigente: subpPanel.cdVigente }),
+    contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },
     subpresupuestos: gruposSubp(sesion).filter(({ cod }) => cod !== ""),
     subpPanel,
-    kpiGg: kpiGastosGenerales(sesion, r),
+    kpiGg: kpiGastosGenerales(contractual, suyo),
     config: r.config,
     revisionBloqueos: revision.bloqueos,
     cierre: { estado, listo, borradores: avisosDelCierre(sesion, r).borradores },
     pasos: primerosPasos(sesion, r),
-    planes: dosPlanes(sesion, r),
   };
   return { ...textosVista(datos), proyecto };
 };

@@ -1,11 +1,14 @@
 // Los adelantos para materiales frente al calendario de adquisición con que se solicitan.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { leerBase } from "@marevia/shared/cierres/bases";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { esRegistro } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
+import { cierresCerrados } from "../periodos-cerrados";
 import { calendarioAdquisicion, type LineaAdquisicion, montoDe } from "./adquisicion";
 import { porEscritura } from "./observar";
 
@@ -25,6 +28,7 @@ interface Observacion extends Pick<ItemControl, "texto"> {
 }
 
 export interface AdelantoCam {
+  id: string;
   numero: string;
   /** Fecha ISO de pago. */
   fecha: string;
@@ -48,7 +52,26 @@ function mesesDe({ config, calendario }: ResultadoMotor): number {
   return Math.max(1, Math.min(np, calendario.length || np));
 }
 
-export const camAdelantos = porEscritura((sesion: Lectura, r: ResultadoMotor): readonly AdelantoCam[] => {
+/** Lo que dijo el papel de un mes al cerrarlo, por adelanto e insumo: los precios y los análisis cambian después. */
+type Cam = Readonly<Record<string, unknown>>;
+const enElCierre = (adelanto: string, insumo = ""): string => `${adelanto}|${clave(insumo)}`;
+
+export function camParaCierre(sesion: Lectura, r: ResultadoMotor): Cam | undefined {
+  const previsto = camAdelantos(sesion, r).flatMap(({ id, camSiguientes, insumos }) => [
+    [enElCierre(id), camSiguientes],
+    ...insumos.map(({ insumo, camCant }) => [enElCierre(id, insumo), camCant]),
+  ]);
+  return previsto.length > 0 ? Object.fromEntries(previsto) : undefined;
+}
+
+/** Los del período de corte, como los dijo su cierre. */
+export function camDelPeriodo(sesion: Lectura, r: ResultadoMotor): readonly AdelantoCam[] {
+  const cierre = cierresCerrados(sesion).get(Number(r.config.corte));
+  const dicho = cierre && leerBase(cierre, "~cam");
+  return esRegistro(dicho) ? camAdelantos(sesion, r, dicho) : camAdelantos(sesion, r);
+}
+
+export const camAdelantos = porEscritura((sesion: Lectura, r: ResultadoMotor, dicho?: Cam): AdelantoCam[] => {
   const { db } = sesion;
   const pagos = db.listado("adelantos").filter(({ tipo }) => tipo === "Materiales");
   if (pagos.length === 0) return [];
@@ -73,13 +96,14 @@ export const camAdelantos = porEscritura((sesion: Lectura, r: ResultadoMotor): r
         und: linea?.und ?? "",
         cantidad: fila.cantidad,
         monto: fila.monto,
-        camCant: linea ? desdeElMes(linea, mes) : null,
+        camCant:
+          numero(dicho?.[enElCierre(pago.id, texto(fila.insumo))]) ?? (linea ? desdeElMes(linea, mes) : null),
         precio: linea?.precio ?? null,
       };
     });
     const caso = {
-      ...{ numero: texto(pago.numero), fecha: texto(pago.fecha), per, monto, insumos },
-      camSiguientes: importeVisible(valorizado),
+      ...{ id: pago.id, numero: texto(pago.numero), fecha: texto(pago.fecha), per, monto, insumos },
+      camSiguientes: numero(dicho?.[enElCierre(pago.id)]) ?? importeVisible(valorizado),
     };
     const nombre = `Adelanto para materiales ${caso.numero || "(sin N°)"}`;
     const observadas = observaciones(caso, articulo);

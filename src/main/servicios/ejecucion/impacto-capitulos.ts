@@ -7,7 +7,7 @@ import type { Fila } from "../../../common/schema/index";
 import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
 import { subpDeDetalle, subpDelContrato } from "../cierre/cierres-subpresupuesto";
-import { alineadas, clave, numero, texto } from "../filas";
+import { alineadas, clave, type Lectura, numero, texto } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
 import { cierresCerrados } from "../periodos-cerrados";
 
@@ -196,17 +196,22 @@ function valorizadoAbierto(
   return montos;
 }
 
-export function impactoCapitulos(sesion: ObraSesion, r: ResultadoMotor): readonly ImpactoCapitulo[] {
+/** `contractual`: el contrato y el programa de que salió el resultado. */
+export function impactoCapitulos(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+  contractual: Lectura = sesion,
+): readonly ImpactoCapitulo[] {
   const corte = periodoDeLaObra(r, r.config.corte);
   if (corte === null) return [];
   const { db } = sesion;
-  const contrato = db.listado("contrato");
+  const contrato = contractual.db.listado("contrato");
   const lugares = lugaresDe(partidasEnSuLugar(db), contrato);
   const cerrados = cierresCerrados(sesion);
   const vigentes = vigente(contrato, r.contrato, lugares);
   const cerrado = valorizadoEnCierres(resumenDetalleCierres(sesion), lugares, subpDelContrato(contrato));
   const abierto = valorizadoAbierto(sesion, r, lugares, cerrados);
-  const programa = programado(db.listado("programa"), r.programa, lugares);
+  const programa = programado(contractual.db.listado("programa"), r.programa, lugares);
 
   /** Un período cerrado reparte lo que se programó entonces según el programa de hoy. */
   const progAlCorte = (id: string): number => {
