@@ -57,7 +57,7 @@ export function segunOtros(
 ): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string> } {
   const { cambios, sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
-  const ajenas = alReves ? creadasEnUso(db, cambios) : new Set<string>();
+  const ajenas = quitadasEnUso(db, cambios, alReves ? "antes" : "despues");
   const nuevos = new Map<string, Map<string, { id: string; hoy: string }>>();
   const libres = new CodigosLibres(db);
   for (const { tbl, id, antes, despues } of cambios) {
@@ -80,16 +80,16 @@ export function segunOtros(
   return { cambios: pasoDeHoy(paso, nuevos)?.cambios ?? cambios, ajenas };
 }
 
-/** Lo que el paso creó y ya tiene líneas de otra persona. */
-function creadasEnUso(db: ObraDb, cambios: readonly CambioFila[]): Set<string> {
-  const creadas = cambios.filter(({ tbl, antes }) => !antes && llevaLoSuyo(tbl));
+/** Lo que el paso quitaría y tiene líneas de otra persona. */
+function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes" | "despues"): Set<string> {
+  const quitadas = cambios.filter(cambio => !cambio[queda] && llevaLoSuyo(cambio.tbl));
   const suyas = new Set(cambios.map(({ id }) => id));
   const conLineas = new Map(
-    [...new Set(creadas.map(({ tbl }) => tbl))].map(tabla => [tabla, codigosConLineas(db, tabla, suyas)]),
+    [...new Set(quitadas.map(({ tbl }) => tbl))].map(tabla => [tabla, codigosConLineas(db, tabla, suyas)]),
   );
   return new Set(
-    creadas.flatMap(({ tbl, id, despues }) =>
-      despues && conLineas.get(tbl)!.has(clave(despues.cod)) ? id : [],
+    quitadas.flatMap(({ tbl, id, antes, despues }) =>
+      conLineas.get(tbl)!.has(clave((antes ?? despues)?.cod)) ? id : [],
     ),
   );
 }

@@ -10,7 +10,7 @@ import { ganchosPuerta } from "./ganchos";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
-import { llevarLineas } from "./seguir-codigos";
+import { lineasAgregadas, llevarLineas } from "./seguir-codigos";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -121,10 +121,11 @@ export class Historial {
     const [de, a] = this.#pilas(sentido);
     const paso = de.at(-1)!;
     const resultados: Resultado[] = [];
-    const escritos: CambioFila[] = [];
     const entreVarios = db.registraOutbox ? segunOtros(db, paso, sentido) : null;
     const { ajenas, cambios } = entreVarios ?? { ajenas: new Set<string>(), cambios: paso.cambios };
     paso.cambios = cambios;
+    // Otro pudo agregar líneas con el código que se deshace.
+    const agregadas = entreVarios ? lineasAgregadas(db, cambios) : [];
     for (const cambio of sentido === "deshacer" ? cambios.toReversed() : cambios) {
       const { antes, despues } = cambio;
       const [desde, hasta] = sentido === "deshacer" ? [despues, antes] : [antes, despues];
@@ -132,13 +133,11 @@ export class Historial {
       escritas?.add(cambio.id);
       const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
       const actual = intacta ? desde : guardada && viva(guardada);
-      const ajeno = ajenas.has(cambio.id);
-      resultados.push(ajeno ? "ajeno" : aplicar(db, cambio, { actual, guardada, desde, hasta }, sentido));
-      if (db.registraOutbox && !ajeno) escritos.push({ ...cambio, antes: actual, despues: hasta });
+      const estados = { actual, guardada, desde, hasta };
+      resultados.push(ajenas.has(cambio.id) ? "ajeno" : aplicar(db, cambio, estados, sentido));
       yield;
     }
-    // Otro pudo agregar líneas con el código que se deshace.
-    llevarLineas(db, escritos);
+    llevarLineas(db, agregadas);
     const siguen = ganchosPuerta().seguirSustentos(db, paso.cambios);
     for (const cambio of siguen) {
       const { tbl, id, antes: actual, despues: hasta } = cambio;

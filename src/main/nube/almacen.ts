@@ -22,6 +22,8 @@ export interface Ganchos {
   mirar?(fila: FilaNube): void;
   /** Lo que nombra una fila que va a subir. */
   citasDe?(tabla: string, id: string): Citas | undefined;
+  /** Lo que nombraba aquí una fila, antes de recibir nada. */
+  nombradasPor?(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined;
   mirarRespaldo?: Almacen["mirarRespaldo"];
 }
 
@@ -74,7 +76,16 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     const { hlc, deleted } = actual;
     const data = filaAJson(actual.fila);
     const gana = { ...data, ...queda.data };
-    const suya: FilaNube = { tbl, id, hlc, deleted, data, sellos: db.sellosDe(tbl, id) };
+    const citas = queda.citas && ganchos.nombradasPor?.(tbl, data);
+    const suya: FilaNube = {
+      tbl,
+      id,
+      hlc,
+      deleted,
+      data,
+      sellos: db.sellosDe(tbl, id),
+      ...(citas && { citas }),
+    };
     const columnas = perdidasDe(suya, { ...queda, data: gana }, db.nodeId);
     if (columnas.length === 0) return;
     const perdido = Object.fromEntries(columnas.map(columna => [columna, data[columna] ?? null]));

@@ -15,7 +15,9 @@ type Paso = readonly [quien: Quien, tabla: string, cod: string, fila: FilaParcia
 
 /** Cambia o borra la fila con ese código, o agrega una si no la hay. */
 function hacer({ sesion }: Persona, [, tabla, cod, fila]: Paso): void {
-  const id = sesion.db.listado(tabla).find(f => (tabla === "apu" ? f.rec : f.cod) === cod)?.id;
+  const id = sesion.db
+    .listado(tabla)
+    .find(f => (tabla === "apu" ? f.rec : f.cod) === cod || f.desc === cod)?.id;
   if (fila) sesion.guardarFilas(tabla, [{ ...(id && { id }), ...fila }]);
   else sesion.borrarFilas(tabla, [id!]);
 }
@@ -109,7 +111,7 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
       ["beto", "partidas", "C-1", { cod: "Z-1" }],
     ],
     "A-1 50, Z-1 150",
-    ["APU: Partida Y-1", "Partidas: Código Y-1"],
+    ["Partidas: Código Y-1"],
   ],
   [
     "una borra la partida mientras el otro sigue su análisis: no se borra, y quien la borró lo sabe",
@@ -159,7 +161,7 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
       ["ana", "partidas", "A-1", { cod: "C-1" }],
     ],
     "C-1 100, Y 100",
-    ["APU: Partida X", "Partidas: Código X"],
+    ["Partidas: Código X"],
   ],
   [
     "cada uno hace la mitad de un intercambio: termina como si lo hubiera hecho uno solo",
@@ -179,6 +181,24 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     "A-1 50, P0001 200, P0002 #N/A",
     [],
     ["Partidas: Código P0001"],
+  ],
+  [
+    "una borra una línea mientras el otro cambia los códigos que nombra: sigue borrada, y nadie perdió nada",
+    [
+      ["ana", "apu", "R-C-1", null],
+      ["beto", "partidas", "C-1", { cod: "Z-1" }],
+      ["beto", "recursos", "R-C-1", { cod: "MO" }],
+    ],
+    "A-1 50, Z-1 #N/A",
+  ],
+  [
+    "una borra la partida que escribió sobre otra mientras cambia el código de un recurso: no vuelve",
+    [
+      ["ana", "partidas", "C-1", { cod: "Z-1", desc: "Zanja" }],
+      ["ana", "partidas", "Z-1", null],
+      ["beto", "recursos", "R-C-1", { cod: "MO" }],
+    ],
+    "A-1 50",
   ],
   [
     "una borra la partida que nadie tocaba",
@@ -201,6 +221,63 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     expect(personas.map(precios)).toEqual([queda, queda]);
     expect(personas.map(perdio)).toEqual([ana, beto]);
   }
+});
+
+it.each<[caso: string, pasos: (Paso | "deshace" | "rehace" | "sube")[], queda: string]>([
+  [
+    "un intercambio que se deshace a la mitad y se termina después",
+    [
+      ["ana", "partidas", "C-1", { cod: "A-1" }],
+      ["ana", "partidas", "Muro", { cod: "C-1" }],
+      "deshace",
+      "sube",
+      ["ana", "partidas", "Muro", { cod: "C-1" }],
+    ],
+    "A-1 100, C-1 50",
+  ],
+  [
+    "un intercambio que se deshace entero, se rehace a la mitad y se termina",
+    [
+      ["ana", "partidas", "C-1", { cod: "A-1" }],
+      ["ana", "partidas", "Muro", { cod: "C-1" }],
+      "deshace",
+      "deshace",
+      "sube",
+      "rehace",
+      "sube",
+      ["ana", "partidas", "Muro", { cod: "C-1" }],
+    ],
+    "A-1 100, C-1 50",
+  ],
+  [
+    "una fila que se agregó sin código y se deshizo",
+    [["ana", "partidas", "", { tipo: "Partida", desc: "Por escribir" }], "sube", "deshace"],
+    "A-1 50, C-1 100",
+  ],
+  [
+    "otra partida escrita sobre una, cuando cambia el código de un recurso de la anterior",
+    [
+      ["ana", "partidas", "C-1", { cod: "Z-1", desc: "Zanja" }],
+      ["ana", "recursos", "R-C-1", { cod: "MO" }],
+    ],
+    "A-1 50, Z-1 #N/A",
+  ],
+])("lo que hace una sola queda como si no se compartiera: %s", async (_, pasos, queda) => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1", desc: "Muro" }, 8, 50);
+    // Sin partida vinculada: un código vacío no nombra nada.
+    escribir(sesion, "metrados", { par: "A-1", elem: "Eje 1", cdir: 8 });
+  });
+  for (const paso of pasos) {
+    if (paso === "sube") await luego(ana.subir);
+    else if (paso === "deshace") luego(() => ana.sesion.deshacer());
+    else if (paso === "rehace") luego(() => ana.sesion.rehacer());
+    else luego(() => hacer(ana, paso));
+  }
+  await alDia();
+  expect([ana, beto].map(precios)).toEqual([queda, queda]);
+  expect([ana, beto].flatMap(perdio)).toEqual([]);
 });
 
 const libro = (partidas: number, semilla: number) =>
@@ -364,3 +441,55 @@ it("lo que una persona repite a mano queda como lo escribió, con su observació
   await alDia();
   expect(db.listado("partidas")).toEqual(escrito);
 });
+
+const MEDIDA = { elem: "Eje", cdir: 5 };
+it.each<[caso: string, suya: string, antes: Paso[], beto: Paso[], ana: Paso[]]>([
+  [
+    "el código que cambió y estrenó en otra",
+    "zanja",
+    [],
+    [
+      ["beto", "partidas", "C-1", { cod: "C-2" }],
+      ["beto", "partidas", "", { id: "zanja", ...partida("C-1", "Zanja") }],
+      ["beto", "metrados", "", { par: "C-1", ...MEDIDA }],
+    ],
+    [],
+  ],
+  [
+    "el código que aquí se estrena en otra",
+    "losa",
+    [],
+    [
+      ["beto", "partidas", "C-1", { cod: "C-2" }],
+      ["beto", "metrados", "", { par: "C-2", ...MEDIDA }],
+    ],
+    [["ana", "partidas", "", { id: "a", ...partida("C-2", "Muro") }]],
+  ],
+  [
+    "el código que aquí se cambia",
+    "losa",
+    [["ana", "partidas", "C-1", { cod: "C-2" }]],
+    [["beto", "metrados", "", { par: "C-2", ...MEDIDA }]],
+    [["ana", "partidas", "C-2", { cod: "C-1" }]],
+  ],
+])(
+  "lo que sube un programa que no dice qué fila nombra sigue con la suya: %s",
+  async (_, suya, antes, deBeto, deAna) => {
+    const obra = await dosPersonas(({ db }) =>
+      db.escribir("partidas", { id: "losa", ...partida("C-1", "Losa") }),
+    );
+    const hacerlos = (pasos: readonly Paso[]) => {
+      for (const paso of pasos) obra.luego(() => hacer(obra[paso[0]], paso));
+    };
+    hacerlos(antes);
+    await obra.alDia();
+    hacerlos([...deBeto, ...deAna]);
+    await obra.beto.subir();
+    for (const fila of obra.servidor.obras.get("puente")!.filas.values())
+      Object.assign(fila, { citas: undefined });
+    await obra.luego(obra.ana.subir);
+    const { db } = obra.ana.sesion;
+    const [medida] = db.listado("metrados");
+    expect(db.listado("partidas").find(({ cod }) => cod === medida!.par)?.id).toBe(suya);
+  },
+);

@@ -26,11 +26,15 @@ interface Linea {
   id: string;
 }
 
+const autor = (sello: unknown): string => parseHlc(String(sello).split(" ", 1)[0]!)?.nodo ?? "";
+
 export class CodigosCruzados {
   #aqui: LoDeAqui | undefined;
   readonly #hoy: VistasDeHoy;
   /** Lo que nombraba cada fila que llegó, para quien la escribió. */
   readonly #llegaron = new Map<string, Map<string, Citas>>();
+  /** De cada código que llegó, su fila; también, según quién se lo dio. */
+  readonly #dieron = new Map<string, string>();
   /** Las que se borraron aquí y vuelven, porque otro las cambiaba sin saberlo. */
   readonly #volvieron = new Set<string>();
   /** Las que otro borra, como estaban aquí. */
@@ -54,12 +58,19 @@ export class CodigosCruzados {
     return this.#aqui?.citasDe(tabla, id);
   }
 
+  nombradasPor(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined {
+    return this.#aqui?.nombradasPor(tabla, fila);
+  }
+
   /** Cada fila que llega, antes de escribirla. */
   mirar(fila: FilaNube): void {
-    const { tbl, id, deleted, citas = {} } = fila;
+    const { tbl, id, deleted, data, citas = {} } = fila;
     if (!importa(tbl)) return;
     const llegaron = this.#llegaron.get(tbl) ?? new Map<string, Citas>();
     this.#llegaron.set(tbl, llegaron.set(id, citas));
+    if (data && !deleted && llevaLoSuyo(tbl))
+      for (const quien of ["", autor(selloDeColumna(fila, "cod"))])
+        this.#dieron.set([tbl, clave(data.cod), quien].join(" "), id);
     const guardada = llevaLoSuyo(tbl) ? this.db.selladaDe(tbl, id) : null;
     if (!guardada || !deleted === !guardada.deleted) return;
     if (deleted) {
@@ -99,10 +110,21 @@ export class CodigosCruzados {
     for (const [cita, campo] of SIGUEN[tabla])
       for (const fila of this.db.listado(cita) as readonly FilaObra[]) {
         const codigo = clave(fila[campo]);
-        const llego = this.#llegaron.get(cita)?.get(fila.id)?.[campo];
-        const id = codigo && (llego ?? this.#aqui!.citada(cita, campo, fila, tabla));
+        if (!codigo) continue;
+        const llego = this.#llegaron.get(cita)?.get(fila.id);
+        const id = llego
+          ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
+          : this.#aqui!.citada(cita, campo, fila, tabla);
         if (id) yield { cita, campo, fila, id };
       }
+  }
+
+  /** Un programa anterior no dice qué nombra cada línea: es la que tenía ese código para los demás. */
+  #enLaNube(tabla: Citada, codigo: string, linea: FilaSellada, campo: string): string | undefined {
+    const llegada = [autor(selloDeColumna(linea, campo)), ""]
+      .map(quien => this.#dieron.get([tabla, codigo, quien].join(" ")))
+      .find(Boolean);
+    return llegada ?? this.#aqui!.conocida(tabla, codigo);
   }
 
   /** Cada línea va con la suya. */
@@ -155,7 +177,6 @@ export class CodigosCruzados {
   /** Quien borró la partida borró también su análisis: no quiso dejar nada. */
   #sinNada(id: string): boolean {
     const { db } = this;
-    const autor = (sello: unknown) => parseHlc(String(sello).split(" ", 1)[0]!)?.nodo ?? "";
     this.#analisisBorrados ??= new Set(
       db.sql
         .listas(
@@ -207,7 +228,8 @@ export class CodigosCruzados {
         new Set([...ids].map(id => texto(this.#hoy.de(tabla).fila(id)?.par)).filter(Boolean));
       const llegaron = [...(this.#llegaron.get(tabla)?.keys() ?? [])];
       const alla = partidas(llegaron.filter(id => !this.#aqui?.vista(tabla).fila(id)));
-      const comunes = [...partidas(this.#aqui?.porSubir(tabla).keys() ?? [])].filter(par => alla.has(par));
+      const nuevas = [...(this.#aqui?.porSubir(tabla) ?? [])].flatMap(([id, antes]) => (antes ? [] : id));
+      const comunes = [...partidas(nuevas)].filter(par => alla.has(par));
       return comunes.length > 0 ? [`${TABLES[tabla].label}: ${comunes.join(", ")}`] : [];
     });
   }

@@ -65,6 +65,7 @@ export class LoDeAqui {
   readonly #porSubir = new Map<string, Map<string, FilaObra | null>>();
   /** Las que dejaron un código por uno que otra tiene: lo suyo sigue en el anterior hasta que esta lo deje. */
   readonly #esperan = new Map<Citada, Map<string, FilaObra>>();
+  readonly #conocidas = new Map<Citada, Vista>();
   readonly #hoy: VistasDeHoy;
 
   constructor(private readonly db: ObraDb) {
@@ -107,7 +108,12 @@ export class LoDeAqui {
   }
 
   /** La fila que nombra esa línea, si se escribió aquí. */
-  citada(tabla: string, campo: string, linea: FilaObra, citada: Citada): string | undefined {
+  citada(
+    tabla: string,
+    campo: string,
+    linea: Readonly<Record<string, unknown>>,
+    citada: Citada,
+  ): string | undefined {
     const reciente = this.#recientes.get(`${tabla} ${campo} ${linea.id}`);
     return reciente ?? this.duena(citada, clave(linea[campo]))?.id;
   }
@@ -145,6 +151,19 @@ export class LoDeAqui {
     return duena ?? this.#esperan.get(tabla)!.get(codigo);
   }
 
+  /** La que tenía ese código para los demás. */
+  conocida(tabla: Citada, codigo: string): string | undefined {
+    let conocidas = this.#conocidas.get(tabla);
+    if (!conocidas) {
+      const porSubir = this.porSubir(tabla);
+      const deAntes = [...porSubir].flatMap(([id, base]) => (base ? { ...base, id } : []));
+      const deSiempre = this.vista(tabla).filas.filter(({ id }) => !porSubir.has(id));
+      conocidas = new Vista(tabla, [...deSiempre, ...deAntes]);
+      this.#conocidas.set(tabla, conocidas);
+    }
+    return conocidas.llamadas(codigo)[0]?.id;
+  }
+
   espera(tabla: Citada, id: string): boolean {
     return [...this.#esperan.get(tabla)!.values()].some(fila => fila.id === id);
   }
@@ -156,9 +175,16 @@ export class LoDeAqui {
         fila =>
           clave(fila[campo]) === codigo &&
           this.vista(cita).fila(fila.id) !== undefined &&
-          !this.porSubir(cita).has(fila.id),
+          this.#seConocia(cita, campo, fila),
       ),
     );
+  }
+
+  /** Lo que espera subir no cambia el código que esa línea nombra. */
+  #seConocia(cita: string, campo: string, fila: FilaObra): boolean {
+    const porSubir = this.porSubir(cita);
+    const conocida = porSubir.has(fila.id) ? porSubir.get(fila.id) : fila;
+    return !!conocida && clave(conocida[campo]) === clave(fila[campo]);
   }
 
   /** Las líneas que siguen en el código que aquí dejó una fila ya no son de ella: los demás tienen que saberlo. */
@@ -170,7 +196,7 @@ export class LoDeAqui {
         if (sueltos.size === 0) continue;
         for (const [cita, campo] of SIGUEN[tabla])
           for (const fila of puede(cita) ? this.vista(cita).filas : [])
-            if (sueltos.has(clave(fila[campo])) && !this.porSubir(cita).has(fila.id))
+            if (sueltos.has(clave(fila[campo])) && this.#seConocia(cita, campo, fila))
               this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true);
       }
     });
@@ -196,18 +222,28 @@ export class LoDeAqui {
     return sueltos;
   }
 
+  /** La fila que nombra cada código de esa. */
+  nombradasPor(tabla: string, fila: Readonly<Record<string, unknown>>): Record<string, string> {
+    const citas = (CITAN.get(tabla) ?? []).flatMap(({ campo, citada }) => {
+      const codigo = clave(fila[campo]);
+      return codigo ? [[campo, this.citada(tabla, campo, fila, citada) ?? ""]] : [];
+    });
+    return Object.fromEntries(citas);
+  }
+
   /** Lo que nombra una fila que va a subir. */
   citasDe(tabla: string, id: string): Citas | undefined {
-    const fila = importa(tabla) ? this.#hoy.de(tabla).fila(id) : undefined;
+    if (!importa(tabla)) return undefined;
+    const viva = this.#hoy.de(tabla).fila(id);
+    const fila = viva ?? this.db.obtenerDb(tabla, id);
     if (!fila) return undefined;
-    const citas: Record<string, string> = {};
+    const citas = this.nombradasPor(tabla, fila as FilaObra);
     for (const { campo, citada } of CITAN.get(tabla) ?? []) {
-      const codigo = clave(fila[campo]);
-      if (codigo)
-        citas[campo] =
-          this.citada(tabla, campo, fila, citada) ?? this.#hoy.de(citada).llamadas(codigo)[0]?.id ?? "";
+      const codigo = clave((fila as FilaObra)[campo]);
+      const tambien = viva ? this.#hoy.de(citada) : this.borradas(citada);
+      if (citas[campo] === "") citas[campo] = tambien.llamadas(codigo)[0]?.id ?? "";
     }
-    const nombre = CON_NOMBRE.has(tabla) ? nombreUnico(tabla, fila) : null;
+    const nombre = viva && CON_NOMBRE.has(tabla) ? nombreUnico(tabla, viva) : null;
     const iguales = (vista: Vista | undefined) =>
       nombre && vista ? vista.llamadas(nombre).flatMap(otra => (otra.id === id ? [] : otra.id)) : [];
     const otras = [

@@ -77,6 +77,7 @@ export async function sincronizarObra(
     exigirAbierta: alContestar,
     mirar,
     citasDe: (tabla, id) => arreglos.codigos.citasDe(tabla, id),
+    nombradasPor: (tabla, fila) => arreglos.codigos.nombradasPor(tabla, fila),
     mirarRespaldo: filas => meses.mirarRespaldo(filas),
   });
   try {

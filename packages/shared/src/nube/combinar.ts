@@ -27,6 +27,13 @@ export function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync
   return de !== "" && a !== "" && de !== a;
 }
 
+/**
+ * Nadie la escribió en esa fila: el lugar en la lista lo cambia cualquier fila nueva, y el código de la que nombra, ella
+ * misma.
+ */
+const cambiaSola = (una: FilaNube, otra: FilaNube, columna: string): boolean =>
+  columna === "ord" || (!!una.citas?.[columna] && una.citas[columna] === otra.citas?.[columna]);
+
 type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
@@ -94,8 +101,7 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): str
   if (!suya.deleted !== !queda.deleted && sePierde(BORRADA)) return [BORRADA];
   if (suya.deleted) return [];
   const distintas = queda.deleted ? Object.keys(suya.data ?? {}) : cambiadas(queda.data, suya.data);
-  // El lugar en la lista lo cambia cualquier fila nueva.
-  const perdidas = distintas.filter(columna => columna !== "ord" && sePierde(columna));
+  const perdidas = distintas.filter(columna => !cambiaSola(suya, queda, columna) && sePierde(columna));
   // Una cantidad se lee, y se recupera, en su mes.
   const conSuLugar = perdidas.includes("cant") && seMovio(tbl, suya.data, queda.data);
   return conSuLugar ? [...new Set([...perdidas, ...COLUMNAS_DE_LUGAR])] : perdidas;
@@ -132,10 +138,15 @@ export function combinar(
   if (!queda || queda === actual) return null;
   // Vuelve sin que nadie lo pidiera: quien vio que no estaba no contaba con ella.
   const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
-  const comoSeEnvio = !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
+  const comoSeEnvio =
+    !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0 && nombranLoMismo(queda, enviada);
   if (comoSeEnvio) return queda;
   return { ...queda, hlc: nuevo(), sellos: { ...todosLosSellos(queda), ...(volvio && { [BORRADA]: hlc }) } };
 }
+
+/** Si no, quien la envió tiene que recibirla: un código suyo ya no es de la fila que él cree. */
+const nombranLoMismo = ({ citas = {} }: FilaNube, enviada: FilaNube): boolean =>
+  Object.entries(enviada.citas ?? {}).every(([columna, id]) => columna === IGUALES || citas[columna] === id);
 
 /** Vale el último borrado: lo que alguien escribió entre los dos no la trae de vuelta. */
 function borradaDosVeces(actual: FilaNube, enviada: FilaNube): FilaNube | null {
@@ -221,6 +232,7 @@ const sabe = (fila: FilaNube, columna: string, sello: SelloHlc): boolean =>
 /** Alguien escribió en esa versión algo que no conocía quien escribió la otra, después de ese sello. */
 const seEscribioSinSaber = (de: FilaNube, otra: FilaNube, columnas: readonly string[], desde: SelloHlc) =>
   columnas
+    .filter(columna => !cambiaSola(de, otra, columna))
     .map(columna => [columna, selloDeColumna(de, columna)] as const)
     .some(([columna, sello]) => sello > desde && !sabe(otra, columna, sello));
 
@@ -267,5 +279,5 @@ function conLoBorrado(
   if (enviada.deleted || empiezaDeNuevo || seQuitoSinVer(actual) || seSepararon(actual, cambio))
     return enviada;
   const { [BORRADA]: _, ...sellos } = todosLosSellos(actual);
-  return porColumnas({ ...actual, deleted: 0, sellos }, cambio, nuevo) ?? enviada;
+  return porColumnas({ ...actual, deleted: 0, sellos, citas: undefined }, cambio, nuevo) ?? enviada;
 }
