@@ -32,6 +32,8 @@ export class Persona {
       new NubeClient("http://nube", this.servidor.conexion, async () => "clave"),
       this.sesion.db,
       () => {},
+      undefined,
+      renombrados => this.sesion.historial.renombrar(renombrados),
     );
 
   /** Sube lo suyo, y la conexión se corta antes de bajar lo de otros. */

@@ -28,7 +28,7 @@ export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): Paso
 
   const sueltas = new Set(paso.sueltas);
   const sinCodigo = new Set(paso.sinCodigo);
-  const deHoy = (tbl: string, fila: FilaObra | null): FilaObra | null => {
+  const deHoy = ({ tbl, antes, despues }: CambioFila, fila: FilaObra | null): FilaObra | null => {
     if (!fila) return null;
     const nuevos: Record<string, string> = {};
     for (const [campo, citada] of nombran.get(tbl) ?? []) {
@@ -37,14 +37,16 @@ export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): Paso
       else if (suya) nuevos[campo] = suya.hoy;
     }
     const propio = renombrados.get(tbl)?.get(clave(fila.cod));
-    if (propio?.id === fila.id && propio.hoy) nuevos.cod = propio.hoy;
+    // El código que el paso cambió y otro volvió a cambiar es del otro.
+    if (propio?.id === fila.id && propio.hoy)
+      nuevos.cod = cambiaCodigo(antes, despues) ? texto(fila.cod) : propio.hoy;
     else if (propio && clave(propio.hoy) === clave(fila.cod)) sinCodigo.add(fila.id);
     return Object.keys(nuevos).length > 0 ? { ...fila, ...nuevos } : fila;
   };
   const deAhora = cambios.map(cambio => ({
     ...cambio,
-    antes: deHoy(cambio.tbl, cambio.antes),
-    despues: deHoy(cambio.tbl, cambio.despues),
+    antes: deHoy(cambio, cambio.antes),
+    despues: deHoy(cambio, cambio.despues),
   }));
   return { cambios: deAhora, sueltas, sinCodigo };
 }
@@ -57,7 +59,10 @@ export function segunOtros(
 ): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string> } {
   const { cambios, sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
-  const ajenas = quitadasEnUso(db, cambios, alReves ? "antes" : "despues");
+  const ajenas = new Set([
+    ...quitadasEnUso(db, cambios, alReves ? "antes" : "despues"),
+    ...renombradasPorOtro(db, cambios),
+  ]);
   const nuevos = new Map<string, Map<string, { id: string; hoy: string }>>();
   const libres = new CodigosLibres(db);
   for (const { tbl, id, antes, despues } of cambios) {
@@ -78,6 +83,29 @@ export function segunOtros(
     nuevos.set(tbl, suyos.set(codigo, { id, hoy: libres.seguirA(tbl, texto(hasta.cod)) }));
   }
   return { cambios: pasoDeHoy(paso, nuevos)?.cambios ?? cambios, ajenas };
+}
+
+const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>
+  !!antes && !!despues && clave(antes.cod) !== clave(despues.cod);
+
+/** Las que cambiaron de código en el paso y otra persona les puso otro después, con sus líneas. */
+function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Generator<string> {
+  const deOtro = new Map<string, Set<string>>();
+  for (const { tbl, id, antes, despues } of cambios) {
+    if (!llevaLoSuyo(tbl) || !cambiaCodigo(antes, despues)) continue;
+    const hoy = clave((db.obtener(tbl, id) as FilaObra | null)?.cod);
+    if (["", clave(antes!.cod), clave(despues!.cod)].includes(hoy)) continue;
+    yield id;
+    for (const [cita, campo] of SIGUEN[tbl]) {
+      const cual = `${cita} ${campo}`;
+      deOtro.set(cual, (deOtro.get(cual) ?? new Set()).add(hoy));
+    }
+  }
+  if (deOtro.size === 0) return;
+  for (const { tbl, id, antes, despues } of cambios)
+    for (const fila of [antes, despues])
+      for (const [campo, valor] of Object.entries(fila ?? {}))
+        if (deOtro.get(`${tbl} ${campo}`)?.has(clave(valor))) yield id;
 }
 
 /** Lo que el paso quitaría y tiene líneas de otra persona. */

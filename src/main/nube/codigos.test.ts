@@ -280,6 +280,43 @@ it.each<[caso: string, pasos: (Paso | "deshace" | "rehace" | "sube")[], queda: s
   expect([ana, beto].flatMap(perdio)).toEqual([]);
 });
 
+it.each<[caso: string, suyo: Paso, deOtro: Paso[], queda: string, ajenos: number]>([
+  [
+    "le puso otro código: queda el del otro, con su análisis",
+    ["ana", "partidas", "C-1", { cod: "Z-1" }],
+    [["beto", "partidas", "Z-1", { cod: "Y-1" }]],
+    "A-1 50, Y-1 100",
+    2,
+  ],
+  [
+    "siguió su análisis con el código nuevo: va con ella",
+    ["ana", "partidas", "C-1", { cod: "Z-1" }],
+    [["beto", "apu", "", linea("Z-1", "R-A-1", 1)]],
+    "A-1 50, C-1 150",
+    0,
+  ],
+  [
+    "usó el código que se borró: la que vuelve toma otro",
+    ["ana", "partidas", "C-1", null],
+    [["beto", "partidas", "", partida("C-1", "Zanja")]],
+    "A-1 50, C-1 100, C-1-2 #N/A",
+    0,
+  ],
+])("lo que se deshace después de que otro %s", async (_, suyo, deOtro, queda, ajenos) => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  luego(() => hacer(ana, suyo));
+  await alDia();
+  for (const paso of deOtro) luego(() => hacer(beto, paso));
+  await alDia();
+  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))!.ajenos).toBe(ajenos);
+  await alDia();
+  expect([ana, beto].map(precios)).toEqual([queda, queda]);
+  expect([ana, beto].flatMap(perdio)).toEqual([]);
+});
+
 const libro = (partidas: number, semilla: number) =>
   deCorrido(
     interpretarLibroS10(

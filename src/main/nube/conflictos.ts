@@ -13,6 +13,7 @@ import type { ConflictoVisible } from "../../common/nube";
 import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
+import { periodosCerrados } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
 import { tablaSustentoDe } from "../db/vias-edicion";
@@ -25,6 +26,7 @@ import {
   DE_SISTEMA,
   esAprobacion,
   filaQueRecibe,
+  leerVersiones,
   RECHAZADA,
   type Versiones,
   versionesDe,
@@ -44,8 +46,12 @@ const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 const SIN_LEER = new Set(["reg", "grupo", "forma", "acero"]);
 
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
+const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
 const MSG_POR_APROBAR =
   "Otra persona cambió el avance mientras usted lo aprobaba: con esa cantidad, quedó por aprobar.";
+const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
+/** Lo que dice la regla que no dejó entrar algo en un mes cerrado. */
+const DE_MES_CERRADO = /^El período (\d+) está cerrado/;
 const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";
 const MOTIVOS: Readonly<Record<string, string>> = {
   combinada: MSG_LO_ULTIMO,
@@ -178,9 +184,11 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
   return gana.borrada ? [{ campo: "El registro", quedo: "No está", perdio: "" }, ...campos] : campos;
 }
 
-function motivoDe(conflicto: FilaConflicto, hoy: DatosSync | null): string {
+function motivoDe(conflicto: FilaConflicto, hoy: DatosSync | null, cerrados: ReadonlySet<number>): string {
   const { tbl, origen } = conflicto;
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
+  const per = DE_MES_CERRADO.exec(detalle)?.[1];
+  if (per && !cerrados.has(Number(per))) return `El período ${per} estaba cerrado, y ya se reabrió.`;
   const motivo = MOTIVOS[detalle] ?? detalle;
   if (SIN_VUELTA.includes(motivo)) return motivo;
   const reabria = JSON.parse(conflicto.perdedor).borrada;
@@ -203,11 +211,19 @@ function deQueSon(db: ObraDb): (tabla: string, datos: DatosSync) => string {
     texto(tabla === "reajuste_indice" ? monomio(datos) : partidas.get(clave(datos.par)));
 }
 
+/** Si la nube no lo aceptó, está entre lo perdido. */
+function avanceDe(db: ObraDb, id: string): DatosSync | null {
+  const avance = db.obtener("avances", id);
+  if (avance) return filaAJson(avance);
+  const perdido = db.conflictosDe("avances", id).at(-1);
+  return perdido ? leerVersiones(perdido)[1] : null;
+}
+
 /** Lo de un mes cerrado no vuelve a él: se registra en el que está abierto. */
 function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones: Versiones): string | null {
   const dePlanilla = tabla === "planilla_avance";
   if (tabla !== "avances" && !dePlanilla) return null;
-  const avance = dePlanilla ? db.obtener("avances", texto(datos.reg)) : datos;
+  const avance = dePlanilla ? avanceDe(db, texto(datos.reg)) : datos;
   const fecha = texto(avance?.fecha);
   const per = fecha && periodoCerradoDe({ db }, "avance", { fecha });
   if (!per) return null;
@@ -221,17 +237,22 @@ function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones
     : cerrado;
 }
 
-/** Por qué lo único que se perdió no puede volver tal cual; nulo si puede. */
+/** Una fila de planilla no vuelve sin el avance o la modificación que medía. */
+function faltaLoMedido(db: ObraDb, tabla: string, { reg }: DatosSync): string | null {
+  const [deQue] = Object.entries(TABLA_SUSTENTO).find(([, planilla]) => planilla === tabla) ?? [];
+  return deQue && !db.obtener(deQue, texto(reg)) ? MSG_SIN_REGISTRO : null;
+}
+
+/** Por qué lo que se perdió no puede volver tal cual; nulo si puede. */
 function noSeRepone(
   db: ObraDb,
   tabla: string,
   { id }: FilaObra,
   { difieren, codigoAjeno }: Versiones,
 ): string | null {
-  if (difieren.length !== 1) return null;
-  const planilla = difieren[0] === "cant" && tablaSustentoDe(tabla);
+  const planilla = difieren.includes("cant") && tablaSustentoDe(tabla);
   if (planilla && db.listarDonde(planilla, "reg", id).length > 0) return MSG_DE_PLANILLA;
-  return codigoAjeno ? MOTIVO_OTRO_CODIGO : null;
+  return codigoAjeno && difieren.length === 1 ? MOTIVO_OTRO_CODIGO : null;
 }
 
 export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
@@ -240,6 +261,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   if (conflictos.length === 0) return [];
   const gestion = conPerdidos(leerGestion(sesion), conflictos);
   const deQue = deQueSon(db);
+  const cerrados = periodosCerrados(db);
   return conflictos.flatMap(conflicto => {
     const { id, fecha, tbl } = conflicto;
     const versiones = versionesDe(db, conflicto);
@@ -249,7 +271,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const porAprobar = tbl === "avances" && esAprobacion(versiones);
     const motivoAjeno =
-      motivoMesCerrado(db, tbl, datos, versiones) ?? (fila && noSeRepone(db, tbl, fila, versiones));
+      motivoMesCerrado(db, tbl, datos, versiones) ??
+      faltaLoMedido(db, tbl, datos) ??
+      (fila && noSeRepone(db, tbl, fila, versiones));
     return {
       id,
       fecha,
@@ -258,7 +282,11 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       campos: isTableName(tbl) ? camposDe(conflicto, versiones, hoy) : camposGestion(gestion, versiones),
       motivo:
         motivoAjeno ??
-        (porAprobar && !conflicto.origen?.startsWith(RECHAZADA) ? MSG_POR_APROBAR : motivoDe(conflicto, hoy)),
+        (!porAprobar
+          ? motivoDe(conflicto, hoy, cerrados)
+          : conflicto.origen?.startsWith(RECHAZADA)
+            ? MSG_SIN_APROBAR
+            : MSG_POR_APROBAR),
       recuperable:
         !SIN_VUELTA.includes(conflicto.origen ?? "") &&
         (isTableName(tbl) ? !DE_CIERRE.includes(tbl) && !motivoAjeno : listaPerdida(conflicto) !== undefined),
@@ -269,6 +297,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
 
 /** Los que no se muestran, porque lo que se perdió ya está. */
 export function conflictosResueltos(sesion: ObraSesion): string[] {
+  if (sesion.db.conflictos().every(({ visto }) => visto)) return [];
   const visibles = new Set(listarConflictos(sesion).map(({ id }) => id));
   return sesion.db.conflictos().flatMap(({ id }) => (visibles.has(id) ? [] : id));
 }

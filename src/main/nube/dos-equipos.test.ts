@@ -101,6 +101,8 @@ it.each([
   "Carla escribe 2 20, Carla sube, Ana sube, Carla mueve 2 1, Carla cierra, Carla sube, Ana borra 2, Ana escribe 2 51",
   // Quien perdió una respuesta, borró y deshizo también lo sabe.
   "Carla escribe 1 33, Carla mueve 1 2, Carla corta, Beto escribe 1 57, Carla escribe 2 67, Beto corta, Beto borra 1, Beto sube, Beto deshace",
+  // Quien trae de vuelta lo que otro escribió sabe si no quedó.
+  "Ana escribe 2 877131, Ana sube, Beto sube, Beto borra 2, Beto sube, Carla escribe 2 54506, Beto deshace",
   // Lo medido que se recupera no cambia la cantidad que otro escribió entre tanto.
   "Carla mide 2 6, Ana escribe 2 8, Carla sube, Ana sube, Ana escribe 2 20, Carla sube, Ana mueve 2 3, Carla recupera",
   // La planilla suma la cantidad que queda, también si la medían tres, se borró entre tanto o el servidor la olvidó.

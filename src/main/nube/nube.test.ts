@@ -273,6 +273,54 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
     expect.arrayContaining(["22/03/2024", "A", "7.50", "Planilla 4"]),
   );
   expect(avisos.mock.lastCall![3]).toBe(conflictos.map(({ motivo }) => motivo).join("\n"));
+
+  // Reabierto el mes, vuelve a él.
+  const [cierre] = otro.db.listado("cierres");
+  otro.db.transaccion(() => otro.db.borrar("cierres", cierre!.id));
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const [, perdido] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(perdido).toMatchObject({ motivo: expect.stringContaining("ya se reabrió"), recuperable: true });
+  await p.pedir("sync:recuperarConflicto", { id: perdido!.id });
+  expect(sesion.db.listado("avances")).toContainEqual(expect.objectContaining({ cant: 7.5, par: "A" }));
+});
+
+it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la aprobación vuelve con la cantidad", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  llenarObra(sesion);
+  sesion.guardarFilas("avances", [{ id: "b", par: "A", fecha: "2024-03-20", cant: 3, estado: "Borrador" }]);
+  await p.pedir("sync:subirObra");
+  await p.pedir("sync:compartir", { usuario: "luis", rol: "supervisor" });
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const respaldo = servidor.copiar();
+  otro.db.escribir("avances", { id: "b", cant: 5 });
+  await otro.sincronizar();
+  await conectar("clave-de-luis");
+  await p.pedir("sync:ahora");
+  sesion.guardarFilas("avances", [{ id: "b", estado: "Aprobado" }]);
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+
+  servidor.restaurar(respaldo);
+  const avisos = vi.spyOn(p.app, "aviso");
+  expect(await p.pedir("sync:ahora")).toMatchObject({ conflictos: 1 });
+  expect(avisos.mock.lastCall![2]).toContain("de antes de cerrar el período 1. Aquí se ve abierto hasta que");
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    {
+      campos: [{ quedo: "3" }, { quedo: "Borrador", perdio: "Aprobado" }],
+      motivo: expect.stringMatching(/^Su aprobación no llegó a la nube/),
+      accion: "aprobar",
+    },
+  ]);
+  await otro.sincronizar();
+  expect(await p.pedir("sync:ahora")).toMatchObject({ conflictos: 0 });
+  expect(sesion.db.listado("cierres")).toHaveLength(1);
+  expect(sesion.db.obtener("avances", "b")).toMatchObject({ cant: 5, estado: "Aprobado" });
 });
 
 it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, sí", async () => {

@@ -174,3 +174,46 @@ it("la planilla de un mes cerrado se conserva como se valorizó", async () => {
   await obra.alDia();
   expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["8 ≠ muro + losa", "8 ≠ muro + losa"]);
 });
+
+it("lo medido en un mes que otro cerró se lee así, y vuelve con su avance si se reabre", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const { db } = beto.sesion;
+  luego(() => ana.sesion.guardarFilas("avances", [{ ...AVANCE, id: "n", fecha: "2026-03-20" }]));
+  const filas = EJES.map(([elem, cdir]) => ({ id: elem, elem, cdir }));
+  luego(() => operarSustento(ana.sesion, { amb: "avance", reg: "n", op: "guardar", filas }));
+  luego(() => db.transaccion(() => db.escribir("cierres", { id: "c", per: 1, estado: "Cerrado" })));
+  await beto.subir();
+  await alDia();
+  const leidos = () => listarConflictos(ana.sesion).map(({ motivo, recuperable }) => [motivo, recuperable]);
+  const cerrado = [expect.stringMatching(/^El período 1 ya está cerrado/), false];
+  expect(leidos()).toEqual([cerrado, cerrado, cerrado]);
+
+  luego(() => db.transaccion(() => db.borrar("cierres", "c")));
+  await alDia();
+  expect(leidos().map(([, recuperable]) => recuperable)).toEqual([false, false, true]);
+  for (const id of ["n", ...filas.map(fila => fila.id)]) {
+    const suyo = ana.sesion.db.conflictos().find(({ row_id }) => row_id === id)!;
+    luego(() => recuperarConflicto(ana.sesion, suyo));
+  }
+  await alDia();
+  expect(vistaSustento(beto.sesion, "avance", "n")).toMatchObject({ reg: { cant: 30 }, coincide: true });
+  expect(leidos()).toEqual([]);
+});
+
+it("los dos crean el avance, uno lo mide y el otro lo escribe: la cantidad escrita no se ofrece de vuelta", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const crear = ({ sesion }: Persona, ref: string, cant: number) =>
+    luego(() => sesion.guardarFilas("avances", [{ ...AVANCE, id: "n", ref, cant }]));
+  crear(ana, "AV-2", 12);
+  crear(beto, "AV-3", 0);
+  luego(() =>
+    operarSustento(beto.sesion, { amb: "avance", reg: "n", op: "guardar", filas: [{ id: "m", cdir: 15 }] }),
+  );
+  await alDia();
+  const [perdido] = listarConflictos(ana.sesion);
+  expect(perdido!.campos.map(({ quedo, perdio }) => [quedo, perdio])).toContainEqual(["15", "12"]);
+  expect(perdido).toMatchObject({
+    motivo: expect.stringContaining("suma de su planilla"),
+    recuperable: false,
+  });
+});

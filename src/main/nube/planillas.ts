@@ -32,7 +32,7 @@ export const MOTIVO_MEDIDA =
   "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
 export const MOTIVO_OTRO_MES =
   "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
-const MOTIVO_SIN_REGISTRO = "Otra persona borró al mismo tiempo lo que esta planilla medía.";
+const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";

@@ -3,14 +3,15 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
 import type { ResultadoSync } from "@marevia/shared/nube/sincronizar";
-import { esRolObra, NOMBRE_ROL, SIN_ACCESO } from "@marevia/shared/roles";
+import { esRolObra, NOMBRE_ROL, puedeCerrar, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoNube } from "../../common/nube";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
+import { crearAlmacen } from "./almacen";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
-import { motivosDeRechazo } from "./conflictos";
+import { conflictosResueltos, motivosDeRechazo } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
 import { type ResultadoObra, sincronizarObra } from "./sincronizar";
 
@@ -275,6 +276,7 @@ export class ServicioNube {
       .filter(({ id }) => sesion.db.pendienteDe("cierres", id))
       .map(({ per }) => per);
     const { version } = sesion.db;
+    const [meses, epoca] = [cierresDe(sesion), crearAlmacen(sesion.db).epoca()];
     try {
       const resultado = await sincronizarObra(
         nube,
@@ -283,9 +285,12 @@ export class ServicioNube {
         tabla => sesion.porFijar?.(tabla, []),
         renombrados => sesion.historial.renombrar(renombrados),
       );
+      // Lo que se perdió y ya volvió no se anuncia.
+      sesion.db.marcarConflictosVistos(conflictosResueltos(sesion));
       sesion.db.setLocal("sync_ultima", new Date().toISOString());
       anotar({});
       this.#contar(sesion, ventana, resultado, cerrados);
+      if (epoca !== crearAlmacen(sesion.db).epoca()) this.#contarOlvidados(sesion, meses);
       return resultado;
     } catch (error) {
       anotar({ fallo: falloDe(error) });
@@ -329,6 +334,17 @@ export class ServicioNube {
           : `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.`;
       this.app.aviso(ventana, "aviso", texto, motivosDeRechazo(sesion, rechazos).join("\n"));
     }
+  }
+
+  /** Un servidor que volvió a un respaldo olvidó cierres, y no todos los roles pueden reponerlos. */
+  #contarOlvidados(sesion: ObraSesion, antes: ReturnType<typeof cierresDe>): void {
+    const siguen = cierresDe(sesion).map(({ per }) => per);
+    const olvidado = antes.find(({ per }) => !siguen.includes(per));
+    if (!olvidado || puedeCerrar(sesion.db.rolGuardado().rol ?? "admin")) return;
+    this.avisar(
+      sesion,
+      `El servidor volvió a un respaldo de antes de cerrar el período ${olvidado.per}. Aquí se ve abierto hasta que sincronice el Residente o el Administrador.`,
+    );
   }
 
   #tomarRol(ventana: VentanaObra, sesion: ObraSesion): void {

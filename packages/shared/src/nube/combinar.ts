@@ -93,9 +93,12 @@ export const seQuitoSinVer = (fila: Sellada): boolean =>
 /** Lo que ese equipo escribió en su versión y no conocía quien escribió la que queda: las columnas que perdió. */
 export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): string[] {
   const { tbl } = suya;
+  // Quien la trajo de vuelta trajo también lo que otros habían escrito en ella.
+  const vuelta = suya.deleted ? "" : (suya.sellos?.[BORRADA]?.split(" ", 1)[0] ?? "");
+  const trajo = autorDe(vuelta) === equipo && !conoce(queda, BORRADA, vuelta);
   const sePierde = (columna: string): boolean => {
     const sello = selloDeColumna(suya, columna);
-    return autorDe(sello) === equipo && !conoce(queda, columna, sello);
+    return (autorDe(sello) === equipo || (trajo && sello < vuelta)) && !conoce(queda, columna, sello);
   };
   // La borró y sigue, o la trajo de vuelta y no está.
   if (!suya.deleted !== !queda.deleted && sePierde(BORRADA)) return [BORRADA];
