@@ -32,8 +32,7 @@ export class Persona {
       new NubeClient("http://nube", this.servidor.conexion, async () => "clave"),
       this.sesion.db,
       () => {},
-      undefined,
-      renombrados => this.sesion.historial.renombrar(renombrados),
+      { renombrar: renombrados => this.sesion.historial.renombrar(renombrados) },
     );
 
   /** Sube lo suyo, y la conexión se corta antes de bajar lo de otros. */

@@ -112,9 +112,10 @@ export abstract class Persona {
       return que === "vacia" ? Response.json({}) : respuesta;
     };
     try {
-      await sincronizarObra(this.cliente, sesion.db, exigirAbierta, undefined, renombrados =>
-        sesion.historial.renombrar(renombrados),
-      );
+      await sincronizarObra(this.cliente, sesion.db, exigirAbierta, {
+        renombrar: renombrados => sesion.historial.renombrar(renombrados),
+        guardar: () => this.guardar(),
+      });
       await gestionNube.refrescar(sesion);
     } finally {
       this.#conexion = partida.servidor.conexion;

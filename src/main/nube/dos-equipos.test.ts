@@ -180,6 +180,8 @@ it.each([
   "Carla mide P1 8, Carla sube, Carla crea P4 28, Beto nombra P1 P3, Beto sube, Carla nombra P4 P3, Beto deshace",
   "Carla borra P2, Carla sube 2 antes, Beto borra P2, Ana mide P2 35, Ana deshace, Ana sube 3 despues, Ana rehace, Beto crea P2 53",
   "Beto nombra P1 P4, Ana borra P1, Beto sube, Ana sube 3 despues, Carla quita P1 R1, Carla sube, Ana sube, Ana deshace, Beto crea P1 34",
+  // Quien perdió algo lo sabe aunque el programa se caiga al subir lo que se arregló.
+  "Ana borra P2, Beto mide P2 6, Ana sube 1 Ana sube, Beto sube 5 Beto cae",
   // Lo que se escribe mientras se sincroniza va con la partida que había entonces.
   "Beto nombra P1 P4, Beto sube, Ana mide P1 16, Ana sube 2 Ana copia P2 P4 113",
   // No se deshace la partida en que otro ya trabaja.

@@ -278,13 +278,11 @@ export class ServicioNube {
     const { version } = sesion.db;
     const [meses, epoca] = [cierresDe(sesion), crearAlmacen(sesion.db).epoca()];
     try {
-      const resultado = await sincronizarObra(
-        nube,
-        sesion.db,
-        exigirAbierta,
-        tabla => sesion.porFijar?.(tabla, []),
-        renombrados => sesion.historial.renombrar(renombrados),
-      );
+      const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta, {
+        porFijar: tabla => sesion.porFijar?.(tabla, []),
+        renombrar: renombrados => sesion.historial.renombrar(renombrados),
+        guardar: () => sesion.autoguardar(),
+      });
       // Lo que se perdió y ya volvió no se anuncia.
       sesion.db.marcarConflictosVistos(conflictosResueltos(sesion));
       sesion.db.setLocal("sync_ultima", new Date().toISOString());

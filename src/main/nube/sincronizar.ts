@@ -36,16 +36,20 @@ export interface ResultadoObra extends ResultadoSync {
   renumeradas: readonly string[];
 }
 
-/**
- * `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla; `renombrar` recibe
- * los códigos que otra persona cambió.
- */
+export interface DeLaSesion {
+  /** Lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla. */
+  porFijar?(tabla: string): FilaParcial | null | undefined;
+  /** Los códigos que otra persona cambió. */
+  renombrar?(renombrados: Renombrados): void;
+  /** Antes de subir lo que se arregló: si el programa se cae, quien perdió algo lo lee igual. */
+  guardar?(): unknown;
+}
+
 export async function sincronizarObra(
   nube: NubeClient,
   db: ObraDb,
   exigirAbierta: () => void,
-  porFijar?: (tabla: string) => FilaParcial | null | undefined,
-  renombrar: (renombrados: Renombrados) => void = () => {},
+  { porFijar, renombrar, guardar }: DeLaSesion = {},
 ): Promise<ResultadoObra> {
   const observados: string[] = [];
   const renumeradas: string[] = [];
@@ -95,7 +99,7 @@ export async function sincronizarObra(
       const otroPeriodo = elegirPeriodo(db);
       if (completar(db, porCompletar) || otroPeriodo) arreglos.llegaron.add("proyecto");
       const arregladas = arreglos.arreglar();
-      renombrar(arreglos.codigos.renombrados());
+      renombrar?.(arreglos.codigos.renombrados());
       deLosDos ??= arreglos.codigos.deLosDos();
       renumeradas.push(...arreglos.numeradas.cambios);
       resultado = {
@@ -110,6 +114,8 @@ export async function sincronizarObra(
       };
       if (arregladas.length === 0) break;
       arreglos = new Arreglos(db, meses);
+      await guardar?.();
+      exigirAbierta();
     }
     meses.alDia();
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
@@ -119,7 +125,7 @@ export async function sincronizarObra(
       exigirAbierta();
       meses.arreglar();
       arreglos.codigos.arreglar();
-      renombrar(arreglos.codigos.renombrados());
+      renombrar?.(arreglos.codigos.renombrados());
       dejarAMedias(db, memoria());
     }
     if (error instanceof ApiError && error.codigo === "sin_acceso") {
