@@ -1,9 +1,12 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
 import { clave, texto } from "@marevia/shared/leer";
+import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { CodigosLibres } from "./codigos-libres";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, codigosConLineas, llevaLoSuyo, SIGUEN } from "./seguir-codigos";
+import { agrupadas, codigoDe, llevaLoSuyo, SIGUEN } from "./seguir-codigos";
+
+const TABLAS = Object.keys(SIGUEN) as (keyof typeof SIGUEN)[];
 
 /** De cada tabla, la fila que tenía o estrena un código, y el que tiene hoy: vacío, si ya no está. */
 export type Renombrados = ReadonlyMap<string, ReadonlyMap<string, Readonly<{ id: string; hoy: string }>>>;
@@ -121,3 +124,63 @@ function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes
     ),
   );
 }
+
+// ——— Lo que otro agregó a lo que se deshace ———
+
+const selloDe = (db: ObraDb, tabla: string, id: string, columna: string): string => {
+  const fila = db.selladaDe(tabla, id);
+  return fila ? selloDeColumna(fila, columna) : "";
+};
+
+interface LineaAgregada {
+  cita: string;
+  campo: string;
+  id: string;
+  /** La fila cuyo código nombra, y el que tenía. */
+  de: CambioFila;
+  codigo: string;
+}
+
+/** Lo que se puso en esas filas después de que tomaran su código, y el paso que lo cambia no conoce. */
+export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): LineaAgregada[] {
+  const propias = new Set(cambios.map(({ id }) => id));
+  return TABLAS.flatMap(tabla => {
+    const renombradas = cambios.filter(
+      ({ tbl, antes, despues }) =>
+        tbl === tabla && codigoDe(antes) && codigoDe(despues) && cambiaCodigo(antes, despues),
+    );
+    if (renombradas.length === 0) return [];
+    return SIGUEN[tabla].flatMap(([cita, campo]) => {
+      const lineas = agrupadas(db, cita, campo);
+      return renombradas.flatMap(de => {
+        const codigo = clave(db.obtener(tabla, de.id)?.cod);
+        const desde = selloDe(db, tabla, de.id, "cod");
+        return (codigo ? (lineas.get(codigo) ?? []) : [])
+          .filter(({ id }) => !propias.has(id) && selloDe(db, cita, id, campo) > desde)
+          .map(({ id }) => ({ cita, campo, id, de, codigo }));
+      });
+    });
+  });
+}
+
+/** Van con su fila al código que tiene ahora, si es solo suyo y ya nadie tiene el anterior. */
+export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void {
+  const codigos = new Map(
+    [...new Set(lineas.map(({ de }) => de.tbl))].map(tabla => [tabla, agrupadas(db, tabla, "cod")]),
+  );
+  for (const { cita, campo, id, de, codigo } of lineas) {
+    const enUso = codigos.get(de.tbl)!;
+    const cod = texto((db.obtener(de.tbl, de.id) as FilaObra | null)?.cod);
+    if (enUso.get(clave(cod))?.length === 1 && !enUso.has(codigo)) db.escribir(cita, { id, [campo]: cod });
+  }
+}
+
+/** Los códigos de la tabla que nombra alguna línea, salvo esas. */
+const codigosConLineas = (db: ObraDb, tabla: string, salvo: ReadonlySet<string>): ReadonlySet<string> =>
+  new Set(
+    (llevaLoSuyo(tabla) ? SIGUEN[tabla] : []).flatMap(([cita, campo]) =>
+      (db.listado(cita) as readonly FilaObra[]).flatMap(fila =>
+        salvo.has(fila.id) ? [] : clave(fila[campo]) || [],
+      ),
+    ),
+  );

@@ -3,14 +3,20 @@
 import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
-import { type PasoEntreVarios, pasoDeHoy, type Renombrados, segunOtros } from "./codigos-de-hoy";
+import {
+  lineasAgregadas,
+  llevarLineas,
+  type PasoEntreVarios,
+  pasoDeHoy,
+  type Renombrados,
+  segunOtros,
+} from "./codigos-de-hoy";
 import { deCorrido } from "./en-tramos";
 import type { FilaDb } from "./filas-db";
 import { ganchosPuerta } from "./ganchos";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
-import { lineasAgregadas, llevarLineas } from "./seguir-codigos";
 
 export type Sentido = "deshacer" | "rehacer";
 

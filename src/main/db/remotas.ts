@@ -1,8 +1,8 @@
 // Las filas que llegan de la nube y los conflictos con las de este equipo.
 import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
-import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { BORRADA, historiaDe } from "@marevia/shared/nube/combinar";
+import type { SelloHlc } from "@marevia/shared/hlc";
+import { autorDe, BORRADA, historiaDe } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -68,7 +68,7 @@ export class RemotasDb extends SalidaDb {
       ? historiaDe({ ...actual, sellos: this.sellosDe(tabla, id) }, BORRADA)
       : "";
     // Si lo borraron dos y vuelve, lo sabrán los dos.
-    const tambien = borrada && parseHlc(borrado.split(" ", 1)[0]!)?.nodo === this.nodeId;
+    const tambien = borrada && autorDe(borrado) === this.nodeId;
     this.guardarSellos(tabla, id, tambien ? { ...sellos, [BORRADA]: borrado } : sellos);
     this.reloj.receive(sello);
     const valores = valoresDe(datos);

@@ -1,7 +1,6 @@
 // Lo suyo del presupuesto sigue al código que se cambia.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
@@ -27,7 +26,6 @@ export const SIGUEN = {
 /** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
 const IDENTIDAD = ["tipo", "desc", "und"];
 
-const TABLAS = Object.keys(SIGUEN) as (keyof typeof SIGUEN)[];
 export const llevaLoSuyo = (tabla: string): tabla is keyof typeof SIGUEN => Object.hasOwn(SIGUEN, tabla);
 
 type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
@@ -81,69 +79,7 @@ export function seguirCodigos(
   };
 }
 
-const selloDe = (db: ObraDb, tabla: string, id: string, columna: string): string => {
-  const fila = db.selladaDe(tabla, id);
-  return fila ? selloDeColumna(fila, columna) : "";
-};
-
-interface LineaAgregada {
-  cita: string;
-  campo: string;
-  id: string;
-  /** La fila cuyo código nombra, y el que tenía. */
-  de: CambioFila;
-  codigo: string;
-}
-
-/** Lo que se puso en esas filas después de que tomaran su código, y el paso que lo cambia no conoce. */
-export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): LineaAgregada[] {
-  const propias = new Set(cambios.map(({ id }) => id));
-  return TABLAS.flatMap(tabla => {
-    const renombradas = cambios.filter(
-      ({ tbl, antes, despues }) =>
-        tbl === tabla && codigoDe(antes) && codigoDe(despues) && codigoDe(antes) !== codigoDe(despues),
-    );
-    if (renombradas.length === 0) return [];
-    return SIGUEN[tabla].flatMap(([cita, campo]) => {
-      const lineas = agrupadas(db, cita, campo);
-      return renombradas.flatMap(de => {
-        const codigo = clave(db.obtener(tabla, de.id)?.cod);
-        const desde = selloDe(db, tabla, de.id, "cod");
-        return (codigo ? (lineas.get(codigo) ?? []) : [])
-          .filter(({ id }) => !propias.has(id) && selloDe(db, cita, id, campo) > desde)
-          .map(({ id }) => ({ cita, campo, id, de, codigo }));
-      });
-    });
-  });
-}
-
-/** Van con su fila al código que tiene ahora, si es solo suyo y ya nadie tiene el anterior. */
-export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void {
-  const codigos = new Map(
-    [...new Set(lineas.map(({ de }) => de.tbl))].map(tabla => [tabla, agrupadas(db, tabla, "cod")]),
-  );
-  for (const { cita, campo, id, de, codigo } of lineas) {
-    const enUso = codigos.get(de.tbl)!;
-    const cod = texto((db.obtener(de.tbl, de.id) as FilaObra | null)?.cod);
-    if (enUso.get(clave(cod))?.length === 1 && !enUso.has(codigo)) db.escribir(cita, { id, [campo]: cod });
-  }
-}
-
-/** Los códigos de la tabla que nombra alguna línea, salvo esas. */
-export const codigosConLineas = (
-  db: ObraDb,
-  tabla: string,
-  salvo: ReadonlySet<string>,
-): ReadonlySet<string> =>
-  new Set(
-    (llevaLoSuyo(tabla) ? SIGUEN[tabla] : []).flatMap(([cita, campo]) =>
-      (db.listado(cita) as readonly FilaObra[]).flatMap(fila =>
-        salvo.has(fila.id) ? [] : clave(fila[campo]) || [],
-      ),
-    ),
-  );
-
-const codigoDe = (fila: FilaObra | null): string => clave(fila?.cod);
+export const codigoDe = (fila: FilaObra | null): string => clave(fila?.cod);
 
 const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
   despues !== null && texto(antes?.cod) !== texto(despues.cod);

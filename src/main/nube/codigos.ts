@@ -1,8 +1,7 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él: cada
 // línea sube con la fila que nombra, y al terminar de bajar sigue con ella.
-import { parseHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA, conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
@@ -25,8 +24,6 @@ interface Linea {
   /** La fila que nombra para quien la escribió. */
   id: string;
 }
-
-const autor = (sello: unknown): string => parseHlc(String(sello).split(" ", 1)[0]!)?.nodo ?? "";
 
 export class CodigosCruzados {
   #aqui: LoDeAqui | undefined;
@@ -69,7 +66,7 @@ export class CodigosCruzados {
     const llegaron = this.#llegaron.get(tbl) ?? new Map<string, Citas>();
     this.#llegaron.set(tbl, llegaron.set(id, citas));
     if (data && !deleted && llevaLoSuyo(tbl))
-      for (const quien of ["", autor(selloDeColumna(fila, "cod"))])
+      for (const quien of ["", autorDe(selloDeColumna(fila, "cod"))])
         this.#dieron.set([tbl, clave(data.cod), quien].join(" "), id);
     const guardada = llevaLoSuyo(tbl) ? this.db.selladaDe(tbl, id) : null;
     if (!guardada || !deleted === !guardada.deleted) return;
@@ -121,7 +118,7 @@ export class CodigosCruzados {
 
   /** Un programa anterior no dice qué nombra cada línea: es la que tenía ese código para los demás. */
   #enLaNube(tabla: Citada, codigo: string, linea: FilaSellada, campo: string): string | undefined {
-    const llegada = [autor(selloDeColumna(linea, campo)), ""]
+    const llegada = [autorDe(selloDeColumna(linea, campo)), ""]
       .map(quien => this.#dieron.get([tabla, codigo, quien].join(" ")))
       .find(Boolean);
     return llegada ?? this.#aqui!.conocida(tabla, codigo);
@@ -183,10 +180,10 @@ export class CodigosCruzados {
           `SELECT par, coalesce(valor ->> '$.deleted', hlc) FROM apu
            LEFT JOIN local ON clave = 'sync_sellos' || char(31) || 'apu' || char(31) || id WHERE deleted = 1`,
         )
-        .map(([par, sello]) => `${autor(sello)} ${clave(par)}`),
+        .map(([par, sello]) => `${autorDe(String(sello))} ${clave(par)}`),
     );
     const partida = db.selladaDe("partidas", id)!;
-    const quien = partida.deleted ? autor(selloDeColumna(partida, BORRADA)) : db.nodeId;
+    const quien = partida.deleted ? autorDe(selloDeColumna(partida, BORRADA)) : db.nodeId;
     return this.#analisisBorrados.has(`${quien} ${clave(partida.cod)}`);
   }
 
@@ -216,6 +213,8 @@ export class CodigosCruzados {
         if (clave(suyo) !== clave(cod)) codigos.set(clave(cod), { id, hoy: suyo });
       }
       codigos.delete("");
+      // Lo que se cambió aquí mientras tanto ya está como se quiso.
+      for (const [codigo, { id }] of codigos) if (aqui?.entretanto.has(id)) codigos.delete(codigo);
       return [tabla, codigos] as const;
     });
     return new Map(cambios.filter(([, codigos]) => codigos.size > 0));

@@ -91,6 +91,8 @@ export class LoDeAqui {
   /** Hasta dónde se leyó la cola, y lo que nombra cada línea que se escribió después. */
   #hasta: number;
   readonly #recientes = new Map<string, string>();
+  /** Las filas que se escribieron aquí mientras se sincronizaba. */
+  readonly entretanto = new Set<unknown>();
   #ultima = (): number => Number(this.db.sql.valor("SELECT max(seq) FROM outbox") ?? 0);
 
   /** Lo que se escribe mientras se sincroniza nombra lo que había antes de la respuesta que llega. */
@@ -99,12 +101,14 @@ export class LoDeAqui {
     this.#hasta = this.#ultima();
     if (this.#hasta <= desde) return;
     const escritas = this.db.sql.listas("SELECT DISTINCT tbl, row_id FROM outbox WHERE seq > ?", desde);
-    for (const [tabla, id] of escritas)
+    for (const [tabla, id] of escritas) {
+      this.entretanto.add(id);
       for (const { campo, citada } of CITAN.get(String(tabla)) ?? []) {
         const codigo = clave(this.#hoy.de(String(tabla)).fila(String(id))?.[campo]);
         const suya = codigo ? this.#hoy.de(citada).llamadas(codigo)[0] : undefined;
         if (suya) this.#recientes.set(`${tabla} ${campo} ${id}`, suya.id);
       }
+    }
   }
 
   /** La fila que nombra esa línea, si se escribió aquí. */

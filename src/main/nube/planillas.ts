@@ -1,8 +1,9 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
 // cantidad, y su planilla es la que la suma.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import type { SelloHlc } from "@marevia/shared/hlc";
 import {
+  autorDe,
   BORRADA,
   conoce,
   historiaDe,
@@ -34,8 +35,6 @@ export const MOTIVO_OTRO_MES =
   "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
 const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
-
-const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
 
 const AMBITOS = ["avance", "modif"] as const;
 

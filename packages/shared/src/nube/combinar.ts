@@ -36,7 +36,8 @@ const cambiaSola = (una: FilaNube, otra: FilaNube, columna: string): boolean =>
 
 type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
-const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
+/** Quién escribió eso: el equipo del sello, o del primero de una historia. */
+export const autorDe = (historia: string): string => parseHlc(historia.split(" ", 1)[0]!)?.nodo ?? "";
 
 /** El sello de la columna y, detrás, lo último que quien la escribió había visto en ella de cada uno de los demás. */
 export function historiaDe({ hlc, sellos, deleted }: Sellada, columna: string): string {
