@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
 import type { SelloHlc } from "@marevia/shared/hlc";
-import { autorDe, BORRADA, historiaDe } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, conoce, historiaDe, type Sellada } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -64,22 +64,24 @@ export class RemotasDb extends SalidaDb {
   ): void {
     if (!isTableName(tabla)) return;
     const actual = this.obtenerDb(tabla, id);
-    const borrado = actual?.deleted
-      ? historiaDe({ ...actual, sellos: this.sellosDe(tabla, id) }, BORRADA)
-      : "";
-    // Si lo borraron dos y vuelve, lo sabrán los dos.
-    const tambien = borrada && autorDe(borrado) === this.nodeId;
-    this.guardarSellos(tabla, id, tambien ? { ...sellos, [BORRADA]: borrado } : sellos);
+    const sigue = !!actual && !!actual.deleted === borrada;
+    const hecho = sigue ? this.#loHechoAqui({ ...actual, sellos: this.sellosDe(tabla, id) }) : "";
+    // Si la borraron dos y vuelve, o si volvió aquí y otro la borra sin saberlo, lo sabrá también quien lo hizo.
+    const callado = hecho && (borrada || !conoce({ hlc: sello, sellos }, BORRADA, hecho.split(" ", 1)[0]!));
+    this.guardarSellos(tabla, id, callado ? { ...sellos, [BORRADA]: hecho } : sellos);
     this.reloj.receive(sello);
     const valores = valoresDe(datos);
-    const igual =
-      actual &&
-      !!actual.deleted === borrada &&
-      cambiadas(filaAJson(actual), filaAJson({ ...actual, ...valores })).length === 0;
+    const igual = sigue && cambiadas(filaAJson(actual), filaAJson({ ...actual, ...valores })).length === 0;
     // Un sello nuevo no es un cambio de otro equipo: el mes se cierra igual.
     if (igual) this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, sello, id);
     else this.upsertRaw(tabla, { ...actual, ...valores, id }, sello, borrada);
     this.version++;
+  }
+
+  /** De cuándo es que la fila se borrara, o volviera, en este equipo. */
+  #loHechoAqui(fila: Sellada): string {
+    const historia = fila.deleted ? historiaDe(fila, BORRADA) : (fila.sellos?.[BORRADA] ?? "");
+    return autorDe(historia) === this.nodeId ? historia : "";
   }
 
   /** Toma la versión del servidor en las filas que no cambiaron desde que se enviaron. */

@@ -39,6 +39,8 @@ it.each([
   "Servidor respalda, Ana sube, Carla sube, Servidor vuelve, Carla borra p3, Ana nombra Carla supervisor, Carla sube",
   // Lo que se creó, se borró y vuelve después de subir es nuevo.
   "Carla escribe cant 2 a1, Carla borra a1, Carla sube 2 despues, Carla deshace",
+  // Quien la borró, la trajo de vuelta y ya no puede escribir sabe que se borra otra vez.
+  "Beto escribe desc 28 p3, Beto sube, Servidor respalda, Beto borra p3, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube 4 antes",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
   "Servidor respalda, Ana cierra 33, Ana sube 2 vacia, Beto escribe doc 42 a2, Servidor vuelve, Beto sube 5 despues",
   // Aunque otro cierre el siguiente antes de que se reponga.

@@ -34,7 +34,7 @@ export function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync
 const cambiaSola = (una: FilaNube, otra: FilaNube, columna: string): boolean =>
   columna === "ord" || (!!una.citas?.[columna] && una.citas[columna] === otra.citas?.[columna]);
 
-type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
+export type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
 /** Quién escribió eso: el equipo del sello, o del primero de una historia. */
 export const autorDe = (historia: string): string => parseHlc(historia.split(" ", 1)[0]!)?.nodo ?? "";
