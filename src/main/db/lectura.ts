@@ -1,4 +1,5 @@
 // Lo que informes y libros leen de una obra: la sesión abierta, o unas filas que se presentan como ella.
+import { memorizar } from "@marevia/shared/memorizar";
 import type { ValorFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 
@@ -11,12 +12,16 @@ export interface SesionLectura {
 
 type FilaSuelta = { readonly id: string } & { readonly [campo: string]: ValorFila };
 
+const porId = memorizar<[readonly FilaSuelta[]], ReadonlyMap<string, FilaSuelta>>(
+  filas => new Map(filas.map(fila => [String(fila.id), fila])),
+);
+
 /** Filas ya leídas, o de un cálculo aparte. Nada se escribe en ninguna parte. */
 export function sesionDeFilas(filasDe: (tabla: string) => readonly FilaSuelta[], nombre = ""): SesionLectura {
   const db = {
     listado: filasDe,
     listar: (tabla: string) => filasDe(tabla).map(fila => ({ ...fila })),
-    obtener: (tabla: string, id: string) => filasDe(tabla).find(fila => String(fila.id) === id) ?? null,
+    obtener: (tabla: string, id: string) => porId(filasDe(tabla)).get(id) ?? null,
     contar: (tabla: string) => filasDe(tabla).length,
     columnas: (tabla: string, campos: readonly string[]) =>
       filasDe(tabla).map(fila => Object.fromEntries(campos.map(campo => [campo, fila[campo] ?? null]))),

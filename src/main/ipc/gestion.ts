@@ -16,7 +16,6 @@ import { conPlazo } from "../nube/antes-de-cerrar";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
-import { obraDelCorte } from "../puente/al-cerrar";
 import { informeSemanal } from "../reportes/informes/gestion/informe-semanal-pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion/gestion";
@@ -68,12 +67,10 @@ interface Pedido extends ObraDeVentana {
 }
 
 /** En un mes cerrado, lo que dicen el panel y sus papeles. */
-const delCorte = ({ s, motor }: Pedido) => obraDelCorte(s, motor, motor.hoyIso()).r;
-
 const vista = (p: Pedido, aviso?: string) => ({
   ...vistaGestion(p.s, p.motor.resultado(), p.app.ent.cfg.usuario, aviso),
   /** Puntos que la obra va por encima del programa valorizado. */
-  segunContrato: segunContrato(delCorte(p)),
+  segunContrato: segunContrato(p.motor.resultado()),
 });
 
 /** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
@@ -236,7 +233,7 @@ async function informeSemanalPdf(p: Pedido) {
       g,
       corte,
       responsableObra(p.s, p.app.ent.cfg.usuario),
-      dosPlanes(p.s, delCorte(p)),
+      dosPlanes(p.s, r),
     ),
   );
   return { ruta };

@@ -24,7 +24,8 @@ export interface Ganchos {
   citasDe?(tabla: string, id: string): Citas | undefined;
   /** Lo que nombraba aquí una fila, antes de recibir nada. */
   nombradasPor?(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined;
-  mirarRespaldo?: Almacen["mirarRespaldo"];
+  /** Antes de subir toda la obra a un servidor que volvió a un respaldo. */
+  mirarRespaldo?: Almacen["encolarTodo"];
 }
 
 export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
@@ -125,10 +126,13 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       db.version++;
     },
     reiniciar: () => db.setMeta({ last_pull_seq: 0 }),
-    mirarRespaldo: ganchos.mirarRespaldo,
-    encolarTodo: () =>
+    encolarTodo: respaldo =>
       sql.transaccion(() => {
-        db.reencolar(() => encolarObra(db), envioPendiente());
+        const encolar = () => {
+          ganchos.mirarRespaldo?.(respaldo);
+          encolarObra(db);
+        };
+        db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
       }),
 

@@ -32,10 +32,11 @@ import {
   versionesDe,
   yaEsta,
 } from "./lo-perdido";
+import { sobreLasDeHoy } from "./marcas";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
-import { MOTIVO_REPETIDA } from "./repetidas";
+import { editables, MOTIVO_REPETIDA } from "./repetidas";
 
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
@@ -262,9 +263,10 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const gestion = conPerdidos(leerGestion(sesion), conflictos);
   const deQue = deQueSon(db);
   const cerrados = periodosCerrados(db);
+  const puede = editables(db);
   return conflictos.flatMap(conflicto => {
     const { id, fecha, tbl } = conflicto;
-    const versiones = versionesDe(db, conflicto);
+    const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
     const fila = isTableName(tbl) ? filaQueRecibe(db, conflicto, versiones) : null;
     const hoy = fila && filaAJson(fila);
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
@@ -289,7 +291,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
             : MSG_POR_APROBAR),
       recuperable:
         !SIN_VUELTA.includes(conflicto.origen ?? "") &&
-        (isTableName(tbl) ? !DE_CIERRE.includes(tbl) && !motivoAjeno : listaPerdida(conflicto) !== undefined),
+        (isTableName(tbl)
+          ? puede(tbl) && !DE_CIERRE.includes(tbl) && !motivoAjeno
+          : listaPerdida(conflicto) !== undefined),
       accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
     };
   });
@@ -326,7 +330,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const { id, tbl: tabla, row_id: fila } = conflicto;
   if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
   const { db } = sesion;
-  const versiones = versionesDe(db, conflicto);
+  const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
   const actual = filaQueRecibe(db, conflicto, versiones);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   if (versiones.pierde.borrada) {

@@ -52,6 +52,10 @@ it.each([
   "Ana sube, Beto sube, Carla sube, Servidor respalda, Beto cierra 5, Beto sube, Carla sube, Servidor vuelve, Ana nombra Beto lector, Ana escribe cant 3 a2",
   // Aunque a otro le llegara con algo de más.
   "Ana sube, Beto sube, Carla sube, Servidor respalda, Ana cierra 5, Ana sube, Beto sube, Servidor vuelve, Carla escribe cant 3 a2, Carla sube, Beto sube 4 antes, Carla sube, Servidor vuelve, Ana sube, Carla sube",
+  // Aunque quien lo repone se quede sin conexión, y después ya no pueda cerrar.
+  "Ana sube 4 despues, Beto sube, Servidor respalda, Beto cierra 29, Beto sube 3 despues, Carla escribe cant 32 a5 a3 a3, Servidor vuelve, Carla sube, Beto sube 3 despues, Beto nombra Beto supervisor",
+  // Aunque otro lo reabra sin saber que el siguiente también se cerró.
+  "Ana sube 1 Ana escribe resp 143 a1 a3 a3, Servidor respalda, Beto sube, Beto cierra 28, Beto sube 0 Carla escribe resp 166 a3, Beto cierra 55, Carla sube 5 vacia, Beto sube, Carla reabre 73, Servidor vuelve, Carla sube, Beto sube, Beto cierra 85, Carla sube 4 antes, Carla reabre 117",
   // No se cierra sin lo que otro escribió en una fila que aquí se creó y se deshizo.
   "Ana sube, Beto sube 1 Beto escribe cant 131 a1, Beto deshace, Beto cierra 21",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.

@@ -4,6 +4,7 @@ import { clave } from "@marevia/shared/leer";
 import { lugarDe } from "@marevia/shared/nube/combinar";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
@@ -39,7 +40,10 @@ export const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
 
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const { tbl, row_id, fecha } = conflicto;
-  const [gana, pierde] = leerVersiones(conflicto);
+  const [ganadora, pierde] = leerVersiones(conflicto);
+  // La que se borró o no se aceptó pudo volver después, con otros datos.
+  const volvio = ganadora.borrada && isTableName(tbl) ? db.obtener(tbl, row_id) : null;
+  const gana = volvio ? filaAJson(volvio) : ganadora;
   const despues = new Set(
     db
       .conflictosDe(tbl, row_id)
@@ -104,9 +108,6 @@ export function yaEsta(
   }
   if (pierde.borrada) return !hoy;
   if (!hoy) return false;
-  // De una fila borrada se perdió todo.
-  const faltan = cambiadas(filaAJson(hoy), pierde).filter(columna =>
-    gana.borrada ? !DE_SISTEMA.has(columna) : difieren.includes(columna),
-  );
+  const faltan = cambiadas(filaAJson(hoy), pierde).filter(columna => difieren.includes(columna));
   return faltan.length === 0 || (faltan.join() === "cant" && volvioSuPlanilla(db, conflicto, hoy));
 }

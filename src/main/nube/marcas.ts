@@ -4,7 +4,8 @@ import { claveUnicaFila } from "@marevia/shared/claves-unicas";
 import { esRegistro, texto } from "@marevia/shared/leer";
 import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
-import { DE_SISTEMA, leerVersiones, RECHAZADA } from "./lo-perdido";
+import type { FilaConflicto } from "../db/remotas";
+import { DE_SISTEMA, leerVersiones, RECHAZADA, type Versiones } from "./lo-perdido";
 import { editables } from "./repetidas";
 
 const COLUMNA = "checklist";
@@ -24,6 +25,18 @@ function filaDe(db: ObraDb, tabla: (typeof TABLAS)[number], id: string, pierde: 
   const clave = claveUnicaFila(tabla, pierde);
   const delPeriodo = () => db.listado(tabla).find(fila => claveUnicaFila(tabla, fila) === clave);
   return db.obtener(tabla, id) ?? (clave === null ? undefined : delPeriodo());
+}
+
+/** De las casillas de un trámite se perdieron solo las discutidas: las demás están como hoy. */
+export function sobreLasDeHoy(db: ObraDb, { tbl, row_id }: FilaConflicto, versiones: Versiones): Versiones {
+  const { gana, pierde, difieren } = versiones;
+  const tabla = TABLAS.find(una => una === tbl);
+  const fila = tabla && difieren.includes(COLUMNA) && filaDe(db, tabla, row_id, pierde);
+  if (!fila) return versiones;
+  const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[COLUMNA]));
+  const perdidas = Object.entries(suyas!).filter(([casilla, marcada]) => !!ganaron![casilla] !== !!marcada);
+  const todas = { ...hoy, ...Object.fromEntries(perdidas) };
+  return { ...versiones, pierde: { ...pierde, [COLUMNA]: JSON.stringify(todas) } };
 }
 
 /** Devuelve las tablas que cambió. */

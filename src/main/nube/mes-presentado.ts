@@ -1,18 +1,16 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
 // cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
-import { camposCambiados } from "@marevia/shared/cierres/comparar";
+import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { ErrorReglaCierre } from "@marevia/shared/cierres/politica";
-import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
+import { jsonAFila } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
-import type { Memoria } from "./a-medias";
 import { crearAlmacen } from "./almacen";
-import { esDeAqui } from "./repetidas";
 
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
 const FIJAS = ["planilla_avance", "avances"] as const;
@@ -48,53 +46,64 @@ export class MesesPresentados {
   readonly #antes = new Map<string, readonly FilaObra[]>();
   /** Lo que aquí se escribió y la nube todavía no aceptó: quizá sin conocer el cierre de su mes. */
   readonly #sinSubir = new Set<string>();
-  readonly #sellos = new Map<string, SelloHlc | null>();
-  /** Los cierres que el respaldo conserva: lo que trae de sus meses es lo que tenían. */
-  readonly #conservados = new Set<string>();
-  readonly memoria: Memoria = { cierresConservados: this.#conservados };
 
   constructor(readonly db: ObraDb) {}
 
-  /** Lo que tiene un servidor que volvió a un respaldo, antes de subirle lo demás. */
-  mirarRespaldo(filas: readonly FilaNube[]): void {
-    this.#conservados.clear();
-    for (const { tbl, id, hlc } of filas)
-      if (tbl === "cierres" && hlc >= (this.db.hlcDe(tbl, id) ?? "")) this.#conservados.add(id);
+  /** Los meses suben ya como se presentaron: después de su cierre, solo los cambia quien puede cerrar. */
+  mirarRespaldo(respaldo: readonly FilaNube[]): void {
+    this.#recordar();
+    const { db } = this;
+    const otras = respaldo.filter(
+      ({ tbl, id, hlc }) =>
+        this.#antes.has(tbl) && hlc > (db.hlcDe(tbl, id) ?? "") && !db.pendienteDe(tbl, id),
+    );
+    const tablas = new Map(
+      [...this.#antes].map(([tabla, filas]) => {
+        const cambios = otras
+          .filter(({ tbl }) => tbl === tabla)
+          .map(({ tbl, id, deleted, data }) => {
+            const despues = deleted ? null : ({ ...jsonAFila(data ?? {}), id } as FilaObra);
+            return { tbl, id, antes: null, despues };
+          });
+        return [tabla, conCambios(filas, cambios, "despues")];
+      }),
+    );
+    const listar = (tabla: string) => tablas.get(tabla) ?? db.listado(tabla);
+    const obtener = (tabla: string, id: string) => listar(tabla).find(fila => fila.id === id) ?? null;
+    for (const { tbl, id, antes } of this.#ajenos({ listar, obtener })) {
+      const { hlc, data } = otras.find(otra => otra.tbl === tbl && otra.id === id)!;
+      db.escribirRemota(tbl, id, hlc, false, data);
+      db.ponerSinVer(tbl, id, antes, true);
+    }
   }
 
   /** Con cada respuesta, antes de escribir lo que trae. */
   alContestar(): void {
     const { db } = this;
-    if (this.#antes.size > 0 || db.getLocal(EPOCA) === crearAlmacen(db).epoca()) return;
+    if (this.#antes.size === 0 && db.getLocal(EPOCA) !== crearAlmacen(db).epoca()) this.#recordar();
+  }
+
+  #recordar(): void {
+    const { db } = this;
     for (const tabla of MIRADAS) this.#antes.set(tabla, db.listado(tabla));
-    for (const { id } of db.listado("cierres")) this.#sellos.set(id, db.hlcDe("cierres", id));
     const editadas = db.sql.listas(
       "SELECT tbl, row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq AND json_type(valor, '$.base') IS NOT NULL",
     );
     for (const fila of editadas) this.#sinSubir.add(fila.join(" "));
   }
 
-  /** Los cierres que dicen cómo queda su mes: los que solo se conocían aquí, y los que se hicieron aquí. */
-  #queMandan(): readonly FilaObra[] {
-    const { db } = this;
-    const siguen = this.#antes.get("cierres")?.filter(({ id }) => db.obtener("cierres", id)) ?? [];
-    // El que llega escrito otra vez trae su mes, y los anteriores: ya los repuso otro.
-    const repuestos = siguen.filter(({ id }) => db.hlcDe("cierres", id) !== this.#sellos.get(id));
-    const hasta = Math.max(0, ...repuestos.map(({ per }) => Number(per)));
-    return siguen.filter(
-      ({ id, per }) =>
-        Number(per) > hasta && (!this.#conservados.has(id) || esDeAqui(db, db.hlcDe("cierres", id))),
-    );
+  /** Los cierres que dicen cómo queda su mes: los que la nube ya había aceptado. */
+  #queMandan(lector: LectorObra): readonly FilaObra[] {
+    const suyos = this.#antes.get("cierres") ?? [];
+    const aceptados = suyos.filter(({ id }) => !this.#sinSubir.has(`cierres ${id}`));
+    // Nadie reabre un mes si el siguiente está cerrado: quien lo hizo no lo sabía.
+    const ultimo = aceptados.findLastIndex(({ id }) => lector.obtener("cierres", id));
+    return aceptados.slice(0, ultimo + 1);
   }
 
-  /** Da las tablas que cambió. */
-  arreglar(): string[] {
-    const { db } = this;
-    const cierres = this.#queMandan();
-    const ultimo = cierres.at(-1);
-    if (!ultimo || !puedeCerrar(db.rolGuardado().rol ?? "admin")) return [];
-
-    const actual = lectorDe(db);
+  /** Lo que cambió en un mes presentado. */
+  #ajenos(actual: LectorObra, cierres = this.#queMandan(actual)): CambioFila[] {
+    if (cierres.length === 0 || !puedeCerrar(this.db.rolGuardado().rol ?? "admin")) return [];
     const conCierres = (suyos: readonly FilaObra[]): LectorObra => ({
       ...actual,
       listar: tabla => (tabla === "cierres" ? suyos : actual.listar(tabla)),
@@ -106,16 +115,16 @@ export class MesesPresentados {
       FIJAS.some(tabla => tabla === tbl) &&
       admite(lector, { tbl, id, antes: null, despues: antes });
     const cambios = (tabla: (typeof MIRADAS)[number]) =>
-      cambiosDe(tabla, this.#antes.get(tabla) ?? [], db.listado(tabla)).filter(
+      cambiosDe(tabla, this.#antes.get(tabla) ?? [], actual.listar(tabla)).filter(
         cambio => !this.#sinSubir.has(`${tabla} ${cambio.id}`) || enMesAbierto(cambio),
       );
     const deOtrosMeses = conCierres(
-      db.listado("cierres").filter(otro => !cierres.some(({ per }) => per === otro.per)),
+      actual.listar("cierres").filter(otro => !cierres.some(({ per }) => per === otro.per)),
     );
     const otroCierre = ({ antes, despues }: CambioFila) =>
-      !antes && cierres.some(({ per }) => per === despues?.per);
+      !(antes && despues) && cierres.some(({ per }) => per === (antes ?? despues)?.per);
     const autorizado = cambios("registro").some(({ antes, despues }) => !antes && texto(despues?.doc));
-    const ajenos = [
+    return [
       ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
         .flatMap(cambios)
         .filter(cambio => !admite(lector, cambio))
@@ -125,7 +134,16 @@ export class MesesPresentados {
         ),
       ...DEL_CIERRE.flatMap(cambios).filter(otroCierre),
     ];
+  }
+
+  /** Da las tablas que cambió. */
+  arreglar(): string[] {
+    const { db } = this;
+    const lector = lectorDe(db);
+    const cierres = this.#queMandan(lector);
+    const ajenos = this.#ajenos(lector, cierres);
     if (ajenos.length === 0) return [];
+    const ultimo = cierres.at(-1)!;
     db.transaccion(() => {
       for (const { tbl, id, antes } of ajenos) db.ponerSinVer(tbl, id, antes, true);
       // En un mes cerrado, la nube solo admite lo que llega con un cierre.

@@ -177,6 +177,14 @@ it("dos marcan a la vez documentos distintos del expediente: quedan los dos", as
   await otro.sincronizar();
   await p.pedir("sync:ahora");
   expect(marcadas()).toEqual({ "OP:Plano": false, "OP:Informe": true, "OP:Acta": true });
+
+  // Al recuperar vuelve solo la casilla discutida.
+  const [conflicto] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  sesion.guardarFilas("val_estado", [
+    { id, checklist: marcar({ ...marcadas(), "OP:Acta": false, "OP:Fotos": true }) },
+  ]);
+  await p.pedir("sync:recuperarConflicto", { id: conflicto!.id });
+  expect(marcadas()).toEqual({ "OP:Plano": true, "OP:Informe": true, "OP:Acta": false, "OP:Fotos": true });
 });
 
 it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el servidor", async () => {
@@ -260,7 +268,7 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   await otro.sincronizar();
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
   await otro.sincronizar();
-  sesion.guardarFilas("avances", [{ par: "A", fecha: "2024-03-22", cant: 7.5, doc: "Planilla 4" }]);
+  sesion.guardarFilas("avances", [{ id: "c", par: "A", fecha: "2024-03-22", cant: 7.5, doc: "Planilla 4" }]);
   sesion.guardarFilas("avances", [{ id: "b", estado: "Aprobado" }]);
   const avisos = vi.spyOn(p.app, "aviso");
   await p.pedir("sync:ahora");
@@ -274,13 +282,18 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   );
   expect(avisos.mock.lastCall![3]).toBe(conflictos.map(({ motivo }) => motivo).join("\n"));
 
-  // Reabierto el mes, vuelve a él.
+  // Reabierto el mes, vuelve a él, aunque ya se haya escrito otra cantidad en su lugar.
   const [cierre] = otro.db.listado("cierres");
   otro.db.transaccion(() => otro.db.borrar("cierres", cierre!.id));
   await otro.sincronizar();
   await p.pedir("sync:ahora");
+  sesion.guardarFilas("avances", [{ id: "c", par: "A", fecha: "2024-03-22", cant: 3, doc: "Planilla 4" }]);
   const [, perdido] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
-  expect(perdido).toMatchObject({ motivo: expect.stringContaining("ya se reabrió"), recuperable: true });
+  expect(perdido).toMatchObject({
+    motivo: expect.stringContaining("ya se reabrió"),
+    campos: [{ campo: "Cantidad", quedo: "3", perdio: "7.50" }],
+    recuperable: true,
+  });
   await p.pedir("sync:recuperarConflicto", { id: perdido!.id });
   expect(sesion.db.listado("avances")).toContainEqual(expect.objectContaining({ cant: 7.5, par: "A" }));
 });
@@ -426,10 +439,15 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: "o1", ruta: null }]);
 
   const avisos = vi.spyOn(p.app, "aviso");
+  p.ventana.sesion!.guardarFilas("bitacora", [{ ref: "CDI-001" }]);
   servidor.atender("PUT", "/api/v1/obras/o1/miembros/ana", '{"rol":"lector"}', "clave-de-luis");
   await p.pedir("sync:ahora");
   expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
     "Su rol en esta obra cambió: ahora es Lector.",
+    "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.",
+  ]);
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    { motivo: "El rol Lector no puede modificar la obra.", recuperable: false },
   ]);
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   // También si nadie pidió sincronizar.

@@ -4,13 +4,13 @@ import { dosPersonas } from "../../../pruebas/dos-personas";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { siguienteRefAvance } from "../servicios/ejecucion/avances-periodo-operar";
 
-it("cada avance y cada asiento queda con su número, y quien lo pierde lo sabe", async () => {
+it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sabe", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
   const registrar = ({ sesion }: typeof ana, par: string) =>
     luego(() => {
       for (const cant of [1, 2])
         sesion.guardarFilas("avances", [{ ref: siguienteRefAvance(sesion), fecha: "2024-05-26", par, cant }]);
-      sesion.guardarFilas("bitacora", [{ ref: "CDI-001", titulo: par }]);
+      sesion.guardarFilas("bitacora", [{ ref: "CDI-001", titulo: par, asiento: 1, estado_cdi: "Borrador" }]);
       sesion.guardarFilas("modificaciones", [{ num: "MOD-01", par, cant: 5 }]);
     });
   registrar(ana, "A");
@@ -20,8 +20,6 @@ it("cada avance y cada asiento queda con su número, y quien lo pierde lo sabe",
   expect((await ana.subir()).renumeradas).toEqual([]);
   await beto.subirACortes();
   expect((await beto.subir()).renumeradas).toEqual([
-    "Avances: AV-7 ahora es AV-9",
-    "Avances: AV-8 ahora es AV-10",
     "Bitácora: CDI-001 ahora es CDI-002",
     "Modificaciones: MOD-01 ahora es MOD-02",
   ]);
@@ -37,8 +35,8 @@ it("cada avance y cada asiento queda con su número, y quien lo pierde lo sabe",
     expect(
       sesion.db
         .listado("bitacora")
-        .map(({ ref, titulo }) => `${ref} ${titulo}`)
+        .map(({ ref, asiento, titulo }) => `${ref} ${asiento} ${titulo}`)
         .sort(),
-    ).toEqual(["CDI-001 A", "CDI-002 B"]);
+    ).toEqual(["CDI-001 1 A", "CDI-002 2 B"]);
   }
 });

@@ -15,6 +15,8 @@ import { editables, esDeAqui, selladaEn } from "./repetidas";
 const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
 type Tabla = keyof typeof NUMERO;
 const TABLAS = Object.keys(NUMERO) as readonly Tabla[];
+/** La de un avance no sale del programa: quien lo registró no tiene nada que corregir. */
+const SIN_AVISO: readonly Tabla[] = ["avances"];
 
 /** La de un parte de campo dice de cuál es. */
 const DE_UN_PARTE = clave(referenciaDe({ id: "" }));
@@ -34,7 +36,7 @@ export class Numeradas {
     if (clave(this.db.obtenerDb(tbl, id)?.[numero]) !== clave(data?.[numero])) this.#llegaron.add(id);
   }
 
-  /** «Avances: AV-041 ahora es AV-042». */
+  /** «Modificaciones: MM-01 ahora es MM-02»: los que alguien pudo escribir ya en un documento. */
   readonly cambios: string[] = [];
 
   /** De dos con el mismo número, la última toma otro en el equipo que la escribió. Devuelve las tablas que cambió. */
@@ -49,6 +51,7 @@ export class Numeradas {
     const numero = NUMERO[tabla];
     const filas = (db.listado(tabla) as readonly FilaObra[]).map(fila => ({
       ...{ id: fila.id, fecha: fila.fecha ?? null, escrito: texto(fila[numero]), suyo: clave(fila[numero]) },
+      porEnviar: tabla === "bitacora" && fila.estado_cdi !== "Enviado" ? fila.asiento : undefined,
       llego: this.#llegaron.has(fila.id),
     }));
     const sello = (id: string) => selloDeColumna(selladaEn(db, tabla, id), numero);
@@ -69,9 +72,9 @@ export class Numeradas {
     });
     const usados = new Set(filas.map(({ suyo }) => suyo));
     const ultimos = new Map<string, number>();
-    const previos = this.cambios.length;
+    let hechos = 0;
     db.transaccion(() => {
-      for (const { id, escrito } of ceden) {
+      for (const { id, escrito, porEnviar } of ceden) {
         const [, serie, cifras] = NUMERADA.exec(escrito) ?? [];
         if (serie === undefined || cifras === undefined) continue;
         let n = ultimos.get(serie) ?? Number(cifras);
@@ -80,10 +83,14 @@ export class Numeradas {
         while (usados.has(clave(libre)));
         usados.add(clave(libre));
         ultimos.set(serie, n);
-        db.escribir(tabla, { id, [numero]: libre });
-        this.cambios.push(`${TABLES[tabla].label}: ${escrito} ahora es ${libre}`);
+        // El cuaderno le dará su número al asiento cuando se envíe: hasta entonces lleva el de su registro.
+        const asiento = porEnviar === Number(cifras) ? { asiento: n } : {};
+        db.escribir(tabla, { id, [numero]: libre, ...asiento });
+        hechos++;
+        if (!SIN_AVISO.includes(tabla))
+          this.cambios.push(`${TABLES[tabla].label}: ${escrito} ahora es ${libre}`);
       }
     });
-    return this.cambios.length > previos;
+    return hechos > 0;
   }
 }

@@ -317,7 +317,7 @@ export class ServicioNube {
         deLosDos,
       ],
       [
-        "Otra persona usó los mismos números al mismo tiempo. Lo que usted registró tomó los que seguían.",
+        "Otra persona usó los mismos números y lo suyo tomó los que seguían. Si ya los escribió en un documento, corríjalo.",
         renumeradas,
       ],
     ];

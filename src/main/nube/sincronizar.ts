@@ -32,7 +32,7 @@ export interface ResultadoObra extends ResultadoSync {
   observados: readonly string[];
   /** Lo que dos personas escribieron a la vez y quedó junto. */
   deLosDos: readonly string[];
-  /** Lo de este equipo que tomó otro número, porque otra persona usó el mismo. */
+  /** Lo de este equipo que tomó otro número y se cita fuera del programa, porque otra persona usó el mismo. */
   renumeradas: readonly string[];
 }
 

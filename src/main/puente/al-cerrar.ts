@@ -4,7 +4,12 @@ import {
   basesDeFormulas,
   penalidadesDelCierre,
 } from "@marevia/engine/compute/bases-cierre";
-import { filasDelCierre, type TablaLeida } from "@marevia/engine/compute/filas-cierre";
+import {
+  filasDelCierre,
+  guardadasEn,
+  TABLAS_LEIDAS,
+  type TablaLeida,
+} from "@marevia/engine/compute/filas-cierre";
 import { conIdentidadDelCierre, proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
@@ -41,6 +46,7 @@ const TABLAS = [
   "garantias",
   "garantia_renov",
   "avances",
+  "planilla_avance",
   "cobros",
   "recepcion",
   "liquidacion_tramite",
@@ -117,36 +123,28 @@ function penalidadesTardias(
 
 /** El documento que se anuló después de cerrar el mes regía en él. Null si no hay ninguno. */
 const documentosDe = memorizar(
-  (
-    documentos: readonly Readonly<Fila<"modif_docs">>[],
-    registro: Registro,
-    { per }: Readonly<Fila<"cierres">>,
-  ) => {
+  (documentos: Filas, registro: Registro, { per }: Readonly<Fila<"cierres">>) => {
     const anulaciones = registro
       .slice(lugarDelCierre(registro, per!))
       .filter(({ tabla, despues }) => tabla === "modif_docs" && despues === "Anulado")
       .map(({ detalle }) => texto(detalle));
-    const regia = ({ cod, estado }: Fila<"modif_docs">) =>
-      estado === "Anulado" && anulaciones.some(nota => nota.startsWith(`${cod} · `));
+    const regia = ({ cod, estado }: FilaEntrada) =>
+      estado === "Anulado" && anulaciones.some(nota => nota.startsWith(`${texto(cod)} · `));
     return documentos.some(regia)
       ? documentos.map(d => (regia(d) ? Object.freeze({ ...d, estado: "Aprobado" as const }) : d))
       : null;
   },
 );
 
-/** Las filas de la tabla como las leyó el cierre de cada mes. */
-const leidaPor = <T extends TablaLeida>(tabla: T) =>
-  memorizar(
-    (
-      filas: readonly Readonly<Fila<T>>[],
-      cierres: readonly Readonly<Fila<"cierres">>[],
-      cierre: Readonly<Fila<"cierres">>,
-    ) => filasDelCierre(tabla, filas, cierres, cierre),
-  );
-const contratoDe = leidaPor("contrato");
-const modificacionesDe = leidaPor("modificaciones");
-const indicesDe = leidaPor("reajuste_indice");
-const adelantosDe = leidaPor("adelantos");
+/** Cada tabla como la leyó el cierre de cada mes; null si sigue igual. */
+const LEIDAS = Object.fromEntries(
+  TABLAS_LEIDAS.map(tabla => [
+    tabla,
+    memorizar((filas: Filas, cierres: Filas, cierre: FilaEntrada) =>
+      filasDelCierre(tabla, filas, cierres, cierre),
+    ),
+  ]),
+) as Readonly<Record<TablaLeida, (filas: Filas, cierres: Filas, cierre: FilaEntrada) => Filas | null>>;
 
 /** Antes del primer cierre el registro no lo anota: lo dice lo que se programó en ese mes. */
 function seCorrigioAntes(version: VersionPrograma, cierres: ReturnType<typeof cierresCerrados>): boolean {
@@ -208,20 +206,42 @@ function obraAlCerrar(
     return !tardia && !posterior(fila.fecha);
   };
   const cierres = db.listado("cierres");
-  const contrato = contratoDe(db.listado("contrato"), cierres, cierre);
-  const modificaciones = modificacionesDe(db.listado("modificaciones"), cierres, cierre);
+  const leidas = Object.fromEntries(
+    TABLAS_LEIDAS.map(tabla => [tabla, LEIDAS[tabla](db.listado(tabla), cierres, cierre)]),
+  ) as Readonly<Record<TablaLeida, Filas | null>>;
+  const leida = (tabla: TablaLeida): Filas => leidas[tabla] ?? db.listado(tabla);
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
-  const tardias = new Set((contrato ?? db.listado("contrato")).filter(esTardia).map(({ cod }) => clave(cod)));
+  const tardias = new Set(
+    leida("contrato")
+      .filter(esTardia)
+      .map(({ cod }) => clave(cod)),
+  );
 
   const modificaba = (fila: FilaEntrada) =>
     regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par);
   // El documento va con sus partidas: de él sale su GG propio.
   const documentos = new Set(
-    (modificaciones ?? db.listado("modificaciones")).filter(modificaba).map(({ doc }) => clave(doc)),
+    leida("modificaciones")
+      .filter(modificaba)
+      .map(({ doc }) => clave(doc)),
   );
 
   // Uno que se registra tarde, con su fecha, no estaba.
   const entregados = adelantosDelCierre(cierre);
+  const borradores = guardadasEn(cierre, "avances");
+  const susPlanillas = guardadasEn(cierre, "planilla_avance");
+  const delCierre = texto(cierre.fecha).slice(0, 10);
+  /** Lo que tiene fecha de ese mes o de antes, y el cierre no conocía, se registró después. */
+  const constaba = (tabla: TablaLeida, campo = "res_fecha") => {
+    const suyas = guardadasEn(cierre, tabla);
+    return (fila: FilaEntrada): boolean => {
+      const fecha = texto(fila[campo]).slice(0, 10);
+      const tardia = suyas !== null && fecha !== "" && fecha <= delCierre;
+      return suyas?.has(fila.id) || !(tardia || posterior(fecha));
+    };
+  };
+  const docConstaba = constaba("modif_docs");
+  const cobroConstaba = constaba("cobros", "fecha");
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
@@ -243,14 +263,15 @@ function obraAlCerrar(
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
     modificaciones: modificaba,
-    modif_docs: ({ cod, res_fecha }) => documentos.has(clave(cod)) || !posterior(res_fecha),
-    ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
-    suspensiones: ({ f_ini }) => !posterior(f_ini),
+    modif_docs: fila => documentos.has(clave(fila.cod)) || docConstaba(fila),
+    ampliaciones: constaba("ampliaciones"),
+    suspensiones: constaba("suspensiones", "f_ini"),
     adelantos: ({ id, fecha }) => !posterior(fecha) && (entregados?.includes(id) ?? true),
-    garantias: ({ emision }) => !posterior(emision),
-    garantia_renov: ({ fecha }) => !posterior(fecha),
+    garantias: constaba("garantias", "emision"),
+    garantia_renov: constaba("garantia_renov", "fecha"),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
-    cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
+    planilla_avance: ({ id, reg }) => !borradores?.has(reg) || susPlanillas?.has(id) === true,
+    cobros: fila => cobroConstaba(fila) || (esElUltimo && posterior(fila.fecha)),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     liquidacion_tramite: ({ f_presenta }) => esElUltimo || !posterior(f_presenta),
     penalidades: fila => hastaEsteCierre(fila) && yaPenalizaba(fila),
@@ -264,10 +285,8 @@ function obraAlCerrar(
   const queQuedan = (tabla: TablaDelContrato, filas: Filas): Filas =>
     tabla === "cierre_detalle" ? detalleHasta(filas, cierre) : filas.filter(quedan[tabla]);
   const otras: Partial<Record<string, Filas | null>> = {
-    modif_docs: documentosDe(db.listado("modif_docs"), registro, cierre),
-    ...{ contrato, modificaciones },
-    reajuste_indice: indicesDe(db.listado("reajuste_indice"), cierres, cierre),
-    adelantos: adelantosDe(db.listado("adelantos"), cierres, cierre),
+    ...leidas,
+    modif_docs: documentosDe(leida("modif_docs"), registro, cierre) ?? leidas.modif_docs,
     ...(version && {
       programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
       programa: salioConElDe(version) ? tramosDe(version, db.listado("programa")) : null,
@@ -290,7 +309,7 @@ function obraAlCerrar(
     const tabla = TABLA_DE_CLAVE[parte] as TablaDelContrato;
     const suyas = tablas.get(tabla);
     if (!suyas || (parte as string) === "proyecto") return [];
-    const comoEstan = otras[tabla] || entrada[parte] === db.listado(tabla);
+    const comoEstan = entrada[parte] === db.listado(tabla);
     return [
       [parte, comoEstan ? suyas : conservada(db, `${parte} del motor`, queQuedan(tabla, entrada[parte]))],
     ];

@@ -129,7 +129,7 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   infobras: comoAlCerrar(pdfInfobras),
   f12b: comoAlCerrar(pdf12b),
   f08a: pdf08a,
-  sustento_avances: pdfSustentoAvances,
+  sustento_avances: comoAlCerrar(pdfSustentoAvances),
   sustento_modif: pdfSustentoModif,
   expediente_adicional: pdfExpedienteAdicional,
   acta_recepcion: c => pdfActaRecepcion(c.sesion, c.resultado()),

@@ -1,20 +1,28 @@
 // Las filas que leyó un cierre y que después pueden cambiar o quitarse: los papeles de su mes las recuperan.
 import { type NombreTabla, TABLES } from "@marevia/shared/catalogo";
 import { leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { siCompleta } from "@marevia/shared/cierres/completas";
+import { INDICES_DE_ADELANTOS } from "@marevia/shared/cierres/formulas";
+import { sinAprobar, ubicador } from "@marevia/shared/cierres/partidas";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
-import type { ClaveLista, FilaEntrada } from "../entrada";
-import type { ObraInput } from "../tipos";
+import { memorizar } from "@marevia/shared/memorizar";
+import type { FilaObra } from "@marevia/shared/tipos";
 import { adelantosDelCierre } from "./bases-cierre";
 import { esCerradoExacto, perDe } from "./cerrados";
 
 type Registro = { readonly [campo: string]: unknown };
 
+type Leer = (tabla: NombreTabla) => readonly FilaObra[];
+
 interface Leidas {
-  clave: ClaveLista;
   campos: readonly string[];
-  leyo(fila: FilaEntrada, per: number): boolean;
+  leyo(fila: FilaObra, per: number, leer: Leer): boolean;
   /** Las que el cierre nombra; sin él, todas las de su mes y los anteriores. */
   nombradas?(cierre: Registro): readonly string[];
+  /** Cada cierre guarda las suyas, aunque otro ya las tenga: dicen también cuáles eran. */
+  enteras?: true;
+  /** Lo que estaba vacío se anota cuando ya rige. */
+  seCompletan?: true;
   /** Lo que se sabe de una fila que un cierre de antes nombró sin guardarla. */
   seguro?: Registro;
 }
@@ -24,18 +32,36 @@ const usadas =
   (cierre: Registro): string[] =>
     Object.keys(usadoDelCierre(cierre)?.[tabla] ?? {});
 
+/** El mes de cada avance sin aprobar, por su id. */
+const borradores = memorizar((avances, proyecto) => {
+  const periodo = ubicador(proyecto[0]?.inicio, new Set());
+  return new Map(avances.filter(sinAprobar).map(({ id, fecha }) => [id, periodo(fecha)]));
+});
+const mesDelBorrador = (leer: Leer, id: unknown) =>
+  borradores(leer("avances"), leer("proyecto")).get(texto(id));
+
+function deLaTabla(cierre: Registro, tabla: string): Registro | null {
+  const filas = leerBase(cierre, "~filas");
+  const suyas = esRegistro(filas) ? filas[tabla] : null;
+  return esRegistro(suyas) ? suyas : null;
+}
+
+const enteras = (tabla: NombreTabla, leyo: Leidas["leyo"]) =>
+  ({ campos: ["ord", ...TABLES[tabla].fields.map(({ key }) => key)], leyo, enteras: true }) as const;
+const documento = (tabla: NombreTabla, rige: Leidas["leyo"]) =>
+  ({ ...enteras(tabla, rige), seCompletan: true }) as const;
+
 /**
- * Los índices llegan definitivos, lo que aprobó un documento que se anula se quita del contrato, y un adelanto se
- * corrige en su registro.
+ * Los índices llegan definitivos, lo que aprobó un documento que se anula se quita del contrato, un avance sin aprobar
+ * pasa con su planilla a otro mes, y un adelanto, una resolución o un cobro se corrigen en su registro.
  */
 const LEIDAS = {
+  reajuste_monomio: { campos: INDICES_DE_ADELANTOS, leyo: () => true },
   reajuste_indice: {
-    clave: "reajusteIndices",
     campos: ["num", "per", "formula", "valor", "valor2", "valor3"],
     leyo: (fila, per) => (perDe(fila) ?? per + 1) <= per,
   },
   contrato: {
-    clave: "contrato",
     campos: [
       ...["item", "cod", "desc", "und", "cbase", "pu", "origen", "doc", "fecha", "estado"],
       ...["gg_ad", "ut_ad", "subp"],
@@ -45,20 +71,34 @@ const LEIDAS = {
     seguro: { estado: "Aprobado" },
   },
   modificaciones: {
-    clave: "modificaciones",
     campos: ["num", "tipo", "par", "cant", "doc", "fecha", "estado", "motivo"],
     leyo: aprobada,
     nombradas: usadas("modificaciones"),
     seguro: { estado: "Aprobado" },
   },
   adelantos: {
-    clave: "adelantos",
     campos: ["tipo", "numero", "fecha", "monto", "mono", "iam"],
     leyo: fila => numero(fila.monto) !== null,
     nombradas: cierre => adelantosDelCierre(cierre) ?? [],
   },
+  avances: enteras("avances", ({ id }, per, leer) => mesDelBorrador(leer, id) === per),
+  planilla_avance: enteras("planilla_avance", ({ reg }, per, leer) => mesDelBorrador(leer, reg) === per),
+  modif_docs: documento("modif_docs", fila => aprobada(fila) || texto(fila.res_fecha) !== ""),
+  ampliaciones: documento("ampliaciones", ({ estado }) => texto(estado).startsWith("Aprobada")),
+  suspensiones: documento("suspensiones", ({ f_ini }) => texto(f_ini) !== ""),
+  garantias: documento("garantias", ({ emision }) => texto(emision) !== ""),
+  garantia_renov: documento("garantia_renov", ({ fecha }) => texto(fecha) !== ""),
+  cobros: documento("cobros", ({ fecha }) => texto(fecha) !== ""),
+  penalidades: documento("penalidades", fila => siCompleta("penalidades", fila) !== null),
 } satisfies { readonly [T in NombreTabla]?: Leidas };
 export type TablaLeida = keyof typeof LEIDAS;
+export const TABLAS_LEIDAS = Object.keys(LEIDAS) as readonly TablaLeida[];
+
+/** Los ids de las filas que guardó ese mismo cierre; null si es de antes de guardarlas. */
+export function guardadasEn(cierre: Registro, tabla: TablaLeida): ReadonlySet<unknown> | null {
+  const suyas = deLaTabla(cierre, tabla);
+  return suyas && new Set(Object.keys(suyas));
+}
 
 const soloCampos = (tabla: TablaLeida, fila: Registro): Registro =>
   Object.fromEntries(LEIDAS[tabla].campos.map(campo => [campo, fila[campo] ?? null]));
@@ -70,46 +110,46 @@ function guardadas(cierres: readonly Registro[], per: number, tabla: TablaLeida)
   const hasta = cierres
     .filter(cierre => esCerradoExacto(cierre) && (perDe(cierre) ?? 0) <= per)
     .sort((a, b) => perDe(a)! - perDe(b)!);
+  const { seCompletan }: Leidas = LEIDAS[tabla];
   const filas = new Map<string, Registro>();
   for (const cierre of hasta) {
-    const suyas = leerBase(cierre, "~filas");
-    const deTabla = esRegistro(suyas) ? suyas[tabla] : null;
-    if (!esRegistro(deTabla)) continue;
-    for (const [id, fila] of Object.entries(deTabla))
-      if (esRegistro(fila)) filas.set(id, soloCampos(tabla, fila));
+    for (const [id, fila] of Object.entries(deLaTabla(cierre, tabla) ?? {}))
+      if (esRegistro(fila)) filas.set(id, seCompletan ? fila : soloCampos(tabla, fila));
   }
   return filas;
 }
 
 /** Las que los cierres anteriores no guardaron, o guardaron distintas. */
-export function filasAlCerrar(input: ObraInput, per: number): Registro | undefined {
-  const porTabla = (Object.keys(LEIDAS) as TablaLeida[]).flatMap(tabla => {
-    const { clave, leyo }: Leidas = LEIDAS[tabla];
-    const previas = guardadas(input.cierres, per - 1, tabla);
-    const nuevas = input[clave].flatMap(fila => {
-      const previa = previas.get(fila.id);
-      if (!leyo(fila, per) || (previa && !difieren(previa, fila))) return [];
+export function filasAlCerrar(leer: Leer, per: number): Registro | undefined {
+  const porTabla = TABLAS_LEIDAS.flatMap(tabla => {
+    const { leyo, enteras }: Leidas = LEIDAS[tabla];
+    const previas = enteras ? null : guardadas(leer("cierres"), per - 1, tabla);
+    const nuevas = leer(tabla).flatMap(fila => {
+      const previa = previas?.get(fila.id);
+      if (!leyo(fila, per, leer) || (previa && !difieren(previa, fila))) return [];
       const conValor = Object.entries(soloCampos(tabla, fila)).filter(([, valor]) => valor !== null);
       return [[fila.id, Object.fromEntries(conValor)] as const];
     });
-    return nuevas.length > 0 ? [[tabla, Object.fromEntries(nuevas)] as const] : [];
+    return enteras || nuevas.length > 0 ? [[tabla, Object.fromEntries(nuevas)] as const] : [];
   });
   return porTabla.length > 0 ? Object.fromEntries(porTabla) : undefined;
 }
 
 /** La tabla como la leyó ese cierre; null si lo que leyó sigue igual. */
-export function filasDelCierre<F extends { readonly id: string }>(
+export function filasDelCierre<F extends { readonly id: string; readonly ord: number }>(
   tabla: TablaLeida,
   filas: readonly F[],
   cierres: readonly Registro[],
   cierre: Registro,
 ): readonly F[] | null {
-  const { nombradas, seguro = {} }: Leidas = LEIDAS[tabla];
+  const { nombradas, enteras, seguro = {} }: Leidas = LEIDAS[tabla];
+  const solo = enteras ? (guardadasEn(cierre, tabla) ?? []) : nombradas?.(cierre);
+  const faltan = new Set<unknown>(solo);
+  if (solo && faltan.size === 0) return null;
   const previas = guardadas(cierres, perDe(cierre) ?? 0, tabla);
-  const faltan = new Set(nombradas?.(cierre));
   let cambio = false;
   const suyas = filas.map(fila => {
-    if (nombradas && !faltan.delete(fila.id)) return fila;
+    if (solo && !faltan.delete(fila.id)) return fila;
     const previa = previas.get(fila.id) ?? seguro;
     if (!difieren(previa, fila)) return fila;
     cambio = true;
@@ -117,8 +157,10 @@ export function filasDelCierre<F extends { readonly id: string }>(
   });
   const vacia = Object.fromEntries(TABLES[tabla].fields.map(campo => [campo.key, null]));
   const quitadas = [...faltan].flatMap(id => {
-    const previa = previas.get(id);
+    const previa = previas.get(texto(id));
     return previa ? Object.freeze({ ...vacia, ord: 0, ...previa, id }) : [];
   });
-  return cambio || quitadas.length > 0 ? [...suyas, ...(quitadas as unknown as F[])] : null;
+  if (!cambio && quitadas.length === 0) return null;
+  const todas = [...suyas, ...(quitadas as unknown as F[])];
+  return enteras ? todas.sort((a, b) => a.ord - b.ord) : todas;
 }

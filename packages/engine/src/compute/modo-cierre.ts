@@ -1,7 +1,7 @@
 // Un período cerrado conserva las reglas con que se valorizó, aunque la obra cambie después.
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { leerBase } from "@marevia/shared/cierres/bases";
-import { CAMPOS_CONTRACTUALES, CAMPOS_IDENTIDAD } from "@marevia/shared/cierres/parametros";
+import { CAMPOS_CONTRACTUALES, CAMPOS_QUE_SE_IMPRIMEN } from "@marevia/shared/cierres/parametros";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
 import { eligio, type FilaEntrada } from "../entrada";
 import type { ModoPeriodo, ResultadoMotor } from "../tipos";
@@ -48,7 +48,7 @@ export const parametrosAlCerrar = (proyecto: Fila): ParametrosDelCierre => ({
   ...conValor(proyecto, PARAMETROS_DEL_CIERRE),
 });
 
-export const identidadAlCerrar = (proyecto: Fila): Fila => conValor(proyecto, CAMPOS_IDENTIDAD);
+export const identidadAlCerrar = (proyecto: Fila): Fila => conValor(proyecto, CAMPOS_QUE_SE_IMPRIMEN);
 
 /** Los parámetros que guardó un cierre; null en los que no guardaron ninguno. */
 export function parametrosDelCierre(cierre: Fila | null | undefined): ParametrosDelCierre | null {
@@ -59,7 +59,9 @@ export function parametrosDelCierre(cierre: Fila | null | undefined): Parametros
 /** Con los nombres y las personas de entonces; lo que estaba vacío se pudo completar después. */
 export function conIdentidadDelCierre<P extends Fila>(proyecto: P, cierre: Fila | null | undefined): P {
   const guardados = parametrosDelCierre(cierre);
-  return guardados ? Object.freeze({ ...proyecto, ...conValor(guardados, CAMPOS_IDENTIDAD) }) : proyecto;
+  return guardados
+    ? Object.freeze({ ...proyecto, ...conValor(guardados, CAMPOS_QUE_SE_IMPRIMEN) })
+    : proyecto;
 }
 
 /** La obra como era al cerrar el período; null si el cierre no guardó sus parámetros. */

@@ -9,7 +9,6 @@ import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
-import { filasAlCerrar } from "../compute/filas-cierre";
 import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";
 import { identidadAlCerrar, PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
 import type { FilaEntrada } from "../entrada";
@@ -110,7 +109,6 @@ function basesDelCierre(
       "~penalidades": input.penalidades
         .filter(p => siCompleta("penalidades", p) && (numero(p.per) ?? 0) <= per)
         .map(p => p.id),
-      "~filas": filasAlCerrar(input, per),
       "~usado": usadoAlCerrar(input, fila),
       "~amort": leerJson(fila.amatPor ?? "") ?? undefined,
     }),

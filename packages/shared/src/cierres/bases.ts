@@ -17,6 +17,7 @@ type ClaveBase =
   | "~usado"
   | "~amort"
   | "~cam"
+  | "~titulos"
   | "~indep"
   | "~mayores";
 type Registro = { readonly [clave: string]: unknown };

@@ -46,9 +46,8 @@ export interface Almacen {
   fijarEpoca(epoca: string): void;
   /** El servidor volvió a un respaldo: se baja y se sube todo otra vez. */
   reiniciar(): void;
-  encolarTodo(): void;
-  /** Lo que ese servidor todavía tiene, sin los adjuntos, antes de subirle lo demás. */
-  mirarRespaldo?(filas: readonly FilaNube[]): void;
+  /** `respaldo` es lo que ese servidor tiene, sin los adjuntos. */
+  encolarTodo(respaldo: readonly FilaNube[]): void;
 
   /** El principio de la cola, sin cortar una operación. */
   leerSalida(filas: number, bytes: number): EntradaSalida[];

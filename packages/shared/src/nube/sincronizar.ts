@@ -87,10 +87,10 @@ export class SyncClient {
     const conocida = almacen.epoca();
     // Un respaldo puesto sin cambiar la época también se nota: le faltan números que aquí ya se vieron.
     if (conocida !== null && (conocida !== epoca || hasta < almacen.cursor())) {
-      almacen.mirarRespaldo?.(await this.#leerTodo());
+      const respaldo = await this.#leerTodo();
       almacen.reiniciar();
       // La época se fija al final: si algo falla antes, se repite todo.
-      almacen.encolarTodo();
+      almacen.encolarTodo(respaldo);
     }
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
     let subidas = 0;
@@ -186,7 +186,8 @@ export class SyncClient {
     const filas: FilaNube[] = [];
     for (let desde = 0, mas = true; mas; ) {
       const tramo = await this.#pedir(FILAS, desde);
-      for (const fila of tramo.filas) if (esFila(fila) && fila.tbl !== "adjuntos") filas.push(fila);
+      for (const fila of tramo.filas)
+        if (esFila(fila) && fila.tbl !== "adjuntos" && !this.#fallo(fila)) filas.push(fila);
       mas = tramo.mas && tramo.hasta > desde && tramo.filas.length > 0;
       desde = tramo.hasta;
     }

@@ -95,12 +95,12 @@ const ESCALAS = [
   {
     rotulo: "Curva S mensual · Valorizaciones (Contrato)",
     explicacion:
-      "Cruza por mes tu Programación Valorizada (CAOV) frente a los Avances aprobados y Costos reales.",
+      "Compara por mes la programación valorizada (CAOV) con los avances aprobados y los costos reales.",
   },
   {
     rotulo: "Curva S semanal · Control de campo (SEM 01…N)",
     explicacion:
-      "Cruza por semana tu Cronograma operativo (Gantt) frente a Partes diarios y Avances registrados.",
+      "Compara por semana el cronograma operativo (Gantt) con los partes diarios y los avances registrados.",
   },
 ] as const;
 

@@ -85,9 +85,6 @@ export function SeccionConflictos() {
                 <th>Quedó</th>
                 <th>Se perdió</th>
                 <th>Motivo</th>
-                <th>
-                  <span className="sr">Acciones</span>
-                </th>
               </tr>
             </thead>
             <tbody>
@@ -107,8 +104,8 @@ export function SeccionConflictos() {
                     <td>
                       <Version campos={campos} lado="perdio" />
                     </td>
-                    <td>{motivo}</td>
-                    <td className="justa">
+                    <td>
+                      {motivo}
                       {recuperable && (
                         <Boton
                           chico

@@ -1,6 +1,7 @@
 // Cerrar el período de corte: lo que el motor no ve puede impedirlo, y lo que calculan las otras áreas se
 // guarda con el cierre para que nada posterior lo cambie.
 
+import { filasAlCerrar } from "@marevia/engine/compute/filas-cierre";
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
@@ -8,7 +9,7 @@ import { ampliarBases } from "@marevia/shared/cierres/bases";
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";
-import { camParaCierre } from "../../servicios/contrato/adelantos-cam";
+import { camAdelantos } from "../../servicios/contrato/adelantos-cam";
 import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayores-cierre";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
@@ -17,6 +18,7 @@ import { esElDeLaVersion, versionesVigentes } from "../../servicios/contrato/pro
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
 import { horizonte } from "../../servicios/horizonte";
+import { titulosParaCierre } from "../../servicios/presupuesto/titulos-periodo";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import type { MotorObra } from "../motor";
 import { controlCoeficientes } from "../revision/coeficientes";
@@ -73,7 +75,9 @@ function registrarCierre(
   const claves = {
     ...(texto(input.proyecto.version_calculo) === "2" && {
       "~mayores": mayoresDelCierre(sesion, r, per, hoy),
-      "~cam": camParaCierre(sesion, r),
+      "~cam": camAdelantos(sesion, r),
+      "~filas": filasAlCerrar(tabla => sesion.db.listado<string>(tabla), per),
+      "~titulos": titulosParaCierre(sesion, per),
       "~version": version ? esElDeLaVersion(sesion, version) : undefined,
     }),
     ...(independientes && { "~indep": independientes }),

@@ -7,7 +7,6 @@ import { conservarLista } from "@marevia/engine/util/memoria";
 import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
 import { positivo } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
-import { type Titulo, titulosDe } from "../../../common/agrupar";
 import type { Fila } from "../../../common/schema/index";
 import type { CabeceraVista, ListasOpciones } from "../../../common/tipos-vistas";
 import { codigosDeFuente, nombresDeFuente } from "../../db/fuentes";
@@ -19,7 +18,6 @@ import { alineadas, numero, proyectoDe } from "../../servicios/filas";
 import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { horizonte, periodoDeLaObra, topeHorizonte } from "../../servicios/horizonte";
 import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
-import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import { datosExpediente } from "../expediente";
 import type { PuenteMotor } from "../puente";
@@ -126,11 +124,6 @@ export function curvaDelPeriodo(sesion: ObraSesion, r: ResultadoMotor) {
 /** La penalidad descontada en un período; null si no descontó ninguna. */
 export const penalidadDe = (fila: FilaCalendario | undefined) =>
   typeof fila?.pen === "number" ? { pen: fila.pen, penPend: fila.penPend ?? null } : null;
-
-/** Los títulos bajo los que se agrupan las partidas del contrato y del programa. */
-export const titulos = (sesion: ObraSesion): readonly Titulo[] =>
-  armarTitulos(sesion.db.listado("partidas"), todosSubpresupuestos(sesion));
-const armarTitulos = memorizar(titulosDe);
 
 type DeLaObra = Pick<Contexto, "sesion" | "r" | "proyecto" | "hoy">;
 

@@ -21,8 +21,9 @@ import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion"
 import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
+import { titulos } from "../../servicios/presupuesto/titulos-periodo";
 import { obraDelCorte } from "../al-cerrar";
-import { type Contexto, curvaDelPeriodo, rotuloMesIndice, titulos, type Vista } from "./comunes";
+import { type Contexto, curvaDelPeriodo, rotuloMesIndice, type Vista } from "./comunes";
 import { anexador, conDescripcion, conItem, contarAdjuntos, unir } from "./filas";
 
 const esV2 = ({ proyecto }: Contexto): boolean => proyecto?.version_calculo === "2";

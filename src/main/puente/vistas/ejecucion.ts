@@ -8,11 +8,12 @@ import { estadoFilasBitacora } from "../../servicios/ejecucion/cuaderno";
 import { calcularFlujoCajaObra } from "../../servicios/ejecucion/flujo-caja";
 import { avanceMensual, eventosRegistro } from "../../servicios/ejecucion/infobras";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
+import { titulos } from "../../servicios/presupuesto/titulos-periodo";
 import { obraDelCorte } from "../al-cerrar";
 import { vistaInforme } from "../informe-residente/modelo";
 import { nombreCuaderno } from "../revision/presentada";
 import { textoApp, textosVista } from "../textos";
-import { type Contexto, cabeceraCorte, penalidadDe, titulos, type Vista } from "./comunes";
+import { type Contexto, cabeceraCorte, penalidadDe, type Vista } from "./comunes";
 import { anexador, conDescripcion, contarAdjuntos, unir } from "./filas";
 import { valorizacion } from "./valorizacion";
 
@@ -33,7 +34,8 @@ export const VISTAS_EJECUCION = {
     const { sesion, r, params } = c;
     const sustento = typeof params.reg === "string" ? vistaSustento(sesion, "avance", params.reg) : null;
     // Los avances de toda la obra son decenas de miles: solo viajan a la lista que los muestra.
-    if (params.periodo) return { periodo: periodoAvances(sesion, r), titulos: titulos(sesion), sustento };
+    if (params.periodo)
+      return { periodo: periodoAvances(sesion, r), titulos: titulos(sesion, r.config.corte), sustento };
     if (sustento) return { sustento };
     return { filas: filasAvances(c), adjuntos: contarAdjuntos(sesion, "avances") };
   },

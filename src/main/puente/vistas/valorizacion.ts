@@ -8,10 +8,10 @@ import { CHECKLIST_SUPERVISOR } from "../../servicios/ejecucion/supervisor-infor
 import { estadoValorizaciones, filasTramite } from "../../servicios/ejecucion/valorizacion-tramite";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { lineasReajustePropio } from "../../servicios/indices/reajuste-formulas";
-import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
+import { conSubpPorCod, titulos } from "../../servicios/presupuesto/titulos-periodo";
 import { obraDelCorte } from "../al-cerrar";
 import { notaValorizacion, textoApp, textosVista } from "../textos";
-import { type Contexto, cabeceraCorte, titulos } from "./comunes";
+import { type Contexto, cabeceraCorte } from "./comunes";
 import { anexador } from "./filas";
 
 const conEstado = anexador<{ est: string }>();
@@ -32,7 +32,7 @@ export const valorizacion = (c: Contexto) => {
     proyecto,
     calendario: textosVista(r.calendario[n - 1] ?? null),
     reajustePropio: lineasReajustePropio(r, r.calendario[n - 1]),
-    titulos: titulos(sesion),
+    titulos: titulos(sesion, n),
     tramite: estadoValorizaciones(sesion, r, hoy),
     tramiteFilas: filasTramite(sesion, r, hoy),
     valEstado: sesion.db.listado("val_estado").find(({ per }) => per === n) ?? null,

@@ -2,10 +2,10 @@
 import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { Fila } from "../../../common/schema/index";
-import type { ObraSesion } from "../../db/sesion";
+import type { SesionLectura } from "../../db/lectura";
 import { clave, numero, porResultado, texto } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
-import { subpPorCod } from "../presupuesto/subpresupuestos";
+import { subpPorCod } from "../presupuesto/titulos-periodo";
 import { filasPorRegistro } from "./sustentos";
 
 export interface RegistroAvancePeriodo {
@@ -64,7 +64,7 @@ const sumar = (registros: readonly RegistroAvancePeriodo[]): number =>
 const aprobado = ({ estado }: { estado: string }): boolean => estado === "Aprobado";
 
 export const periodoAvances = porResultado(
-  (sesion: ObraSesion, r: ResultadoMotor): HojaAvancesPeriodo | null => {
+  (sesion: SesionLectura, r: ResultadoMotor): HojaAvancesPeriodo | null => {
     const per = periodoDeLaObra(r, r.config.corte);
     const fila = per === null ? undefined : r.calendario[per - 1];
     if (per === null || !fila) return null;

@@ -10,8 +10,7 @@ import {
   metradoClasico,
 } from "../../../common/metrados-planilla";
 import type { Fila } from "../../../common/schema/index";
-import type { ObraDb } from "../../db/obra-db";
-import { deCodigo } from "../filas";
+import { deCodigo, type Lectura } from "../filas";
 import { adaptarMetrados } from "../metrados/metrados-motor";
 import { type PlanillaPartida, type ValorMotorFila, vistaPlanilla } from "../metrados/metrados-vista";
 
@@ -82,7 +81,7 @@ function partidaSustento(
   };
 }
 
-export const partidaDe = (db: ObraDb, par: unknown): PartidaDeSustento =>
+export const partidaDe = (db: Lectura["db"], par: unknown): PartidaDeSustento =>
   partidaSustento(
     texto(par),
     db.listado("partidas"),

@@ -1,14 +1,13 @@
 // La planilla de un avance o de una modificación como se muestra: sus filas, su total y qué cambió desde que
 // se llenó.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { conFilaDeCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import { tablaAcero } from "../../../common/metrados-acero";
 import type { FormaPlanilla } from "../../../common/metrados-planilla";
 import type { Fila } from "../../../common/schema/index";
-import { periodosCerrados } from "../../db/reglas";
-import type { ObraSesion } from "../../db/sesion";
+import type { SesionLectura } from "../../db/lectura";
 import { proyectoDe } from "../filas";
 import { type AmbitoSustento, DUENO_SUSTENTO, refDe, TABLA_SUSTENTO } from "./sustentos-ambito";
 import {
@@ -24,7 +23,7 @@ import {
   partidaFijada,
 } from "./sustentos-calculo";
 
-type ConDb = Pick<ObraSesion, "db">;
+type ConDb = Pick<SesionLectura, "db">;
 export type DuenoSustento = Readonly<Fila<"avances"> | Fila<"modificaciones">>;
 
 export interface HojaSustento extends CalculoSustento {
@@ -70,7 +69,7 @@ export const filasDe = ({ db }: ConDb, ambito: AmbitoSustento, reg: string): rea
   porRegistro(db.listado(TABLA_SUSTENTO[ambito])).get(reg) ?? [];
 
 /** Cuántas filas tiene la planilla de cada registro. */
-export const filasPorRegistro = ({ db }: ObraSesion, ambito: AmbitoSustento): ReadonlyMap<string, number> =>
+export const filasPorRegistro = ({ db }: ConDb, ambito: AmbitoSustento): ReadonlyMap<string, number> =>
   conteo(db.listado(TABLA_SUSTENTO[ambito]));
 
 /** El período cerrado que protege la planilla de un avance. Una modificación no tiene. */
@@ -80,7 +79,7 @@ export function periodoCerradoDe(
   { fecha }: Pick<DuenoSustento, "fecha">,
 ): number | null {
   if (ambito === "modif") return null;
-  const cerrados = periodosCerrados(sesion.db);
+  const cerrados = conFilaDeCierre(sesion.db.listado("cierres"));
   if (cerrados.size === 0) return null;
   const per = periodoDeFecha(proyectoDe(sesion)?.inicio, fecha) ?? Math.max(...cerrados);
   return cerrados.has(per) ? per : null;
@@ -88,7 +87,7 @@ export function periodoCerradoDe(
 
 // ——— La vista ———
 
-export function vistaSustento(sesion: ObraSesion, ambito: AmbitoSustento, id: string): HojaSustento | null {
+export function vistaSustento(sesion: ConDb, ambito: AmbitoSustento, id: string): HojaSustento | null {
   const { db } = sesion;
   const dueno: DuenoSustento | null = db.obtener(DUENO_SUSTENTO[ambito], id);
   if (!dueno) return null;

@@ -31,9 +31,14 @@ function segunCronograma(sesion: ObraSesion, r: ResultadoMotor): number | null {
   );
 }
 
-export function segunContrato({ calendario, config, presupuesto }: ResultadoMotor): number | null {
-  const cd = numero(presupuesto.vigente.cd);
-  const fila = calendario[(numero(config.corte) ?? 1) - 1];
+const filaCorte = ({ calendario, config }: ResultadoMotor) => calendario[(numero(config.corte) ?? 1) - 1];
+/** El cronograma se conoce al día de hoy: no se compara con un mes que ya cerró. */
+const seComparan = (r: ResultadoMotor): boolean => filaCorte(r)?.estado !== "Cerrado";
+
+export function segunContrato(r: ResultadoMotor): number | null {
+  if (!seComparan(r)) return null;
+  const cd = numero(r.presupuesto.vigente.cd);
+  const fila = filaCorte(r);
   const [ejecutado, programado] = [numero(fila?.cdea), numero(fila?.cdpa)];
   if (!cd || ejecutado === null || programado === null) return null;
   // Cada porcentaje se redondea como se muestra.
@@ -42,5 +47,5 @@ export function segunContrato({ calendario, config, presupuesto }: ResultadoMoto
 
 export const dosPlanes = (sesion: ObraSesion, r: ResultadoMotor): DosPlanes => ({
   contrato: segunContrato(r),
-  cronograma: segunCronograma(sesion, r),
+  cronograma: seComparan(r) ? segunCronograma(sesion, r) : null,
 });

@@ -3,13 +3,10 @@
 import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { formulaDe } from "@marevia/shared/cierres/partidas";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { FilaObra } from "@marevia/shared/tipos";
 import { importeVisible, sumaVisible } from "../../../common/centimos";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Lectura, numero, porId, porResultado, texto } from "../filas";
-import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
 import { type ResumenPropio, resumenPropio } from "./presupuesto-adicional";
 import type { AdicionalHeredado } from "./presupuesto-adicional-controles";
 import { adicionalesHeredados } from "./presupuesto-adicional-controles";
@@ -19,6 +16,7 @@ import {
   type ResumenSubpresupuestos,
   resumenSubpresupuestos,
 } from "./subpresupuestos-resumen";
+import { subpPorCod } from "./titulos-periodo";
 
 // ——— La vista de Subpresupuestos ———
 
@@ -100,44 +98,6 @@ export function redondeoInsumos(sesion: Lectura, r: ResultadoMotor, cod: string 
 export function redondeoHasta(cd: number, costos: readonly number[]) {
   const costo = importeVisible(cd - sumaVisible(costos));
   return costo === 0 ? [] : [{ id: "redondeo", cod: "", desc: "Redondeo de los precios unitarios", costo }];
-}
-
-// ——— El subpresupuesto de cada partida ———
-
-const subpDeCodigos = memorizar(
-  (partidas: readonly FilaObra[], contrato: readonly FilaObra[]): ReadonlyMap<string, string> => {
-    const subps = new Map<string, string>();
-    // Lo contratado prevalece.
-    for (const { cod, subp } of [...partidas.filter(({ tipo }) => tipo === "Partida"), ...contrato])
-      if (texto(cod) && texto(subp)) subps.set(texto(cod), texto(subp));
-    return subps;
-  },
-);
-
-/** El de cada partida; en un período cerrado, aquel con que se cerró. */
-export function subpPorCod(sesion: Lectura, per?: unknown): ReadonlyMap<string, string> {
-  const { db } = sesion;
-  const deHoy = subpDeCodigos(db.listado("partidas"), db.listado("contrato"));
-  if (!cierresCerrados(sesion).has(Number(per))) return deHoy;
-  const cerradas = detallePorPeriodo(sesion).get(Number(per)) ?? [];
-  const suyos = cerradas.flatMap(({ cod, subp }) =>
-    texto(subp) ? [[texto(cod), texto(subp)] as const] : [],
-  );
-  return new Map([...deHoy, ...suyos]);
-}
-
-/** Las líneas valorizadas de un período, cada una con el subpresupuesto de su partida. */
-export function conSubpPorCod<F extends { readonly cod?: unknown }>(
-  sesion: Lectura,
-  filas: readonly F[],
-  per: unknown,
-): readonly (F & { subp?: string })[] {
-  const subps = subpPorCod(sesion, per);
-  if (subps.size === 0) return filas;
-  return filas.map(fila => {
-    const subp = subps.get(texto(fila.cod));
-    return subp ? { ...fila, subp } : fila;
-  });
 }
 
 // ——— Lo programado de cada fórmula ———

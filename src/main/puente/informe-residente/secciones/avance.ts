@@ -55,8 +55,8 @@ function totales({ r, periodo }: Contexto): TablaInforme {
   };
 }
 
-function expediente({ sesion, r, per }: Contexto): TablaInforme[] {
-  const mes = avanceMensual(sesion, r).find(fila => fila.per === per);
+function expediente({ contractual, r, per }: Contexto): TablaInforme[] {
+  const mes = avanceMensual(contractual, r).find(fila => fila.per === per);
   if (!mes) return [];
   const fila = (rotulo: string, monto: number | null, parte: number | null) => [
     rotulo,
@@ -102,7 +102,7 @@ function indicadores({ r, periodo, simbolo, num: delProyecto }: Contexto): Bloqu
   };
 }
 
-function curva({ sesion, r, per, cerrado }: Contexto): BloqueInforme[] {
+function curva({ sesion, r, per }: Contexto): BloqueInforme[] {
   const { cd } = r.presupuesto.vigente;
   if (!numero(cd)) return [];
   const n = Math.max(per, Math.min(horizonte(r), numero(r.config.np) || per));
@@ -115,9 +115,7 @@ function curva({ sesion, r, per, cerrado }: Contexto): BloqueInforme[] {
   });
   const titulo = "Curva S: avance acumulado (% del costo directo vigente)";
   const grafico = { tipo: "grafico", titulo, svg, ancho: 680, alto: 270 } as const;
-  // El otro plan se conoce al día de hoy: no dice nada de un mes que ya cerró.
-  const planes = cerrado ? { contrato: null, cronograma: null } : dosPlanes(sesion, r);
-  return [grafico, { tipo: "nota", texto: notaDelPlan("contrato", planes) }];
+  return [grafico, { tipo: "nota", texto: notaDelPlan("contrato", dosPlanes(sesion, r)) }];
 }
 
 /** Con miles de partidas cuesta escribirla: solo se rehace cuando cambian las cifras. */
@@ -166,17 +164,20 @@ const porPartida = memorizar(
   },
 );
 
-/** Por qué lo programado acumulado no es lo que suman las partidas. */
+/** Por qué lo que suman las partidas no es lo programado acumulado de la obra. */
 function notaReprogramada({ sesion, per }: Contexto): BloqueInforme[] {
   const desde = reprogramadaDesde(sesion);
-  return desde > 0 && per >= desde ? [{ tipo: "nota", texto: ACUMULADO_REPROGRAMADO }] : [];
+  if (desde === 0 || per < desde) return [];
+  return [
+    { tipo: "nota", texto: `El total de «Prog. acum.» suma el programa vigente. ${ACUMULADO_REPROGRAMADO}` },
+  ];
 }
 
 export const avance = (c: Contexto): BloqueInforme[] => [
   totales(c),
-  ...notaReprogramada(c),
   ...expediente(c),
   indicadores(c),
   ...curva(c),
   porPartida(c.r, c.contractual.db.listado("programa")),
+  ...notaReprogramada(c),
 ];

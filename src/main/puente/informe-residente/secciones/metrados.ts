@@ -44,8 +44,8 @@ const rotuloTotal = (monto: string): string[] => [
   monto,
 ];
 
-function registrados({ sesion, r, per }: Contexto): BloqueInforme[] {
-  const guardados = porId(sesion.db.listado("avances"));
+function registrados({ contractual, r, per }: Contexto): BloqueInforme[] {
+  const guardados = porId(contractual.db.listado("avances"));
   const filas = r.avances.flatMap(avance => {
     const fila = avance.per === per && (guardados.get(avance.id) as Fila<"avances"> | undefined);
     if (!fila) return [];

@@ -9,8 +9,8 @@ import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
 import { etiquetaDiam } from "../../../../common/metrados-acero";
 import { refAvanceVisible } from "../../../../common/ref-avance";
 import type { Fila } from "../../../../common/schema/index";
+import type { SesionLectura } from "../../../db/lectura";
 import type { ObraSesion } from "../../../db/sesion";
-import { titulos } from "../../../puente/vistas/comunes";
 import { type LineaAvancesPeriodo, periodoAvances } from "../../../servicios/ejecucion/avances-periodo";
 import { type HojaSustento, vistaSustento } from "../../../servicios/ejecucion/sustentos";
 import {
@@ -20,7 +20,8 @@ import {
 import { nombreBloque } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
 import { clave, deCodigo, numero, type Proyecto, porId, texto } from "../../../servicios/filas";
 import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
-import type { CtxReporte, Cuerpo } from "../../contexto";
+import { titulos } from "../../../servicios/presupuesto/titulos-periodo";
+import type { CtxDelMes, CtxReporte, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
 import { esc, fecha2, n4 } from "../../pagina";
 import { celda, nota, num, seccion, textos } from "../../piezas";
@@ -111,7 +112,7 @@ const planilla = (hoja: HojaSustento | null, sinPlanilla: string, cant: number |
 const NOTA_AVANCES =
   "Solo los avances aprobados se valorizan. Las cantidades salen de cada planilla de metrado ejecutado o, si no la tiene, de lo registrado en el avance.";
 
-export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: CtxReporte): string | Cuerpo {
+export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: CtxDelMes): string | Cuerpo {
   const periodo = periodoAvances(sesion, resultado());
   const ambito = ambitoValorizacion(sesion, resultado(), opciones.bloque);
   if (!periodo) return "<p>Elija el período de corte en la barra de períodos.</p>";
@@ -137,7 +138,7 @@ export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: Ct
       cuerpo: `${CSS_PLANILLA}${cabeza}<p>No hay avances registrados en el período.</p>${pie}`,
       subtitulo,
     };
-  const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion)).map(fila =>
+  const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion, per)).map(fila =>
     "_tipo" in fila
       ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) }, 10)
       : filasDeLinea(sesion, fila, ambito),
@@ -149,7 +150,7 @@ export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: Ct
 }
 
 function filasDeLinea(
-  sesion: ObraSesion,
+  sesion: SesionLectura,
   { item, cod, desc, und, act, registros }: LineaAvancesPeriodo,
   ambito: AmbitoValorizacion | null,
 ): string {

@@ -10,7 +10,6 @@ import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendie
 import { monedaDoc } from "../../../../common/moneda";
 import { obraDelCorte } from "../../../puente/al-cerrar";
 import { notaValorizacion, textoApp } from "../../../puente/textos";
-import { titulos } from "../../../puente/vistas/comunes";
 import { notaRedondeo100 } from "../../../servicios/ejecucion/redondeo-mensual";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
 import { valorizacionPrincipal } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
@@ -21,7 +20,7 @@ import {
 } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
 import { numero, type Proyecto, texto } from "../../../servicios/filas";
 import { anioDe, detallaIgv, repartoIgv } from "../../../servicios/presupuesto/hoja-resumen";
-import { conSubpPorCod } from "../../../servicios/presupuesto/subpresupuestos";
+import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
 import { cls, esc, n4, pct3 } from "../../pagina";
@@ -46,7 +45,7 @@ export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
   const igv = rotuloIgv(proyecto, r);
   const independientes = valorizacionesIndependientes(sesion, r);
   const moneda = monedaDoc(proyecto);
-  const hoja = planilla(conLineas, titulos(sesion), moneda, principal?.redondeo);
+  const hoja = planilla(conLineas, titulos(sesion, r.config.corte), moneda, principal?.redondeo);
   return {
     cuerpo: principal
       ? `${caratulaValorizacion(sesion, r, proyecto, "Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`

@@ -1,6 +1,5 @@
 // La valorización del período de corte: sus partidas, su resumen y las firmas.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
-import { titulosDe } from "../../../../common/agrupar";
 import { lineasAjustesV2 } from "../../../../common/ajustes-v2";
 import { f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
@@ -16,8 +15,7 @@ import { lineasPenalidad } from "../../../../common/penalidad-periodo";
 import { esNumeroFinito, motivoFila } from "../../../../common/valor-motivo";
 import { proyectoDe } from "../../../servicios/filas";
 import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
-import { conSubpPorCod } from "../../../servicios/presupuesto/subpresupuestos";
-import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";
 import { MONTOS, porTitulos } from "../../informes/ejecucion/valorizacion";
 import { firmasHoja, fx, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -49,8 +47,7 @@ export function hojaValorizacion(c: CtxLibro): void {
   const { libro, lectura, ident } = c;
   const { valorizacion, config } = c.resultado();
   const { titulo, lineas } = valorizacion;
-  const titulos = titulosDe(lectura.db.listado("partidas"), todosSubpresupuestos(lectura));
-  const filas = porTitulos(conSubpPorCod(lectura, lineas, config.corte), titulos);
+  const filas = porTitulos(conSubpPorCod(lectura, lineas, config.corte), titulos(lectura, config.corte));
   const nombre = titulo || "Valorización del período";
   const h = hoja(libro, "Valorización", nombre, ident, COLUMNAS, filas, {
     totales: MONTOS,
