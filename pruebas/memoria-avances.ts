@@ -80,7 +80,10 @@ export class Memoria {
     // Quien vuelve a escribir un avance borrado sabe lo que tuvo.
     const cambiados = antes.filter(fila => !despues.some(otra => isDeepStrictEqual(otra, fila)));
     const tenian = cambiados.flatMap(fila => leer({ ...fila, deleted: 0 }));
-    for (const que of tenian.filter(que => !hay.includes(que))) {
+    // Dos filas de una partida en la planilla de un mes se nombran igual.
+    const deMenos = (que: string) =>
+      hay.filter(otro => otro === que).length < habia.filter(otro => otro === que).length;
+    for (const que of tenian.filter(que => !hay.includes(que) || deMenos(que))) {
       for (const escrito of this.#escritos) if (escrito.que === que) escrito.relevos.add(de);
     }
     for (const que of hay.filter(que => !habia.includes(que))) {
@@ -100,7 +103,7 @@ export class Memoria {
       this.#puestas.add(enSuMes(fila)).add(lugarDe(fila));
       // La que vuelve al deshacer viene de donde vino.
       const corregida =
-        this.#origenes.get(antes.find(fila => fila.id === id)?.cant) ?? this.#origenes.get(cant);
+        this.#origenes.get(vivos.find(fila => fila.id === id)?.cant) ?? this.#origenes.get(cant);
       const otros = vivos.some(fila => mesDe(fila.fecha) === mesDe(fecha));
       this.#origenes.set(cant, {
         mes: corregida ? corregida.mes : otros ? null : mesDe(fecha),

@@ -5,7 +5,8 @@ import { leerEstado } from "../nucleo/estado";
 import { recuerdoDeObra } from "../nucleo/recuerdo";
 
 const lugares = recuerdoDeObra(() => new Map<string, number>());
-const OTRA_COSA = ["wheel", "pointerdown", "keydown"];
+/** También quien apunta a algo: si la pantalla corriera entonces, pulsaría otra cosa. */
+const OTRA_COSA = ["wheel", "pointermove", "pointerdown", "keydown"];
 
 /** Va delante del contenido: React lo retira antes, con la pantalla todavía entera. */
 export function LugarPantalla({ pantalla }: { pantalla: string }) {

@@ -18,6 +18,8 @@ interface Arreglo {
   antes?(): void;
   /** Con cada respuesta. */
   alContestar?(): void;
+  /** Lo que tiene un servidor que volvió a un respaldo, antes de subirle lo demás. */
+  mirarRespaldo?(filas: readonly FilaNube[]): void;
   /** Cada fila que llega, antes de escribirla. */
   mirar?(fila: FilaNube): void;
   /** Devuelve las tablas que cambió. */
@@ -56,6 +58,10 @@ export class Arreglos {
 
   alContestar(): void {
     for (const arreglo of this.#todos) arreglo.alContestar?.();
+  }
+
+  mirarRespaldo(filas: readonly FilaNube[]): void {
+    for (const arreglo of this.#todos) arreglo.mirarRespaldo?.(filas);
   }
 
   mirar(fila: FilaNube): void {

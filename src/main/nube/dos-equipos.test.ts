@@ -98,6 +98,8 @@ it.each([
   "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla mide 1 14, Carla aprueba 1, Carla sube",
   "Ana escribe 1 5, Ana aprueba 1, Ana sube, Beto sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto mueve 1 2, Beto sube",
   "Servidor respalda, Carla cierra, Carla sube, Servidor vuelve, Ana cierra",
+  // También si quien lo cerró escribió después lo mismo que ya tenía.
+  "Beto escribe 2 300462, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto mueve 1 2, Carla sube, Carla mueve 1 1, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
   // Dejar un mes como se presentó no lleva nada al que otro cerró.
   "Carla mide 1 73, Servidor respalda, Carla sube, Ana sube, Beto sube, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto aprueba 2, Beto sube, Servidor vuelve",
   // El primero de dos cierres no vale, y tampoco el segundo.
@@ -137,12 +139,17 @@ it.each([
   // Si lo sabía, están los dos, también cuando no llegó la respuesta.
   "Beto escribe 1 824, Beto mueve 1 2, Beto corta, Ana sube, Ana mide 1 927, Ana aprueba 2",
   "Carla escribe 2 850, Carla mueve 2 3, Carla sube, Carla escribe 2 313, Ana corta, Ana agrega 3 581, Beto sube, Beto escribe 2 157",
-  // Lo corregido sin saber que el avance pasó a otro mes no se va con él.
+  // Aunque uno haya visto también el que alguien agregó aparte y deshizo.
+  "Carla escribe 2 669898, Carla corta, Beto corta, Beto mide 2 158467, Beto sube, Beto deshace, Ana escribe 2 45650, Beto deshace, Ana mueve 2 3, Ana corta, Beto corta, Carla sube, Carla escribe 2 404610, Ana mide 2 995313",
+  // Lo corregido sin saber que el avance pasó a otro mes no se va con él, aunque el servidor lo haya olvidado.
+  "Servidor respalda, Beto mide 1 157725, Beto sube, Ana sube, Ana corrige 1 383775, Beto mueve 1 2, Beto sube, Carla sube, Servidor vuelve, Carla quita 2",
   "Ana mide 1 212, Ana corta, Beto sube, Ana mueve 1 2, Beto corrige 1 770, Ana sube, Ana quita 2, Beto sube",
   "Ana escribe 1 943, Ana agrega 1 642, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Carla sube, Carla corrige 2 756, Carla corta, Carla quita 2",
   // No queda aprobada una cantidad que nadie aprobó, aunque los dos crearan el avance o la sumen sus planillas.
   "Ana escribe 2 400, Carla escribe 2 673, Carla aprueba 2, Ana escribe 2 642",
   "Beto mide 1 989, Beto corta, Beto mueve 1 3, Ana sube, Ana corrige 1 367, Beto aprueba 3",
+  // Tampoco si quien la había aprobado se desdijo antes de cambiarla.
+  "Ana escribe 1 469230, Carla mide 1 525828, Carla aprueba 1, Carla sube, Carla deshace, Ana aprueba 1, Carla agrega 1 68048",
   // La aprobación de otra cantidad se pierde, aunque el servidor ya no recuerde haberlo dicho.
   "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
 ])("%s", async guion => {

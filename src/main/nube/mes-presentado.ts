@@ -87,7 +87,8 @@ export class MesesPresentados {
     const { db } = this;
     for (const tabla of MIRADAS) this.#antes.set(tabla, db.listado(tabla));
     const editadas = db.sql.listas(
-      "SELECT tbl, row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq AND json_type(valor, '$.base') IS NOT NULL",
+      `SELECT tbl, row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE valor -> '$.base' <> iif(valor ->> '$.deleted', '', valor -> '$.data')`,
     );
     for (const fila of editadas) this.#sinSubir.add(fila.join(" "));
   }

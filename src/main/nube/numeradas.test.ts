@@ -40,3 +40,18 @@ it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sa
     ).toEqual(["CDI-001 1 A", "CDI-002 2 B"]);
   }
 });
+
+it("lo que se registra después de cerrar su mes también queda con su número", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const registrar = ({ sesion }: typeof ana, titulo: string) =>
+    luego(() => sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo }]));
+  luego(() =>
+    ana.sesion.db.transaccion(() => ana.sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" })),
+  );
+  await alDia();
+  registrar(ana, "A");
+  registrar(beto, "B");
+  await alDia();
+  const refs = ana.sesion.db.listado("bitacora").map(({ ref, titulo }) => `${ref} ${titulo}`);
+  expect(refs.sort()).toEqual(["CDI-001 A", "CDI-002 B"]);
+});

@@ -63,12 +63,18 @@ export class Numeradas {
       if (otro < (deOtros.get(suyo) ?? "~")) deOtros.set(suyo, otro);
     }
     const cerrados = periodosCerrados(db);
+    const cierre = db
+      .listado("cierres")
+      .map(({ id }) => db.hlcDe("cierres", id) ?? "")
+      .sort()
+      .at(-1);
     const ceden = filas.filter(({ id, fecha, suyo, llego }) => {
       const otro = deOtros.get(suyo);
       if (otro === undefined || llego) return false;
       const propio = sello(id);
-      // Lo de un mes cerrado ya se presentó con su número.
-      return esDeAqui(db, propio) && propio > otro && !avanceProtegido(db, { fecha }, cerrados);
+      if (!esDeAqui(db, propio) || propio < otro) return false;
+      // Lo que había al cerrar su mes ya se presentó con su número.
+      return propio > (cierre ?? "") || !avanceProtegido(db, { fecha }, cerrados);
     });
     const usados = new Set(filas.map(({ suyo }) => suyo));
     const ultimos = new Map<string, number>();

@@ -67,6 +67,14 @@ export class Planillas {
     for (const [id] of movidos) this.#movidos.add(String(id));
   }
 
+  /** En un servidor que volvió a un respaldo, los que tiene todavía en otro mes. */
+  mirarRespaldo(filas: readonly FilaNube[]): void {
+    for (const { tbl, id, data } of filas) {
+      const suyo = tbl === "avances" && this.db.obtener(tbl, id);
+      if (suyo && seMovio(tbl, data, filaAJson(suyo))) this.#movidos.add(id);
+    }
+  }
+
   /** Las planillas antes de escribir lo primero que llega: con miles de filas, no se agrupan con cada una. */
   readonly #planillas = new Map<AmbitoSustento, ReadonlyMap<unknown, FilaSustento[]>>();
 

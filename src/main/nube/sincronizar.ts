@@ -82,7 +82,7 @@ export async function sincronizarObra(
     mirar,
     citasDe: (tabla, id) => arreglos.codigos.citasDe(tabla, id),
     nombradasPor: (tabla, fila) => arreglos.codigos.nombradasPor(tabla, fila),
-    mirarRespaldo: filas => meses.mirarRespaldo(filas),
+    mirarRespaldo: filas => arreglos.mirarRespaldo(filas),
   });
   try {
     let resultado: ResultadoSync | undefined;

@@ -236,11 +236,12 @@ function obraAlCerrar(
     const suyas = guardadasEn(cierre, tabla);
     return (fila: FilaEntrada): boolean => {
       const fecha = texto(fila[campo]).slice(0, 10);
-      const tardia = suyas !== null && fecha !== "" && fecha <= delCierre;
+      const tardia = suyas !== null && fecha <= delCierre;
       return suyas?.has(fila.id) || !(tardia || posterior(fecha));
     };
   };
   const docConstaba = constaba("modif_docs");
+  const ampliacionConstaba = constaba("ampliaciones");
   const cobroConstaba = constaba("cobros", "fecha");
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
@@ -264,7 +265,8 @@ function obraAlCerrar(
     programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
     modificaciones: modificaba,
     modif_docs: fila => documentos.has(clave(fila.cod)) || docConstaba(fila),
-    ampliaciones: constaba("ampliaciones"),
+    // La que está en trámite puede aprobarse antes de la fecha del informe.
+    ampliaciones: fila => !fila.res_fecha || ampliacionConstaba(fila),
     suspensiones: constaba("suspensiones", "f_ini"),
     adelantos: ({ id, fecha }) => !posterior(fecha) && (entregados?.includes(id) ?? true),
     garantias: constaba("garantias", "emision"),

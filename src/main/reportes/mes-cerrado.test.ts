@@ -262,7 +262,10 @@ const CON_PLAZO: Tablas = {
     },
   ],
   garantias: [{ id: "g", numero: "7", monto: 1500, emision: "2024-02-10", vence: "2024-10-10", ...fianza }],
-  modif_docs: [{ id: "ad", cod: "AD-01", tipo: "Adicional", ...resuelto, estado: "Aprobado" }],
+  modif_docs: [
+    { id: "ad", cod: "AD-01", tipo: "Adicional", ...resuelto, estado: "Aprobado" },
+    { id: "mm", cod: "MM-01", tipo: "Mayor metrado" },
+  ],
 };
 it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
   [
@@ -354,7 +357,11 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
         { ref: "C-2", fecha: "2024-04-28", importe: 100, ...pago },
       ]);
       sesion.guardarFilas("penalidades", [{ id: "pe", doc: "Carta 5", supuesto: "Sin seguro" }]);
-      sesion.guardarFilas("modif_docs", [{ id: "ad", resolucion: "R-3", res_fecha: "2024-05-02" }]);
+      sesion.guardarFilas("modif_docs", [
+        { id: "ad", resolucion: "R-3", res_fecha: "2024-05-02" },
+        { id: "mm", tipo: "Adicional" },
+        { cod: "MM-02", tipo: "Mayor metrado" },
+      ]);
     },
   ],
 ])("%s, después del cierre, no cambia los papeles de su mes", async (_, tablas, cambiar) => {

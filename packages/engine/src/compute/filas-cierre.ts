@@ -48,7 +48,7 @@ function deLaTabla(cierre: Registro, tabla: string): Registro | null {
 
 const enteras = (tabla: NombreTabla, leyo: Leidas["leyo"]) =>
   ({ campos: ["ord", ...TABLES[tabla].fields.map(({ key }) => key)], leyo, enteras: true }) as const;
-const documento = (tabla: NombreTabla, rige: Leidas["leyo"]) =>
+const documento = (tabla: NombreTabla, rige: Leidas["leyo"] = () => true) =>
   ({ ...enteras(tabla, rige), seCompletan: true }) as const;
 
 /**
@@ -83,12 +83,12 @@ const LEIDAS = {
   },
   avances: enteras("avances", ({ id }, per, leer) => mesDelBorrador(leer, id) === per),
   planilla_avance: enteras("planilla_avance", ({ reg }, per, leer) => mesDelBorrador(leer, reg) === per),
-  modif_docs: documento("modif_docs", fila => aprobada(fila) || texto(fila.res_fecha) !== ""),
+  modif_docs: documento("modif_docs"),
   ampliaciones: documento("ampliaciones", ({ estado }) => texto(estado).startsWith("Aprobada")),
-  suspensiones: documento("suspensiones", ({ f_ini }) => texto(f_ini) !== ""),
-  garantias: documento("garantias", ({ emision }) => texto(emision) !== ""),
-  garantia_renov: documento("garantia_renov", ({ fecha }) => texto(fecha) !== ""),
-  cobros: documento("cobros", ({ fecha }) => texto(fecha) !== ""),
+  suspensiones: documento("suspensiones"),
+  garantias: documento("garantias"),
+  garantia_renov: documento("garantia_renov"),
+  cobros: documento("cobros"),
   penalidades: documento("penalidades", fila => siCompleta("penalidades", fila) !== null),
 } satisfies { readonly [T in NombreTabla]?: Leidas };
 export type TablaLeida = keyof typeof LEIDAS;

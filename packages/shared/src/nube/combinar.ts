@@ -221,7 +221,7 @@ function soloLaRevisada(
   nuevo: () => SelloHlc,
 ): void {
   const viene = tomadas.estado !== undefined;
-  const [aprobada, otra] = viene ? [cambio.data, actual.data] : [actual.data, cambio.base ?? cambio.data];
+  const [aprobada, otra] = viene ? [cambio.data, actual.data] : [actual.data, cambio.data];
   const estado = otra?.estado ?? null;
   if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada?.cant)) return;
   final.estado = estado;

@@ -9,17 +9,18 @@ export function idEnLaPlanilla(
   cod: string,
 ): string {
   let id = `planilla-${per}-${cod}`;
-  // El que se borró vuelve: otro pudo cambiarlo entre tanto. El de la planilla de otro mes no lo conoce quien escribe en esta.
-  const borrado = db.sql
-    .listas(
-      "SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? ORDER BY hlc DESC",
+  // El que se borró vuelve: otro pudo cambiarlo entre tanto. Si la planilla ya tuvo uno, es ese; de los que se agregaron
+  // aparte, quien escribe a la vez en otro equipo quizá no sabe.
+  const borrado =
+    !db.obtenerDb("avances", id) &&
+    db.sql.valor(
+      `SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? AND id NOT LIKE 'planilla-%'
+       ORDER BY hlc DESC`,
       cod,
       ini,
       fin,
-    )
-    .map(([borrado]) => String(borrado))
-    .find(borrado => [null, id].includes(planillaDe(borrado)));
-  if (borrado) return borrado;
+    );
+  if (borrado) return String(borrado);
   // El que pasó a otro mes conserva el suyo.
   for (let n = 2; db.obtener("avances", id); n++) id = `planilla-${per}/${n}-${cod}`;
   return id;

@@ -38,6 +38,9 @@ it("un mayor metrado aprobado para su pago está tan aprobado como el adicional 
 it("sin incidencia calculada, el acumulado suma lo aprobado antes y todo lo del documento", () => {
   const acumulados = filasDocumento(OBRA).filter(({ _tipo }) => _tipo === "doc");
   expect(acumulados.map(({ _pac }) => _pac)).toEqual([0.2, 0.2, expect.closeTo(0.3)]);
+  const conUna = { ...OBRA, incidencia: { docs: [{ doc: "R-02", acumulada: 25, est: [] }] } } as never;
+  const seguidos = filasDocumento(conUna).filter(({ _tipo }) => _tipo === "doc");
+  expect(seguidos.map(({ _pac }) => _pac)).toEqual([0.2, 0.25, expect.closeTo(0.35)]);
 });
 
 it("lo escrito en un documento llega a todas sus partidas, con lo escrito en una de ellas", () => {

@@ -74,10 +74,12 @@ function estimarAcumulados(
       return suma + signo * Math.abs(montoDe(fila));
     }, 0) / original;
   let acumulado = 0;
-  return grupos.map(({ filas }) => {
+  return grupos.map(({ filas, incidencia }) => {
     if (!(original > 0)) return null;
     const con = acumulado + parte(filas);
-    acumulado += parte(filas.filter(cuenta));
+    // Se sigue desde lo que dice la fila de arriba.
+    if (filas.every(cuenta) && incidencia?.acumulada) acumulado = incidencia.acumulada / 100;
+    else acumulado += parte(filas.filter(cuenta));
     return con;
   });
 }

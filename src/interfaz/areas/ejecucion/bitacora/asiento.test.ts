@@ -17,8 +17,8 @@ const TEXTOS = {
   frente: "  ",
 };
 const LIBRO = [
-  { asiento: 7, resp: "Ing. Paz", rol: "Inspector" },
-  { asiento: null, resp: "Ing. Ríos", rol: "Residente" },
+  { ref: "CDI-007", asiento: 7, resp: "Ing. Paz", rol: "Inspector" },
+  { ref: "CDI-008", asiento: null, resp: "Ing. Ríos", rol: "Residente" },
 ];
 
 it("escribe solo las partes que tienen texto", () => {
@@ -35,12 +35,12 @@ it("escribe solo las partes que tienen texto", () => {
   );
 });
 
-it("la fila sigue la numeración del cuaderno y no pierde la solicitud larga", () => {
+it("la fila sigue la numeración del cuaderno, no repite un registro y no pierde la solicitud larga", () => {
   const numero = asientoSiguiente(LIBRO);
   const fila = filaAsiento({ ...TEXTOS, titulo: "", enlazado: "-3" }, numero, LIBRO, "");
   expect(fila).toMatchObject({
     sust: "",
-    ref: "CDI-008",
+    ref: "CDI-009",
     asiento: 8,
     resp: "Ing. Ríos",
     estado_cdi: "Borrador",

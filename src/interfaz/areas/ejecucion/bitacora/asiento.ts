@@ -49,7 +49,7 @@ export function elegirPlantilla(textos: TextosAsiento, clave: string): TextosAsi
   return elegida;
 }
 
-type Registro = Readonly<Pick<Fila<"bitacora">, "asiento" | "resp" | "rol">>;
+type Registro = Readonly<Pick<Fila<"bitacora">, "ref" | "asiento" | "resp" | "rol">>;
 
 export const asientoSiguiente = (filas: readonly Registro[]): number =>
   filas.reduce((mayor, { asiento }) => Math.max(mayor, asiento ?? 0), 0) + 1;
@@ -89,6 +89,12 @@ export const textoParaCopiar = (textos: TextosAsiento, numero: number): string =
 
 const LARGO_ACCION = 120;
 
+/** El del asiento, o el que sigue si ya lo tiene un borrador sin número: cada hoja se imprime por su registro. */
+function registroLibre(numero: number, filas: readonly Registro[]): string {
+  const ref = `CDI-${String(numero).padStart(3, "0")}`;
+  return filas.some(fila => fila.ref === ref) ? registroLibre(numero + 1, filas) : ref;
+}
+
 /** `norma` sustenta el asiento que no cita otro documento. */
 export function filaAsiento(
   textos: TextosAsiento,
@@ -100,7 +106,7 @@ export function filaAsiento(
   const { fecha, rol } = textos;
   const enlazado = Math.trunc(Number(textos.enlazado));
   return {
-    ref: `CDI-${String(numero).padStart(3, "0")}`,
+    ref: registroLibre(numero, filas),
     fecha,
     frente: frenteDe(textos),
     tipo: claseInterna,
