@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre, ErrorReglaCierre, SIN_PERMISOS } from "@marevia/shared/cierres/politica";
 import { type CambioAvance, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
-import { leFaltan, ultimaOperacion } from "@marevia/shared/gestion/copias";
+import { consultaDe, leFaltan } from "@marevia/shared/gestion/copias";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -196,7 +196,7 @@ export class ServidorNube {
         if (cual === "evidencias") return this.#adjuntar(obra, rol, usuario, datos as unknown as Adjunto);
         if (cual === "iniciar") this.#iniciarGestion(obra, rol, datos as unknown as DocumentoGestion);
         else if (metodo === "POST") this.#operar(obra, rol, usuario, datos as unknown as OperacionGestion);
-        else if (obra.gestion && ultimaOperacion(obra.gestion) === (consulta.get("ultima") || null)) {
+        else if (consulta.get("ultima") && obra.gestion && consultaDe(obra.gestion) === String(consulta)) {
           return { igual: true };
         }
         return { gestion: obra.gestion };

@@ -288,10 +288,11 @@ export function inventar(
   cuantos: number,
   pasos: readonly string[],
   opciones: Readonly<Record<string, readonly string[]>>,
+  respaldos = 0.04,
 ): string[] {
   const uno = (lista: readonly string[]): string => lista[Math.floor(azar() * lista.length)]!;
   const paso = (n: number): string => {
-    if (azar() < 0.04) return uno(["Servidor respalda", "Servidor vuelve"]);
+    if (azar() < respaldos) return uno(["Servidor respalda", "Servidor vuelve"]);
     const elegir = (que: string) => (que === "N" ? String(n) : uno(opciones[que]!));
     return `${uno(NOMBRES)} ${uno(pasos).replace(/\b[A-Z]\b/g, elegir)}`;
   };

@@ -262,7 +262,7 @@ it("las obras recientes se resumen como se guardaron por última vez", async () 
   ]);
 });
 
-it("una obra de demostración se resume al día en que se lee el caso", async () => {
+it("una obra de demostración se lee al día del caso; compartida, al de hoy, como en los demás equipos", async () => {
   await prueba.pedir("gestion:sembrarDesdeObra", {});
   const { gestion } = await leer();
   const restriccion = {
@@ -278,6 +278,9 @@ it("una obra de demostración se resume al día en que se lee el caso", async ()
   await sesion.guardar();
   prueba.app.ent.setConfig({ recientes: [sesion.ruta!] });
   expect(await prueba.pedir("gestion:empresa")).toMatchObject([{ restricciones: 1, vencidas: 0 }]);
+  expect(await leer()).toMatchObject({ demo: { fecha: "2026-03-05" } });
+  sesion.db.setMeta({ cloud_obra_id: "nube-1" });
+  expect(await leer()).toMatchObject({ demo: null });
 });
 
 it("sin conexión, una obra compartida muestra su última copia y no se opera aquí", async () => {

@@ -194,8 +194,8 @@ function motivoDe(conflicto: FilaConflicto, hoy: DatosSync | null, cerrados: Rea
   if (SIN_VUELTA.includes(motivo)) return motivo;
   const reabria = JSON.parse(conflicto.perdedor).borrada;
   const cerraba = tbl === "cierres" && !reabria;
-  if (cerraba && hoy && MOTIVOS[detalle]) return MSG_DOS_CIERRES;
-  const despues = cerraba ? !hoy && MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
+  if (cerraba && hoy) return MSG_DOS_CIERRES;
+  const despues = cerraba ? MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
   return [motivo, despues].filter(Boolean).join(" ");
 }
 

@@ -54,6 +54,7 @@ it.each([
   "Ana sube, Beto sube, Carla sube, Servidor respalda, Ana cierra 5, Ana sube, Beto sube, Servidor vuelve, Carla escribe cant 3 a2, Carla sube, Beto sube 4 antes, Carla sube, Servidor vuelve, Ana sube, Carla sube",
   // Aunque quien lo repone se quede sin conexión, y después ya no pueda cerrar.
   "Ana sube 4 despues, Beto sube, Servidor respalda, Beto cierra 29, Beto sube 3 despues, Carla escribe cant 32 a5 a3 a3, Servidor vuelve, Carla sube, Beto sube 3 despues, Beto nombra Beto supervisor",
+  "Carla sube 0 Ana sube, Beto sube 4 vacia, Servidor respalda, Beto cierra 11, Beto sube 4 antes, Servidor vuelve, Carla borra a1, Carla sube, Beto sube 3 antes, Ana nombra Beto lector",
   // Aunque otro lo reabra sin saber que el siguiente también se cerró.
   "Ana sube 1 Ana escribe resp 143 a1 a3 a3, Servidor respalda, Beto sube, Beto cierra 28, Beto sube 0 Carla escribe resp 166 a3, Beto cierra 55, Carla sube 5 vacia, Beto sube, Carla reabre 73, Servidor vuelve, Carla sube, Beto sube, Beto cierra 85, Carla sube 4 antes, Carla reabre 117",
   // No se cierra sin lo que otro escribió en una fila que aquí se creó y se deshizo.
@@ -79,6 +80,12 @@ it.each([
   "Servidor respalda, Carla adjunta 1, Servidor vuelve, Beto nombra 2, Carla nombra 3",
   // Lo que se perdió al juntar dos copias en el equipo de otro.
   "Servidor respalda, Ana nombra 1, Carla produce 2, Servidor vuelve, Beto nombra 3, Carla nombra 4",
+  // La misma foto sube otra vez, y no por eso es la misma gestión.
+  "Servidor respalda, Ana adjunta 38, Beto queda lector, Beto sube, Servidor vuelve, Beto produce 48, Beto sube",
+  // El parte que perdió el vínculo con su avance se envía otra vez y no se paga dos.
+  "Ana produce 11, Beto sube, Servidor respalda, Beto envía, Servidor vuelve, Ana corrige 34",
+  // El programa termina durante un pedido.
+  "Ana corta 0 Ana cae, Ana nombra 5",
 ])("%s", async guion => {
   expect(await jugarGestion(SQL, guion.split(", "))).toEqual([]);
 });

@@ -256,6 +256,16 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
       recuperable: false,
     },
   ]);
+  await otro.sincronizar();
+  otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado", neto: 1300 }));
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    {
+      campos: [{ quedo: "Cerrado" }, { quedo: "1,300.00", perdio: "1,234.50" }],
+      motivo: "Dos personas cerraron el período: quedó uno de los cierres.",
+    },
+  ]);
 });
 
 it("un avance que llega después del cierre de su mes se lee en Conflictos, para anotarlo en otro", async () => {

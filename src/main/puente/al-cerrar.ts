@@ -242,9 +242,13 @@ function obraAlCerrar(
   };
   const docConstaba = constaba("modif_docs");
   const ampliacionConstaba = constaba("ampliaciones");
-  const cobroConstaba = constaba("cobros", "fecha");
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
+  const monomios = guardadasEn(cierre, "reajuste_monomio");
+  const eraMonomio = (fila: FilaEntrada) => (monomios?.has(fila.id) ?? true) && yaEstaba(fila);
+  // Un índice sin su monomio deja la fórmula por revisar.
+  const delMonomio = ({ formula, num }: FilaEntrada) => `${clave(formula)}|${num}`;
+  const conIndice = new Set(leida("reajuste_monomio").filter(eraMonomio).map(delMonomio));
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
   const esElUltimo = cierres.every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
@@ -269,16 +273,17 @@ function obraAlCerrar(
     ampliaciones: fila => !fila.res_fecha || ampliacionConstaba(fila),
     suspensiones: constaba("suspensiones", "f_ini"),
     adelantos: ({ id, fecha }) => !posterior(fecha) && (entregados?.includes(id) ?? true),
-    garantias: constaba("garantias", "emision"),
-    garantia_renov: constaba("garantia_renov", "fecha"),
+    garantias: ({ emision }) => !posterior(emision),
+    garantia_renov: ({ fecha }) => !posterior(fecha),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     planilla_avance: ({ id, reg }) => !borradores?.has(reg) || susPlanillas?.has(id) === true,
-    cobros: fila => cobroConstaba(fila) || (esElUltimo && posterior(fila.fecha)),
+    cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     liquidacion_tramite: ({ f_presenta }) => esElUltimo || !posterior(f_presenta),
     penalidades: fila => hastaEsteCierre(fila) && yaPenalizaba(fila),
-    reajuste_monomio: yaEstaba,
-    reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
+    reajuste_monomio: eraMonomio,
+    reajuste_indice: fila =>
+      hastaEsteCierre(fila) && (monomios ? conIndice.has(delMonomio(fila)) : yaEstaba(fila)),
     factores_inei: ({ mes }) => (mesAaaamm(mes) ?? 0) <= suMes,
     calendario_manual: hastaEsteCierre,
     // Lo que se valorizó después puede no caber en el contrato de entonces.

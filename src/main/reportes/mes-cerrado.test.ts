@@ -243,13 +243,11 @@ const CON_BORRADOR: Tablas = {
     { id: "p2", reg: "b1", par: "B", tipo: "Fila", elem: "Eje 2", largo: 4, ancho: 1, alto: 1 },
   ],
 };
-const pago = { per: 1, concepto: "Valorización", estado: "Confirmado", doc: "F-1" } as const;
 const resuelto = { estado: "Aprobada", res_fecha: "2024-04-10", resolucion: "R-1" } as const;
 const CON_PLAZO: Tablas = {
   proyecto: [{ plazo: 95, plazo_orig: 92, dias_susp: 2 }],
   ampliaciones: [{ id: "ap", cod: "AP-01", dias_apr: 3, ...resuelto }],
   suspensiones: [{ id: "su", cod: "SU-01", f_ini: "2024-04-04", f_reinicio: "2024-04-06" }],
-  cobros: [{ id: "c", ref: "C-1", fecha: "2024-04-25", importe: 900, ...pago }],
   penalidades: [
     {
       id: "pe",
@@ -275,6 +273,19 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
       sesion.guardarFilas("reajuste_monomio", [{ id: "m", iad: 208 }]);
       sesion.guardarFilas("reajuste_indice", [{ id: "i2", valor: 231 }]);
       sesion.guardarFilas("reajuste_tipo", [{ id: "t2", tipo: "Definitivo" }]);
+    },
+  ],
+  [
+    "la fórmula que rectifica un laudo",
+    PROVISIONAL,
+    sesion => {
+      concederPermiso(sesion.db, "formula", { doc: "Laudo 1", motivo: "Monomio omitido" });
+      sesion.guardarFilas("reajuste_monomio", [
+        { id: "m", elem: "Obreros", coef: 0.6, io: 190 },
+        { num: 2, elem: "IPC", iu: "39", coef: 0.4, io: 100, iad: 101 },
+      ]);
+      const ipc = [102, 103, 104].map((valor, i) => ({ num: 2, per: i + 1, valor }));
+      sesion.guardarFilas("reajuste_indice", ipc);
     },
   ],
   [
@@ -336,7 +347,7 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
     },
   ],
   [
-    "una resolución, una garantía o un cobro que se corrige o se registra",
+    "una resolución, una suspensión o una garantía que se corrige",
     CON_PLAZO,
     sesion => {
       sesion.guardarFilas("ampliaciones", [
@@ -348,18 +359,11 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
         { cod: "SU-02", f_ini: "2024-04-20", f_reinicio: "2024-04-25" },
       ]);
       sesion.aplicarOperacion("Aplicar al plazo", { proyecto: [{ id: "proyecto", dias_susp: 10 }] }, {});
-      sesion.guardarFilas("garantias", [
-        { id: "g", monto: 1900, vence: "2025-10-10" },
-        { numero: "8", monto: 100, emision: "2024-04-10", vence: "2024-12-10", ...fianza },
-      ]);
-      sesion.guardarFilas("cobros", [
-        { id: "c", importe: 950 },
-        { ref: "C-2", fecha: "2024-04-28", importe: 100, ...pago },
-      ]);
+      sesion.guardarFilas("garantias", [{ id: "g", monto: 1900, vence: "2025-10-10" }]);
       sesion.guardarFilas("penalidades", [{ id: "pe", doc: "Carta 5", supuesto: "Sin seguro" }]);
       sesion.guardarFilas("modif_docs", [
         { id: "ad", resolucion: "R-3", res_fecha: "2024-05-02" },
-        { id: "mm", tipo: "Adicional" },
+        { id: "mm", tipo: "Adicional", res_fecha: "2024-04-12" },
         { cod: "MM-02", tipo: "Mayor metrado" },
       ]);
     },

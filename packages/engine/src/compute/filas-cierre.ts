@@ -2,7 +2,6 @@
 import { type NombreTabla, TABLES } from "@marevia/shared/catalogo";
 import { leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { siCompleta } from "@marevia/shared/cierres/completas";
-import { INDICES_DE_ADELANTOS } from "@marevia/shared/cierres/formulas";
 import { sinAprobar, ubicador } from "@marevia/shared/cierres/partidas";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -21,8 +20,8 @@ interface Leidas {
   nombradas?(cierre: Registro): readonly string[];
   /** Cada cierre guarda las suyas, aunque otro ya las tenga: dicen también cuáles eran. */
   enteras?: true;
-  /** Lo que estaba vacío se anota cuando ya rige. */
-  seCompletan?: true;
+  /** Los que se anotan cuando la fila ya rige: si estaban vacíos, valen los de hoy. */
+  seCompletan?: readonly string[];
   /** Lo que se sabe de una fila que un cierre de antes nombró sin guardarla. */
   seguro?: Registro;
 }
@@ -46,17 +45,24 @@ function deLaTabla(cierre: Registro, tabla: string): Registro | null {
   return esRegistro(suyas) ? suyas : null;
 }
 
-const enteras = (tabla: NombreTabla, leyo: Leidas["leyo"]) =>
-  ({ campos: ["ord", ...TABLES[tabla].fields.map(({ key }) => key)], leyo, enteras: true }) as const;
-const documento = (tabla: NombreTabla, rige: Leidas["leyo"] = () => true) =>
-  ({ ...enteras(tabla, rige), seCompletan: true }) as const;
+const enteras = (
+  tabla: NombreTabla,
+  leyo: Leidas["leyo"] = () => true,
+  seCompletan: readonly string[] = [],
+): Leidas => ({
+  campos: ["ord", ...TABLES[tabla].fields.map(({ key }) => key)],
+  ...{ leyo, seCompletan, enteras: true },
+});
+const REGISTRO = ["f_infobras", "f_08a"];
+const REINICIO = ["f_reinicio", "as_reinicio", "acta_reinicio"];
 
 /**
- * Los índices llegan definitivos, lo que aprobó un documento que se anula se quita del contrato, un avance sin aprobar
- * pasa con su planilla a otro mes, y un adelanto, una resolución o un cobro se corrigen en su registro.
+ * Los índices llegan definitivos, un laudo rectifica la fórmula, lo que aprobó un documento que se anula se quita del
+ * contrato, un avance sin aprobar pasa con su planilla a otro mes, y un adelanto, una resolución o una garantía se
+ * corrigen en su registro.
  */
 const LEIDAS = {
-  reajuste_monomio: { campos: INDICES_DE_ADELANTOS, leyo: () => true },
+  reajuste_monomio: enteras("reajuste_monomio"),
   reajuste_indice: {
     campos: ["num", "per", "formula", "valor", "valor2", "valor3"],
     leyo: (fila, per) => (perDe(fila) ?? per + 1) <= per,
@@ -83,13 +89,12 @@ const LEIDAS = {
   },
   avances: enteras("avances", ({ id }, per, leer) => mesDelBorrador(leer, id) === per),
   planilla_avance: enteras("planilla_avance", ({ reg }, per, leer) => mesDelBorrador(leer, reg) === per),
-  modif_docs: documento("modif_docs"),
-  ampliaciones: documento("ampliaciones", ({ estado }) => texto(estado).startsWith("Aprobada")),
-  suspensiones: documento("suspensiones"),
-  garantias: documento("garantias"),
-  garantia_renov: documento("garantia_renov"),
-  cobros: documento("cobros"),
-  penalidades: documento("penalidades", fila => siCompleta("penalidades", fila) !== null),
+  modif_docs: enteras("modif_docs", undefined, REGISTRO),
+  ampliaciones: enteras("ampliaciones", ({ estado }) => texto(estado).startsWith("Aprobada"), REGISTRO),
+  suspensiones: enteras("suspensiones", undefined, REINICIO),
+  garantias: enteras("garantias"),
+  garantia_renov: enteras("garantia_renov"),
+  penalidades: enteras("penalidades", fila => siCompleta("penalidades", fila) !== null),
 } satisfies { readonly [T in NombreTabla]?: Leidas };
 export type TablaLeida = keyof typeof LEIDAS;
 export const TABLAS_LEIDAS = Object.keys(LEIDAS) as readonly TablaLeida[];
@@ -100,8 +105,11 @@ export function guardadasEn(cierre: Registro, tabla: TablaLeida): ReadonlySet<un
   return suyas && new Set(Object.keys(suyas));
 }
 
-const soloCampos = (tabla: TablaLeida, fila: Registro): Registro =>
-  Object.fromEntries(LEIDAS[tabla].campos.map(campo => [campo, fila[campo] ?? null]));
+function soloCampos(tabla: TablaLeida, fila: Registro): Registro {
+  const { campos, seCompletan = [] }: Leidas = LEIDAS[tabla];
+  const suyos = campos.filter(campo => (fila[campo] ?? null) !== null || !seCompletan.includes(campo));
+  return Object.fromEntries(suyos.map(campo => [campo, fila[campo] ?? null]));
+}
 const difieren = (a: Registro, b: Registro): boolean =>
   Object.keys(a).some(campo => a[campo] !== (b[campo] ?? null));
 
@@ -110,11 +118,10 @@ function guardadas(cierres: readonly Registro[], per: number, tabla: TablaLeida)
   const hasta = cierres
     .filter(cierre => esCerradoExacto(cierre) && (perDe(cierre) ?? 0) <= per)
     .sort((a, b) => perDe(a)! - perDe(b)!);
-  const { seCompletan }: Leidas = LEIDAS[tabla];
   const filas = new Map<string, Registro>();
   for (const cierre of hasta) {
     for (const [id, fila] of Object.entries(deLaTabla(cierre, tabla) ?? {}))
-      if (esRegistro(fila)) filas.set(id, seCompletan ? fila : soloCampos(tabla, fila));
+      if (esRegistro(fila)) filas.set(id, soloCampos(tabla, fila));
   }
   return filas;
 }

@@ -123,7 +123,9 @@ function reconciliar(pedido: Pedido): PasoAvance {
 }
 
 function marcar(pedido: Pedido): PasoAvance {
-  const { lector, g, parte } = pedido;
+  const { lector, g, parte, vinculo } = pedido;
+  // Ya está si se perdió el vínculo: al corregirlo otro mientras se enviaba, o con un respaldo.
+  if (vinculo.fila) return { contexto: { avance: { id: vinculo.fila.id, datos: vinculo.fila } } };
   const avance = filaNueva(pedido);
   const unidad = (v: unknown) => texto(v).toLowerCase();
   return {
@@ -138,9 +140,6 @@ function marcar(pedido: Pedido): PasoAvance {
         throw new ErrorUsuario(
           "La unidad de la actividad no coincide con la partida contractual. Verifique la conversión antes de registrar el avance.",
         );
-      }
-      if (lector.listar("avances").some(({ ref }) => ref === avance.datos.ref)) {
-        throw new ErrorUsuario("Este parte ya tiene un avance registrado.");
       }
       return escribir(lector, avance);
     },

@@ -15,8 +15,16 @@ const losQueFaltan = <R extends ConId>(aqui: readonly R[], otros: readonly R[]):
 export const leFaltan = ({ auditoria }: ConAuditoria, otra: ConAuditoria): boolean =>
   losQueFaltan(auditoria, otra.auditoria).length > 0;
 
-/** La última operación dice qué copia es: quien ya la tiene no necesita recibirla otra vez. */
 export const ultimaOperacion = ({ auditoria }: ConAuditoria): string => auditoria.at(-1)?.id ?? "";
+
+/**
+ * La última operación dice qué copia es: quien ya la tiene no necesita recibirla otra vez. También cuándo: tras un
+ * respaldo, la misma pudo hacerse de nuevo sobre otra.
+ */
+export const consultaDe = ({ auditoria }: ConAuditoria): string => {
+  const { id = "", fecha = "" } = auditoria.at(-1) ?? {};
+  return new URLSearchParams({ ultima: id, fecha }).toString();
+};
 
 /** Las actividades no: van con el plan, que es entero de una de las dos. */
 const SUELTAS = [

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { consultaDe } from "@marevia/shared/gestion/copias";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { type DocumentoGestion, gestionVacia } from "@marevia/shared/gestion/modelo";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
@@ -30,7 +31,7 @@ class ServidorFalso {
     const [ruta, consulta] = pedida.split("?") as [string, string?];
     this.pedidos.push(`GET ${ruta.slice(BASE.length)}`);
     if (ruta === BASE) {
-      const igual = this.g && consulta === `ultima=${this.g.auditoria.at(-1)?.id}`;
+      const igual = this.g && consulta === consultaDe(this.g);
       return this.respuesta ?? (igual ? { igual } : { gestion: this.g });
     }
     if (ruta === `${BASE}/evidencias`) return { archivos: [...this.archivos.values()] };

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
+import { consultaDe, juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, deId, huellaPlan } from "@marevia/shared/gestion/modelo";
 import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -153,6 +153,7 @@ async function conciliar(
     if (leFaltan(documento, local)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
     return documento;
   };
+  if (sesion.estaCerrada) return deNube ?? local;
   const repone = reponeGestion(sesion.db.rolGuardado().rol);
   if (deNube && (!repone || !leFaltan(deNube, local))) return copiar(sesion, deNube);
   if (!repone && local.auditoria.length === 0) return local;
@@ -237,7 +238,7 @@ async function subirEvidencias(
   yaEstan: readonly EnNube[],
 ): Promise<boolean> {
   const { sql } = sesion.db;
-  if (permisoGestion(sesion.db.rolGuardado().rol, "adjuntar_evidencia")) return false;
+  if (sesion.estaCerrada || permisoGestion(sesion.db.rolGuardado().rol, "adjuntar_evidencia")) return false;
   let { revision } = copia;
   const enNube = new Set(yaEstan.map(({ id }) => id));
   const adjuntas = new Set(
@@ -284,7 +285,7 @@ function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>, su
 
 async function traer(enlace: Enlace): Promise<DocumentoGestion> {
   const local = leerGestion(enlace.sesion);
-  const respuesta = await enlace.get(`${enlace.base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
+  const respuesta = await enlace.get(`${enlace.base}?${consultaDe(local)}`);
   const igual = campo(respuesta, "igual") === true;
   return conciliar(enlace, local, igual ? local : gestionDe(respuesta));
 }

@@ -92,10 +92,12 @@ export function avancesContrato({ db }: ObraSesion, g: DocumentoGestion): readon
   );
 }
 
-/** Una obra de demostración se lee como si fuera siempre el mismo día. */
+/** Una obra de demostración se lee como si fuera siempre el mismo día; compartida, al de hoy, como en los demás equipos. */
 export function contextoDemo(sql: BaseSql): ContextoDemo | null {
   if (!tablaExiste(sql, "demo_contexto")) return null;
-  const fila = sql.fila("SELECT fecha, descripcion FROM demo_contexto WHERE id = 1");
+  const fila = sql.fila(
+    "SELECT fecha, descripcion FROM demo_contexto, meta WHERE demo_contexto.id = 1 AND cloud_obra_id IS NULL",
+  );
   return esFecha(fila?.fecha) ? { fecha: fila.fecha, descripcion: texto(fila.descripcion) } : null;
 }
 

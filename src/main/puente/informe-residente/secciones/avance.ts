@@ -55,8 +55,8 @@ function totales({ r, periodo }: Contexto): TablaInforme {
   };
 }
 
-function expediente({ contractual, r, per }: Contexto): TablaInforme[] {
-  const mes = avanceMensual(contractual, r).find(fila => fila.per === per);
+function expediente({ sesion, r, per }: Contexto): TablaInforme[] {
+  const mes = avanceMensual(sesion, r).find(fila => fila.per === per);
   if (!mes) return [];
   const fila = (rotulo: string, monto: number | null, parte: number | null) => [
     rotulo,
