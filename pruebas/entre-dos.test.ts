@@ -124,4 +124,10 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.clic("Configuración del proyecto");
   await u.teclas("Control+z");
   await hasta("No volvió lo del otro.", () => u.leer(`document.querySelector("#pr-ubic").value === "Caraz"`));
+
+  servidor.obras.get(obra!)!.bloqueos.set("bitacora", { por: "beto", hasta: Infinity });
+  await u.ir("Bitácora");
+  await u.ve("Editando: beto. Este módulo queda en solo lectura hasta que termine.");
+  const apagados = await u.leer(`[...document.querySelectorAll("button:disabled")].map(b => b.innerText)`);
+  expect(apagados).toEqual(expect.arrayContaining(["Asistente asiento CDI", "Proponer asientos"]));
 });

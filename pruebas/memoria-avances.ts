@@ -91,6 +91,12 @@ export class Memoria {
       for (const escrito of vuelven) escrito.de.add(de);
       if (vuelven.length === 0) this.#escritos.push({ que, de: new Set([de]), relevos: new Set() });
     }
+    // Quien cambia el día dice también que es de ese mes.
+    const otroDia = despues.filter(({ id, fecha }) =>
+      antes.some(fila => fila.id === id && fila.fecha !== fecha),
+    );
+    const lugares = otroDia.flatMap(leer).filter(que => que.includes(" en "));
+    for (const { que, de: autores } of this.#escritos) if (lugares.includes(que)) autores.add(de);
     for (const fila of despues) {
       const { suma, fecha, deleted } = fila;
       if (suma && !deleted) this.#puestas.add(enSuMes({ cant: suma, fecha }));

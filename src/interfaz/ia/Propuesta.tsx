@@ -34,7 +34,9 @@ interface PropsPropuesta {
 export function Propuesta({ propuesta, decidido }: PropsPropuesta) {
   const { id, renglones } = propuesta;
   const [quitados, fijarQuitados] = useState<ReadonlySet<number>>(new Set());
-  const soloLectura = useEstado(e => e.obra.soloLectura);
+  const impedimento = useEstado(({ obra, editadoPor }) =>
+    obra.soloLectura ? "La obra está en solo lectura" : editadoPor && `Editando: ${editadoPor}`,
+  );
   const aceptados = renglones.map((_, i) => i).filter(i => !quitados.has(i));
 
   const aplicar = async () => {
@@ -81,8 +83,8 @@ export function Propuesta({ propuesta, decidido }: PropsPropuesta) {
           <Boton
             chico
             variante="primario"
-            disabled={aceptados.length === 0 || soloLectura}
-            title={soloLectura ? "La obra está en solo lectura" : undefined}
+            disabled={aceptados.length === 0 || !!impedimento}
+            title={impedimento ?? undefined}
             onClick={aplicar}
           >
             Aplicar {textoConteo(aceptados.length, "cambio", "cambios")}

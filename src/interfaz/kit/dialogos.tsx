@@ -88,6 +88,14 @@ export async function mostrarInformacion(titulo: string, texto: ReactNode): Prom
   (await abrirDialogo(titulo, texto, [...ir, { ...aceptar("Entendido"), valor: null }]))?.();
 }
 
+/** Solo lo que se cambió: lo demás pudo escribirlo otra persona con la ventana abierta. */
+export const loCambiado = (campos: readonly CampoDialogo[], valores: ValoresDialogo): ValoresDialogo =>
+  Object.fromEntries(
+    campos.flatMap(({ clave, valor = "" }) =>
+      valores[clave] === valor ? [] : [[clave, valores[clave] ?? ""]],
+    ),
+  );
+
 /** Pide varios datos y vuelve a preguntar, con lo escrito, hasta que `validar` no encuentre errores. */
 export async function pedirDatos(
   titulo: string,

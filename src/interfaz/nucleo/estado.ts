@@ -43,6 +43,8 @@ export interface EstadoApp extends ContextoInternacional {
   obra: EstadoObra;
   pantalla: string;
   params: ParametrosPantalla;
+  /** En una obra compartida, quién más edita el módulo que se mira. */
+  editadoPor: string | null;
   iaAbierto: boolean;
   tema: Tema;
   avisos: readonly Aviso[];
@@ -64,6 +66,7 @@ const estado = crearSenal<EstadoApp>({
   obra: { abierta: false },
   pantalla: "inicio",
   params: {},
+  editadoPor: null,
   iaAbierto: false,
   // El de la última vez, hasta leer las preferencias: una página clara deslumbra a quien usa la oscura.
   tema: leerLocal("tema") === "oscuro" ? "oscuro" : "claro",

@@ -12,11 +12,16 @@ function puedeEditar(obra: EstadoObra, tabla?: string): boolean {
 }
 
 /** Por qué no se puede pulsar lo que escribe. */
-export const SIN_PERMISO_EDICION = "La obra está en solo lectura o su rol no cambia estos datos.";
+export const SIN_PERMISO_EDICION = "Está en solo lectura o su rol no cambia estos datos.";
 
-/** Sin tabla: si la obra admite alguna edición. */
+/**
+ * Sin tabla: si la obra admite alguna edición. La pantalla que otra persona edita es entera de solo lectura, salvo lo
+ * que es de toda la obra, como el período de corte.
+ */
 export const usePermisoEdicion = (tabla?: string): boolean =>
-  useEstado(({ obra }) => puedeEditar(obra, tabla));
+  useEstado(
+    ({ obra, editadoPor }) => puedeEditar(obra, tabla) && (!editadoPor || !tabla || tabla === "proyecto"),
+  );
 
 export const useRegimen = (): string => useEstado(({ obra }) => obra.regimen ?? "");
 

@@ -103,7 +103,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
   const api = useRef<ApiGrilla>(null);
   useImperativeHandle(props.apiRef, () => api.current!);
 
-  const editable = permitido && !ocupadoPor && !(datos && props.soloLecturaSi?.(datos));
+  const editable = permitido && !(datos && props.soloLecturaSi?.(datos));
   const agregar = editable && !revisaAvances;
   const filas = useFilas(props, datos);
   const visibles = useMemo(() => {

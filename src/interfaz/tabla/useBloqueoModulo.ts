@@ -1,5 +1,5 @@
-import { useEffect, useState } from "react";
-import { useEstado } from "../nucleo/estado";
+import { useEffect } from "react";
+import { fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";
 
 const RENOVAR_MS = 120_000;
@@ -12,15 +12,14 @@ interface RespuestaBloqueo {
 /** Quién más edita el módulo en una obra compartida; null si nadie. Mientras se usa, el módulo es nuestro. */
 export function useBloqueoModulo(modulo: string): string | null {
   const nube = useEstado(({ obra }) => (obra.abierta ? obra.nube?.obraId : undefined));
-  const [por, fijarPor] = useState<string | null>(null);
 
   useEffect(() => {
-    fijarPor(null);
     if (!nube) return;
     let vigente = true;
     const tomar = () => {
       invocar<RespuestaBloqueo>("sync:bloqueo", { modulo, accion: "tomar" }).then(
-        respuesta => vigente && fijarPor(respuesta.bloqueado ? (respuesta.por ?? "otro usuario") : null),
+        ({ bloqueado, por = "otro usuario" }) =>
+          vigente && fijarEstado({ editadoPor: bloqueado ? por : null }),
         // Sin red se sigue como se estaba; el próximo intento lo dirá.
         () => {},
       );
@@ -30,8 +29,9 @@ export function useBloqueoModulo(modulo: string): string | null {
     return () => {
       vigente = false;
       clearInterval(reloj);
+      fijarEstado({ editadoPor: null });
       invocar("sync:bloqueo", { modulo, accion: "liberar" }).catch(() => {});
     };
   }, [modulo, nube]);
-  return por;
+  return useEstado(({ editadoPor }) => editadoPor);
 }

@@ -109,6 +109,7 @@ it.each([
   "Beto escribe 2 300462, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto mueve 1 2, Carla sube, Carla mueve 1 1, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
   // Dejar un mes como se presentó no lleva nada al que otro cerró.
   "Carla mide 1 73, Servidor respalda, Carla sube, Ana sube, Beto sube, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto aprueba 2, Beto sube, Servidor vuelve",
+  "Beto escribe 1 129711, Servidor respalda, Carla escribe 1 638529, Carla cierra, Beto mueve 1 2, Carla sube, Beto agrega 2 770334, Beto sube, Servidor vuelve, Carla sube, Carla cierra, Carla corta",
   // El primero de dos cierres no vale, y tampoco el segundo.
   "Beto cierra, Ana escribe 2 4, Ana sube, Beto escribe 2 13, Beto cierra, Beto sube, Carla sube, Carla cierra",
   // El mes al que pasó se cerró entre tanto.

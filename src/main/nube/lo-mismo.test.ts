@@ -6,6 +6,7 @@ import { llenarObra, type Tablas } from "../puente/obra-de-prueba";
 import { PuenteMotor } from "../puente/puente";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { proponerRegularizaciones } from "../servicios/indices/regularizaciones-operar";
+import { operarMetrados } from "../servicios/metrados/metrados";
 import { operarGastos } from "../servicios/presupuesto/gastos-generales";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
@@ -88,6 +89,12 @@ it.each<
     ["regularizaciones"],
     porRegularizar,
     s => proponerRegularizaciones(s, calcular(s), HOY, { confirmado: true }),
+  ],
+  [
+    "pasar un metrado directo a la planilla",
+    ["partidas", "metrados"],
+    s => llenarObra(s, SIN_CONTRATO),
+    s => operarMetrados(s, motorDe(s), { op: "pasarMetd", cod: "A", aplicar: true }, null),
   ],
   [
     "restaurar el programa",

@@ -8,6 +8,7 @@ import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
+import { planillaDe } from "../servicios/ejecucion/avances-periodo-fila";
 import { DISTINTAS } from "./lo-de-aqui";
 import { esDeAqui } from "./repetidas";
 
@@ -78,7 +79,10 @@ export function filaQueRecibe(
   const lugar = lugarDe(tbl, pierde);
   const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
   if (!actual || !difieren.includes("cant") || !lugar || esDeAhi(actual)) return actual;
-  return db.listado(tbl).find(esDeAhi) ?? actual;
+  // Otro avance del mismo mes es de otro trabajo.
+  const deEsaPlanilla = ({ id }: FilaObra) =>
+    planillaDe(id) !== null && [planillaDe(id), null].includes(planillaDe(row_id));
+  return db.listado(tbl).find(fila => esDeAhi(fila) && deEsaPlanilla(fila)) ?? actual;
 }
 
 /** La cantidad es la de su planilla: lo que se midió y se perdió volvió a ella. */

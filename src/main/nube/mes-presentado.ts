@@ -105,9 +105,11 @@ export class MesesPresentados {
   /** Lo que cambió en un mes presentado. */
   #ajenos(actual: LectorObra, cierres = this.#queMandan(actual)): CambioFila[] {
     if (cierres.length === 0 || !puedeCerrar(this.db.rolGuardado().rol ?? "admin")) return [];
+    // Una planilla es del mes que su avance tenía.
+    const avances = new Map(this.#antes.get("avances")?.map(fila => [fila.id, fila]));
     const conCierres = (suyos: readonly FilaObra[]): LectorObra => ({
-      ...actual,
       listar: tabla => (tabla === "cierres" ? suyos : actual.listar(tabla)),
+      obtener: (tabla, id) => (tabla === "avances" && avances.get(id)) || actual.obtener(tabla, id),
     });
     const lector = conCierres(cierres);
     // Lo que aquí esperaba subir en un mes abierto, y otro pasó a uno cerrado, sí vuelve.

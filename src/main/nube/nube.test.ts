@@ -588,6 +588,14 @@ it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita"
   await operar("anular_parte", { id: parte, motivo: "Otra partida" });
   expect(avances()).toEqual([]);
 
+  // Lo que se escribe después en la planilla del mes no es de ese parte, y no se va con él.
+  const enPlanilla = (cant: number | null) =>
+    p.pedir("avances:periodo", { op: "cantidad", cod: "01", per: 1, cant });
+  await enPlanilla(12);
+  await p.pedir("sync:ahora");
+  expect(avances()).toMatchObject([{ par: "01", cant: 12 }]);
+  await enPlanilla(null);
+
   // En un mes ya cerrado no se pagaría nunca.
   sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
   await p.pedir("sync:ahora");

@@ -190,11 +190,15 @@ function obraAlCerrar(
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
   const hastaEsteCierre = ({ per }: FilaEntrada) => Number(per) <= cierre.per!;
   const usado = usadoDelCierre(cierre);
+  const enTramite = {
+    contrato: guardadasEn(cierre, "contrato"),
+    modificaciones: guardadasEn(cierre, "modificaciones"),
+  };
   /** Lo aprobado lo dice el cierre: una resolución puede llegar después con fecha de ese mes. */
   const regia = (tabla: "contrato" | "modificaciones", fila: FilaEntrada, partida: unknown): boolean =>
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
-      : !posterior(fila.fecha) || valorizadas.has(clave(partida));
+      : enTramite[tabla]?.has(fila.id) || !posterior(fila.fecha) || valorizadas.has(clave(partida));
   const tardiasAnotadas = penalidadesTardias(registro, cierre.per!, db.listado("penalidades"));
   const penalidades = penalidadesDelCierre(cierre);
   /** La descontó él u otro anterior, o ya estaba; la que se notificó con su mes cerrado la descuenta uno posterior. */

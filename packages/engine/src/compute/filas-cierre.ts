@@ -16,16 +16,16 @@ type Leer = (tabla: NombreTabla) => readonly FilaObra[];
 interface Leidas {
   campos: readonly string[];
   leyo(fila: FilaObra, per: number, leer: Leer): boolean;
-  /** Las que el cierre nombra; sin él, todas las de su mes y los anteriores. */
+  /** Las que el cierre nombra aparte. */
   nombradas?(cierre: Registro): readonly string[];
-  /** Cada cierre guarda las suyas, aunque otro ya las tenga: dicen también cuáles eran. */
-  enteras?: true;
+  /** Las que guarda cada cierre aunque otro ya las tenga: dicen también cuáles eran. */
+  siempre?(fila: Registro): boolean;
   /** Los que se anotan cuando la fila ya rige: si estaban vacíos, valen los de hoy. */
   seCompletan?: readonly string[];
   /** Lo que se sabe de una fila que un cierre de antes nombró sin guardarla. */
   seguro?: Registro;
 }
-const aprobada = (fila: Registro): boolean => fila.estado === "Aprobado";
+const enTramite = (fila: Registro): boolean => fila.estado !== "Aprobado";
 const usadas =
   (tabla: "contrato" | "modificaciones") =>
   (cierre: Registro): string[] =>
@@ -51,7 +51,7 @@ const enteras = (
   seCompletan: readonly string[] = [],
 ): Leidas => ({
   campos: ["ord", ...TABLES[tabla].fields.map(({ key }) => key)],
-  ...{ leyo, seCompletan, enteras: true },
+  ...{ leyo, seCompletan, siempre: () => true },
 });
 const REGISTRO = ["f_infobras", "f_08a"];
 const REINICIO = ["f_reinicio", "as_reinicio", "acta_reinicio"];
@@ -72,13 +72,15 @@ const LEIDAS = {
       ...["item", "cod", "desc", "und", "cbase", "pu", "origen", "doc", "fecha", "estado"],
       ...["gg_ad", "ut_ad", "subp"],
     ],
-    leyo: fila => aprobada(fila) && texto(fila.origen) === "Adicional",
+    leyo: fila => texto(fila.origen) === "Adicional",
+    siempre: enTramite,
     nombradas: usadas("contrato"),
     seguro: { estado: "Aprobado" },
   },
   modificaciones: {
     campos: ["num", "tipo", "par", "cant", "doc", "fecha", "estado", "motivo"],
-    leyo: aprobada,
+    leyo: () => true,
+    siempre: enTramite,
     nombradas: usadas("modificaciones"),
     seguro: { estado: "Aprobado" },
   },
@@ -99,10 +101,12 @@ const LEIDAS = {
 export type TablaLeida = keyof typeof LEIDAS;
 export const TABLAS_LEIDAS = Object.keys(LEIDAS) as readonly TablaLeida[];
 
-/** Los ids de las filas que guardó ese mismo cierre; null si es de antes de guardarlas. */
-export function guardadasEn(cierre: Registro, tabla: TablaLeida): ReadonlySet<unknown> | null {
+/** Las filas que guardó ese mismo cierre, por su id; null si es de antes de guardarlas. */
+export function guardadasEn(cierre: Registro, tabla: TablaLeida): ReadonlyMap<unknown, Registro> | null {
   const suyas = deLaTabla(cierre, tabla);
-  return suyas && new Set(Object.keys(suyas));
+  return (
+    suyas && new Map(Object.entries(suyas).filter((par): par is [string, Registro] => esRegistro(par[1])))
+  );
 }
 
 function soloCampos(tabla: TablaLeida, fila: Registro): Registro {
@@ -129,15 +133,15 @@ function guardadas(cierres: readonly Registro[], per: number, tabla: TablaLeida)
 /** Las que los cierres anteriores no guardaron, o guardaron distintas. */
 export function filasAlCerrar(leer: Leer, per: number): Registro | undefined {
   const porTabla = TABLAS_LEIDAS.flatMap(tabla => {
-    const { leyo, enteras }: Leidas = LEIDAS[tabla];
-    const previas = enteras ? null : guardadas(leer("cierres"), per - 1, tabla);
+    const { leyo, siempre }: Leidas = LEIDAS[tabla];
+    const previas = guardadas(leer("cierres"), per - 1, tabla);
     const nuevas = leer(tabla).flatMap(fila => {
-      const previa = previas?.get(fila.id);
+      const previa = !siempre?.(fila) && previas.get(fila.id);
       if (!leyo(fila, per, leer) || (previa && !difieren(previa, fila))) return [];
       const conValor = Object.entries(soloCampos(tabla, fila)).filter(([, valor]) => valor !== null);
       return [[fila.id, Object.fromEntries(conValor)] as const];
     });
-    return enteras || nuevas.length > 0 ? [[tabla, Object.fromEntries(nuevas)] as const] : [];
+    return siempre || nuevas.length > 0 ? [[tabla, Object.fromEntries(nuevas)] as const] : [];
   });
   return porTabla.length > 0 ? Object.fromEntries(porTabla) : undefined;
 }
@@ -149,13 +153,16 @@ export function filasDelCierre<F extends { readonly id: string; readonly ord: nu
   cierres: readonly Registro[],
   cierre: Registro,
 ): readonly F[] | null {
-  const { nombradas, enteras, seguro = {} }: Leidas = LEIDAS[tabla];
-  const solo = enteras ? (guardadasEn(cierre, tabla) ?? []) : nombradas?.(cierre);
+  const { campos, nombradas, siempre, seguro = {} }: Leidas = LEIDAS[tabla];
+  const suyas = [...(guardadasEn(cierre, tabla) ?? [])].flatMap(([id, fila]) =>
+    siempre?.(fila) ? [id] : [],
+  );
+  const solo = (nombradas || siempre) && [...suyas, ...(nombradas?.(cierre) ?? [])];
   const faltan = new Set<unknown>(solo);
   if (solo && faltan.size === 0) return null;
   const previas = guardadas(cierres, perDe(cierre) ?? 0, tabla);
   let cambio = false;
-  const suyas = filas.map(fila => {
+  const leidas = filas.map(fila => {
     if (solo && !faltan.delete(fila.id)) return fila;
     const previa = previas.get(fila.id) ?? seguro;
     if (!difieren(previa, fila)) return fila;
@@ -168,6 +175,6 @@ export function filasDelCierre<F extends { readonly id: string; readonly ord: nu
     return previa ? Object.freeze({ ...vacia, ord: 0, ...previa, id }) : [];
   });
   if (!cambio && quitadas.length === 0) return null;
-  const todas = [...suyas, ...(quitadas as unknown as F[])];
-  return enteras ? todas.sort((a, b) => a.ord - b.ord) : todas;
+  const todas = [...leidas, ...(quitadas as unknown as F[])];
+  return campos.includes("ord") ? todas.sort((a, b) => a.ord - b.ord) : todas;
 }

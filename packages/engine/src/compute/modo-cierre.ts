@@ -48,7 +48,11 @@ export const parametrosAlCerrar = (proyecto: Fila): ParametrosDelCierre => ({
   ...conValor(proyecto, PARAMETROS_DEL_CIERRE),
 });
 
-export const identidadAlCerrar = (proyecto: Fila): Fila => conValor(proyecto, CAMPOS_QUE_SE_IMPRIMEN);
+/** Sin elegirlo, el IGV se imprime en una línea. */
+export const identidadAlCerrar = (proyecto: Fila): Fila => ({
+  igv_detalle: "No",
+  ...conValor(proyecto, CAMPOS_QUE_SE_IMPRIMEN),
+});
 
 /** Los parámetros que guardó un cierre; null en los que no guardaron ninguno. */
 export function parametrosDelCierre(cierre: Fila | null | undefined): ParametrosDelCierre | null {

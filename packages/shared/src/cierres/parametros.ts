@@ -40,7 +40,7 @@ export const CAMPOS_IDENTIDAD = lista(`
 /** Lo demás que dicen de la obra esos papeles. */
 export const CAMPOS_QUE_SE_IMPRIMEN = [
   ...CAMPOS_IDENTIDAD,
-  ...["contrato_fecha", "entrega_terreno", "igv_detalle"],
+  ...["contrato_fecha", "entrega_terreno", "igv_detalle", "spi_umbral"],
 ];
 
 /** Campos del proyecto que cambian libremente con períodos cerrados. */

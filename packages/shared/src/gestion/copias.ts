@@ -1,5 +1,7 @@
 // Dos copias de la gestión de una obra: qué sabe una que la otra no. Cada operación deja su id en la auditoría.
-import { type AuditoriaGestion, type DocumentoGestion, porId } from "./modelo";
+import { seguirCodigos } from "./cronograma-enlaces";
+import { type AuditoriaGestion, type DocumentoGestion, LIMITES_G, porId } from "./modelo";
+import { colisionesCodigos } from "./modelo-codigos";
 import { TABLAS_G } from "./modelo-tablas";
 import { validarGestion } from "./operaciones-validar";
 
@@ -26,7 +28,7 @@ export const consultaDe = ({ auditoria }: ConAuditoria): string => {
   return new URLSearchParams({ ultima: id, fecha }).toString();
 };
 
-/** Las actividades no: van con el plan, que es entero de una de las dos. */
+/** Las actividades no: van con el plan. */
 const SUELTAS = [
   ...TABLAS_G.filter(tabla => tabla !== "actividades"),
   "movimientos",
@@ -62,6 +64,51 @@ export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
 }
 
 /**
+ * El plan que cambió, o el de la nube si cambiaron los dos, con las actividades del otro que se crearon después de
+ * separarse o que algún registro nombra. Dos que no parten del mismo quedan enteros.
+ */
+function juntarPlan(
+  plan: DocumentoGestion,
+  otro: DocumentoGestion,
+  nombradas: readonly string[],
+): DocumentoGestion["actividades"] {
+  const faltan = losQueFaltan(plan.actividades, otro.actividades);
+  const suyo = losQueFaltan(plan.auditoria, otro.auditoria);
+  if (suyo.length === otro.auditoria.length) return [...plan.actividades, ...faltan];
+  const suyas = porId(faltan);
+  const vuelven = new Set<string>();
+  // Un registro lleva el id de la operación que lo creó.
+  for (const id of [...nombradas, ...suyo.map(operacion => operacion.id)])
+    for (let una = suyas.get(id); una && !vuelven.has(una.id); una = suyas.get(una.padre ?? ""))
+      vuelven.add(una.id);
+  return [...plan.actividades, ...faltan.filter(({ id }) => vuelven.has(id))];
+}
+
+/** Lo que solo estaba aquí toma un código libre si el suyo ya lo usa otro. */
+function conCodigosLibres(juntas: DocumentoGestion, deNube: DocumentoGestion): DocumentoGestion {
+  const listas = new Map<string, readonly ConId[]>();
+  for (const { tabla, sugerencias } of colisionesCodigos(juntas)) {
+    const lista = listas.get(tabla) ?? juntas[tabla];
+    const libres = lista.map(registro => {
+      const codigo = sugerencias[registro.id];
+      return codigo && !porId<ConId>(deNube[tabla]).has(registro.id) ? { ...registro, codigo } : registro;
+    });
+    listas.set(tabla, libres);
+  }
+  const actividades = listas.get("actividades") as DocumentoGestion["actividades"] | undefined;
+  if (actividades) {
+    const deAqui = losQueFaltan(deNube.actividades, juntas.actividades);
+    const suyas = losQueFaltan(deNube.actividades, actividades);
+    const seguidas = porId(seguirCodigos(deAqui, suyas));
+    listas.set(
+      "actividades",
+      actividades.map(una => seguidas.get(una.id) ?? una),
+    );
+  }
+  return { ...juntas, ...Object.fromEntries(listas) };
+}
+
+/**
  * Las dos en una, con lo que cada una tiene de más; de lo que ambas cambiaron, lo de la nube. Nula si juntas no valen:
  * entonces hay que elegir.
  */
@@ -81,21 +128,18 @@ export function juntar(
     });
     return [lista, [...suyos, ...losQueFaltan<ConId>(deNube[lista], local[lista])]] as const;
   });
-  const { actividades, config } = cambio("actividades", "") === "local" ? local : deNube;
+  const [plan, otro] = cambio("actividades", "") === "local" ? [local, deNube] : [deNube, local];
+  const nombradas = sueltas.flatMap(([, registros]) =>
+    registros.flatMap(registro => ("actividad" in registro ? String(registro.actividad) : [])),
+  );
+  const actividades = juntarPlan(plan, otro, nombradas);
+  if (actividades.length > LIMITES_G.actividades) return null;
   const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
     const suyos = porId<ConId>(deNube[lista]);
     return (local[lista] as readonly ConId[])
       .filter(mio => JSON.stringify(suyos.get(mio.id) ?? mio) !== JSON.stringify(mio))
       .flatMap(({ id }) => (cambio(lista, id) === "ambas" ? id : []));
   });
-  // Un registro de una actividad que solo estaba en el otro plan.
-  const conocidas = porId(actividades);
-  const suelto = sueltas.some(([, registros]) =>
-    registros.some(
-      registro => "actividad" in registro && registro.actividad && !conocidas.has(String(registro.actividad)),
-    ),
-  );
-  if (suelto) return null;
   // Termina en una operación que ninguna de las dos tenía: nadie la toma por la suya.
   const nota = {
     ...anotacion,
@@ -105,14 +149,15 @@ export function juntar(
     huella: "",
     ...(perdidos.length > 0 && { perdidos }),
   };
-  const juntas: DocumentoGestion = {
+  const todo: DocumentoGestion = {
     ...deNube,
     ...Object.fromEntries(sueltas),
     actividades,
-    config,
+    config: plan.config,
     revision: Math.max(deNube.revision, local.revision) + 1,
     auditoria: [...deNube.auditoria, ...propias, nota],
   };
+  const juntas = conCodigosLibres(todo, deNube);
   try {
     validarGestion(juntas, deNube);
   } catch {

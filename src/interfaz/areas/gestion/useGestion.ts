@@ -13,12 +13,12 @@ import { useRecordado } from "../../nucleo/recordado";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
 import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
-import { idDelIntento, terminarIntento } from "./intento";
+import { hayIntentos, intentar, terminarIntento } from "./intento";
 import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
 import { sugeridos } from "./sugeridos";
 import { useTeclasHistorial } from "./teclas-historial";
 import { SECCIONES, type Seccion } from "./titulos";
-import { revisionVigente, useVistaGestion, type VistaGestion } from "./vista-gestion";
+import { gestionVigente, useVistaGestion, type VistaGestion } from "./vista-gestion";
 import { hoyDe } from "./vistas/fecha-base";
 
 /** Para leer el aviso y alcanzar su botón. */
@@ -116,7 +116,7 @@ export function useGestion(seccion: Seccion) {
     const { pedir, sembrar } = operaciones;
     const libre = editable && !ocupado;
     const abrirEditor = (pedido: PedidoEditor) => {
-      terminarIntento();
+      terminarIntento(true);
       fijarError("");
       fijarEditor({ ...pedido, datos: sugeridos(g, pedido, hoyDe({ vista })) });
     };
@@ -143,12 +143,17 @@ export function useGestion(seccion: Seccion) {
       },
       operar(accion, datos, tabla, etiqueta, despues) {
         const pedida = { accion, tabla, datos: datos as Entrada };
-        const id = idDelIntento(pedida);
-        // Al guardar va solo lo escrito: vale también antes de que la pantalla muestre lo recién guardado.
-        const revision = accion === "guardar" ? revisionVigente() : g.revision;
-        const suyo = "id" in datos && datos.id ? String(datos.id) : id;
+        let suyo = "";
         return pedir(
-          () => invocar("gestion:operar", { id, revision, ...pedida, etiqueta }),
+          async () => {
+            if (hayIntentos()) await leer();
+            const guarda = accion === "guardar" && tabla;
+            // Al guardar va solo lo escrito: vale también antes de que la pantalla muestre lo recién guardado.
+            const { revision } = guarda ? gestionVigente() : g;
+            const operacion = intentar(pedida, guarda ? gestionVigente()[guarda] : []);
+            suyo = String(operacion.datos.id || operacion.id);
+            return invocar("gestion:operar", { ...operacion, revision, etiqueta });
+          },
           ({ gestion: nuevo }) => {
             if (accion === "guardar") mostrarRegistro(suyo);
             return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
@@ -186,7 +191,7 @@ export function useGestion(seccion: Seccion) {
         });
       },
     };
-  }, [vista, operaciones, editable, ocupado, rol, moneda, pestana, reciente, fijarPestana]);
+  }, [vista, operaciones, leer, editable, ocupado, rol, moneda, pestana, reciente, fijarPestana]);
 
   useTeclasHistorial(que => {
     if (!gestion) return;
@@ -221,6 +226,7 @@ export function useGestion(seccion: Seccion) {
     crearCatalogo: operaciones.crearCatalogo,
     editor,
     cerrarEditor() {
+      terminarIntento();
       fijarEditor(null);
       fijarError("");
     },

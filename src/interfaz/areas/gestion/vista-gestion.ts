@@ -13,7 +13,7 @@ export type VistaGestion = Respuestas["gestion:leer"];
 const ultima = recuerdoDeObra<{ vista: VistaGestion | null }>(() => ({ vista: null }));
 
 /** La del último documento recibido, aunque todavía no se haya dibujado. */
-export const revisionVigente = (): number => ultima().vista?.gestion.revision ?? 0;
+export const gestionVigente = (): VistaGestion["gestion"] => ultima().vista!.gestion;
 
 interface Lectura {
   vista: VistaGestion | null;

@@ -40,10 +40,10 @@ function useImpedimento({ periodo }: DatosInforme): { tipo: "ok" | "rev"; texto:
     return { tipo: "ok", texto };
   }
   if (soloLectura) return { tipo: "rev", texto: "La obra está abierta en modo de solo lectura." };
-  if (!permitido || (rol && rol !== "admin" && rol !== "residente"))
-    return { tipo: "rev", texto: "Su rol en esta obra solo permite leer el informe del residente." };
   if (otro)
     return { tipo: "rev", texto: `Editando: ${otro}. El informe queda en solo lectura hasta que termine.` };
+  if (!permitido || (rol && rol !== "admin" && rol !== "residente"))
+    return { tipo: "rev", texto: "Su rol en esta obra solo permite leer el informe del residente." };
   return null;
 }
 

@@ -77,7 +77,7 @@ function registrarCierre(
       "~mayores": mayoresDelCierre(sesion, r, per, hoy),
       "~cam": camAdelantos(sesion, r),
       "~filas": filasAlCerrar(tabla => sesion.db.listado<string>(tabla), per),
-      "~titulos": titulosParaCierre(sesion, per),
+      "~titulos": titulosParaCierre(sesion),
       "~version": version ? esElDeLaVersion(sesion, version) : undefined,
     }),
     ...(independientes && { "~indep": independientes }),

@@ -85,6 +85,11 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   // La cantidad perdida vuelve a su mes.
   [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 | 5 | "],
   [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 |  | "],
+  // Y no reemplaza a la de otro avance de ese mes.
+  [
+    `${SUBIDO}, Ana mueve 1 2, Ana escribe 3 4, Ana mueve 3 1, Beto escribe 1 7, ${AL_DIA}, Beto recupera`,
+    "7,4 |  | ",
+  ],
   [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1, ${AL_DIA}, Beto recupera`, " | 5✓ | "],
   // Se aprueba la cantidad que se vio.
   [`${SUBIDO}, Ana escribe 1 6, Beto aprueba 1`, "6 |  | ", [], [6]],

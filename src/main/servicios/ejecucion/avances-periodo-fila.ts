@@ -1,29 +1,36 @@
 // Qué fila lleva lo escrito en la planilla de un mes. Es la misma en todos los equipos: si dos personas escriben la
 // partida, queda una cantidad y no su suma.
+import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import type { ObraSesion } from "../../db/sesion";
+import { leerGestion } from "../gestion/servicio";
 import type { HojaAvancesPeriodo } from "./avances-periodo";
 
-export function idEnLaPlanilla(
-  { db }: ObraSesion,
-  { per, ini, fin }: Pick<HojaAvancesPeriodo, "per" | "ini" | "fin">,
-  cod: string,
-): string {
-  let id = `planilla-${per}-${cod}`;
-  // El que se borró vuelve: otro pudo cambiarlo entre tanto. Si la planilla ya tuvo uno, es ese; de los que se agregaron
-  // aparte, quien escribe a la vez en otro equipo quizá no sabe.
-  const borrado =
-    !db.obtenerDb("avances", id) &&
-    db.sql.valor(
-      `SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? AND id NOT LIKE 'planilla-%'
-       ORDER BY hlc DESC`,
+type Mes = Pick<HojaAvancesPeriodo, "per" | "ini" | "fin">;
+
+export function idEnLaPlanilla(sesion: ObraSesion, mes: Mes, cod: string): string {
+  const { db } = sesion;
+  let id = `planilla-${mes.per}-${cod}`;
+  // Si la planilla ya tuvo uno, es ese: de los que se agregaron aparte, quien escribe a la vez en otro equipo quizá no sabe.
+  const aparte = db.obtenerDb("avances", id) ? undefined : borradoAparte(sesion, mes, cod);
+  if (aparte) return aparte;
+  // El que pasó a otro mes conserva el suyo.
+  for (let n = 2; db.obtener("avances", id); n++) id = `planilla-${mes.per}/${n}-${cod}`;
+  return id;
+}
+
+/** El que se borró vuelve, porque otro pudo cambiarlo entre tanto; el de un parte de campo se va con él. */
+function borradoAparte(sesion: ObraSesion, { ini, fin }: Mes, cod: string): string | undefined {
+  const esDeUnParte = (id: string) =>
+    leerGestion(sesion).partes.some(p => [p.avanceId, p.avanceRetirado, referenciaDe(p)].includes(id));
+  return sesion.db.sql
+    .listas(
+      "SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? ORDER BY hlc DESC",
       cod,
       ini,
       fin,
-    );
-  if (borrado) return String(borrado);
-  // El que pasó a otro mes conserva el suyo.
-  for (let n = 2; db.obtener("avances", id); n++) id = `planilla-${per}/${n}-${cod}`;
-  return id;
+    )
+    .map(([id]) => String(id))
+    .find(id => !planillaDe(id) && !esDeUnParte(id));
 }
 
 /** En qué planilla, y para qué partida, se escribió: lo mismo para todas las filas que dio `idEnLaPlanilla`. */

@@ -1,14 +1,17 @@
 // Lo que se registra cada mes en INFOBRAS y en los Formatos 12-B y 08-A, con sus plazos.
+import { guardadasEn } from "@marevia/engine/compute/filas-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { Opcion } from "@marevia/shared/catalogo";
+import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { addDays } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { avisoSoloPublico, esPublico, motivoSoloPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { esFecha, fechaPe, Habiles } from "../../../common/plazos-habiles";
+import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { leerSnapshot } from "../contrato/programa-versiones";
-import { deCodigo, type Lectura, type Leible, leerProyecto, numero, texto } from "../filas";
+import { deCodigo, type Lectura, type Leible, leerProyecto, numero, proyectoDe, texto } from "../filas";
 import { periodosDelReporte } from "../horizonte";
 import { informar, revisar } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
@@ -142,6 +145,8 @@ export interface EventoRegistro {
   resolucion: string;
   /** Aprobación. */
   fecha: string | null;
+  /** El mes en cuya hoja sale. */
+  per: number | null;
   /** Hasta cuándo se registra en INFOBRAS. */
   limite: string | null;
   fInfobras: string | null;
@@ -152,12 +157,29 @@ export interface EventoRegistro {
 
 const APROBADAS = ["Aprobada", "Aprobada (ficta)"];
 
+type Aprobable = "modif_docs" | "ampliaciones";
+type FilaAprobable = Readonly<Fila<"modif_docs"> | Fila<"ampliaciones">>;
+
+/** El de su aprobación; si ese mes ya se cerró sin conocerla, el primero que la conoce. */
+function mesDeAprobacion(sesion: Lectura, tabla: Aprobable, { id, res_fecha }: FilaAprobable) {
+  const inicio = proyectoDe(sesion)?.inicio;
+  const cierres = cierresCerrados(sesion);
+  const conocida = (per: number): boolean => {
+    const suyas = cierres.has(per) ? guardadasEn(cierres.get(per)!, tabla) : null;
+    return !suyas || (periodoDeFecha(inicio, suyas.get(id)?.res_fecha) ?? per + 1) <= per;
+  };
+  let per = periodoDeFecha(inicio, res_fecha);
+  while (per !== null && !conocida(per)) per++;
+  return per;
+}
+
 export function eventosRegistro(sesion: Lectura): EventoRegistro[] {
   const { db } = sesion;
   const habiles = habilesDe(sesion);
-  const comunes = (fila: { [C in "cod" | "resolucion" | "res_fecha" | "f_infobras" | "f_08a"]: unknown }) => {
+  const comunes = (tabla: Aprobable, fila: FilaAprobable) => {
     const fecha = dia(fila.res_fecha);
     return {
+      per: mesDeAprobacion(sesion, tabla, fila),
       cod: texto(fila.cod),
       resolucion: texto(fila.resolucion),
       fecha,
@@ -167,7 +189,7 @@ export function eventosRegistro(sesion: Lectura): EventoRegistro[] {
     };
   };
   const documentos = db.listado("modif_docs").map(fila => {
-    const evento = comunes(fila);
+    const evento = comunes("modif_docs", fila);
     return {
       tipo: texto(fila.tipo) || "Modificación",
       detalle: texto(fila.causal),
@@ -181,7 +203,7 @@ export function eventosRegistro(sesion: Lectura): EventoRegistro[] {
     .map(fila => ({
       tipo: "Ampliación de plazo",
       detalle: `${fila.dias_apr ?? "—"} días · ${texto(fila.causal)}`,
-      ...comunes(fila),
+      ...comunes("ampliaciones", fila),
       avanceAntes: null,
     }));
   return [...documentos, ...ampliaciones].sort((a, b) =>

@@ -142,19 +142,14 @@ test.each([
   ["la nube volvió a la de ayer", ["F1"], "F1 F2"],
   ["la nube sabe más", ["F1", "F2", "F3"], "F1 F2 F3"],
   ["cada una sabe algo que la otra no", ["F1", "F3"], "F1 F3 F2", "Quedaron todos"],
-  ["lo de una choca con lo de la otra", ["F1", "f2"], "F1 f2", "Quedó la de la nube", "F2"],
-])("%s: nada confirmado se pierde sin decirlo", async (_, enNube, queda, aviso = "", perdido = "") => {
+  ["las dos usaron un mismo código", ["F1", "f2"], "F1 f2 F2-2", "Quedaron todos"],
+])("%s: nada confirmado se pierde", async (_, enNube, queda, aviso = "") => {
   servidor.g = conFrentes("F1", "F2");
   await gestionNube.refrescar(sesion);
   servidor.g = enNube && conFrentes(...enNube);
   await gestionNube.refrescar(sesion);
   expect([codigosDe(leerGestion(sesion)), codigosDe(servidor.g)]).toEqual([queda, queda]);
-  expect(
-    sesion.db
-      .conflictos()
-      .map(({ perdedor }) => JSON.parse(perdedor).codigo)
-      .join(),
-  ).toBe(perdido);
+  expect(sesion.db.conflictos()).toEqual([]);
   expect(servidor.avisar.mock.calls).toEqual(aviso ? [[expect.stringContaining(aviso)]] : []);
   const copias = join(raiz, "respaldos");
   const archivos = existsSync(copias) ? readdirSync(copias, { recursive: true }).join() : "";

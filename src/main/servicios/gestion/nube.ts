@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { consultaDe, juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
-import { type DocumentoGestion, deId, huellaPlan } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, deId, huellaPlan, porId } from "@marevia/shared/gestion/modelo";
 import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
@@ -43,9 +43,9 @@ const MSG_FALTAN =
 const MSG_CRONOGRAMA =
   " Para volver al cronograma de este equipo, pulse «Deshacer cambio» en Cronograma operativo antes de cerrar la obra.";
 const MSG_JUNTAS =
-  "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron todos; la de antes está en un respaldo de la obra.";
+  "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron todos, los de aquí con otro código si ya estaba usado; la de antes está en un respaldo de la obra.";
 const MSG_CHOQUES =
-  "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron los de ambos; de lo que ambos cambiaron quedó lo de la nube, y lo de aquí está en Nube → Conflictos y en un respaldo de la obra.";
+  "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron los de ambos, los de aquí con otro código si ya estaba usado; de lo que ambos cambiaron quedó lo de la nube, y lo de aquí está en Nube → Conflictos y en un respaldo de la obra.";
 
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
@@ -75,11 +75,14 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const cambio = quienCambio(deNube, local);
   // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí.
   const perdidosAlJuntar = new Set(nuevas.flatMap(({ perdidos = [] }) => perdidos));
+  /** Lo que solo estaba aquí y se juntó: a lo más, con otro código. */
+  const seJunto = (tabla: Parameters<typeof cambio>[0], id: string) =>
+    porId<{ id: string }>(documento[tabla]).has(id) && !porId<{ id: string }>(deNube[tabla]).has(id);
   let perdidos = 0;
   sesion.enTransaccion(() => {
     if (aparta || perdidosAlJuntar.size > 0) {
       const sePerdio = (tabla: Parameters<typeof cambio>[0], id: string) =>
-        perdidosAlJuntar.has(id) || (aparta && cambio(tabla, id) !== "nube");
+        perdidosAlJuntar.has(id) || (aparta && cambio(tabla, id) !== "nube" && !seJunto(tabla, id));
       perdidos = anotarPerdidos(db, local, documento, sePerdio, repone ? MOTIVO_DE_NUBE : MOTIVO_VOLVERA);
     }
     olvidarVueltos(db, documento);
@@ -89,8 +92,14 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
   if (aparta) {
+    const sigueAqui =
+      JSON.stringify(local.config) === JSON.stringify(documento.config) &&
+      local.actividades.every(({ id }) => seJunto("actividades", id));
     const otroPlan =
-      repone && huellaPlan(local) !== huellaPlan(documento) && cambio("actividades", "") !== "nube";
+      repone &&
+      !sigueAqui &&
+      huellaPlan(local) !== huellaPlan(documento) &&
+      cambio("actividades", "") !== "nube";
     if (otroPlan) registrarPlanDeNube(sesion, local, documento);
     const apartada = repone ? MSG_APARTADA : MSG_FALTAN;
     const texto = deNube === documento ? apartada : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;

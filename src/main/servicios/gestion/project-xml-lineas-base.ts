@@ -19,16 +19,19 @@ export interface TareaCalculada {
   readonly fila: FilaCronograma;
 }
 
-/** La fila con las fechas que la tarea tenía en esa línea base; nada si solo guarda costos. */
-function filaDe({ e, fila }: TareaCalculada, numero: number, c: Contexto): FilaCronograma | null {
+/** La fila con las fechas que la tarea tenía en esa línea base; nada si solo guarda costos, o si le falta alguna. */
+function filaDe(
+  { e, fila }: TareaCalculada,
+  numero: number,
+  c: Contexto,
+  incompletas: string[],
+): FilaCronograma | null {
   const base = hijosDe(e, "Baseline").find(b => Number(valor(b, "Number", "0")) === numero);
   const [desde, hasta] = ["Start", "Finish"].map(campo => valor(base, campo)) as [string, string];
   if (!base || (!desde && !hasta)) return null;
   const [inicio, fin] = [desde.slice(0, 10), hasta.slice(0, 10)];
   if (!esFecha(inicio) || !esFecha(fin) || fin < inicio) {
-    c.avisar(
-      `Línea base ${numero}: «${fila.nombre}» no tiene fechas completas en el archivo y no entra en ella.`,
-    );
+    incompletas.push(`«${fila.nombre}»`);
     return null;
   }
   const minuto = (momento: string) => minutosAntesDe(leerHora(momento.slice(11, 19)), c.turnos);
@@ -62,7 +65,13 @@ export function lineasBaseXml(tareas: readonly TareaCalculada[], c: Contexto): L
   const delArchivo = new Set<string>();
   const nuevas: LineaBase[] = [];
   for (let numero = 0; numero < MAX_LINEAS_BASE; numero++) {
-    const cronograma = tareas.flatMap(tarea => filaDe(tarea, numero, c) ?? []);
+    const incompletas: string[] = [];
+    const cronograma = tareas.flatMap(tarea => filaDe(tarea, numero, c, incompletas) ?? []);
+    if (incompletas.length > 0) {
+      c.avisar(
+        `En la línea base ${numero} no entran las tareas sin fechas completas en el archivo: ${incompletas.join(", ")}.`,
+      );
+    }
     if (cronograma.length === 0) continue;
     const suya = firma(cronograma);
     const existente = deLaObra.get(suya);

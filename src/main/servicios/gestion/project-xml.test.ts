@@ -134,7 +134,7 @@ it("una tarea con media línea base queda fuera de ella, con su nombre, y lo dem
   expect(plan.lineasBaseAgregar.map(({ cronograma: filas }) => filas.map(({ nombre }) => nombre))).toEqual([
     ["T2"],
   ]);
-  expect(avisos.join()).toContain("«T1» no tiene fechas completas");
+  expect(avisos.join()).toContain("sin fechas completas en el archivo: «T1».");
 });
 
 it("avisa cuando otro cronograma toma el lugar de una actividad", () => {

@@ -11,6 +11,7 @@ import {
   plantillaAFijar,
 } from "../../../common/metrados-planilla";
 import type { FilaParcial } from "../../db/filas-db";
+import { conIdComun } from "../../db/id-comun";
 import { proyectoDe } from "../filas";
 import type { Pedido } from "../operaciones";
 import { metradoDe } from "./metrados-filas";
@@ -38,7 +39,7 @@ function agregar(
   { tras = null, partidas = [] }: { tras?: FilaMetrado | null; partidas?: readonly FilaParcial[] } = {},
 ): string {
   const { ord, mover } = lugarFila(c.metrados, texto(fila.par), tras, fila.grupo);
-  const id = randomUUID();
+  const id = texto(fila.id) || randomUUID();
   const [ref] = referenciasNuevas(c.metrados, 1);
   c.sesion.editarVarias(etiqueta, [
     ...(partidas.length > 0 ? [{ tabla: "partidas", filas: partidas }] : []),
@@ -60,19 +61,11 @@ export function pasarMetd(c: ContextoMetrados, { cod: pedido, aplicar, quitar }:
     c.sesion.editarVarias(`Quitar el metrado directo de ${partida.cod}`, [
       { tabla: "partidas", filas: partidas() },
     ]);
-  else if (aplicar)
-    agregar(
-      c,
-      `Metrado directo de ${partida.cod} a la planilla`,
-      {
-        par: partida.cod,
-        tipo: "Fila",
-        elem: "Metrado directo",
-        cdir: antes,
-        sust: "Antes en Partidas y APU",
-      },
-      { partidas: partidas() },
-    );
+  else if (aplicar) {
+    const directo = { tipo: "Fila", elem: "Metrado directo", cdir: antes, sust: "Antes en Partidas y APU" };
+    const [fila] = conIdComun(c.sesion, "metrados", [{ par: partida.cod, ...directo }], () => partida.id);
+    agregar(c, `Metrado directo de ${partida.cod} a la planilla`, fila!, { partidas: partidas() });
+  }
   return { antes, enFilas: enFilas === null ? null : r2(enFilas), despues: r2(antes + (enFilas ?? 0)) };
 }
 

@@ -214,7 +214,9 @@ describe("lo que muestran las planillas", () => {
 
   it("la configuración guarda solo lo que se envía", () => {
     operar("guardarConfig", { sectores: "Bloque A\nbloque a\nBloque B", acero: { "1/2": { kgm: 1.01 } } });
-    operar("guardarConfig", { firmas: { General: " Ana Ruiz ", Revisado: "" } });
+    operar("guardarConfig", { firmas: { General: " Ana Ruiz ", Revisado: "Luis Paz" } });
+    // Solo llega la que se cambió.
+    operar("guardarConfig", { firmas: { Revisado: "" } });
     const { sectores, firmas, acero } = vistaMetrados(obra, motor, {});
     expect([sectores, firmas]).toEqual([["Bloque A", "Bloque B"], { General: "Ana Ruiz" }]);
     expect(acero.filter(({ propio }) => propio)).toMatchObject([{ k: "1/2", kgm: 1.01 }]);

@@ -89,7 +89,9 @@ function guardarConfig({ sesion }: ContextoMetrados, datos: Pedido) {
     campos.met_acero = tabla.json;
   }
   if ("firmas" in datos) {
-    const firmas = Object.entries(esRegistro(datos.firmas) ? datos.firmas : {}).flatMap(([quien, firma]) =>
+    const escritas = esRegistro(datos.firmas) ? datos.firmas : {};
+    const todas = { ...leerFirmas(proyectoDe(sesion)?.met_firmas), ...escritas };
+    const firmas = Object.entries(todas).flatMap(([quien, firma]) =>
       typeof firma === "string" && !vacio(firma)
         ? [[quien.slice(0, MAX_CLAVE_FIRMA), firma.trim().slice(0, MAX_FIRMA)]]
         : [],

@@ -26,17 +26,13 @@ const subpDeCodigos = memorizar(
   },
 );
 
-/** La del último cierre que la guardó, hasta el de ese período: se guarda cuando cambia. */
+/** Null si el mes sigue abierto o se cerró antes de guardarla. */
 function agrupacionCerrada(sesion: Lectura, per: unknown): Agrupacion | null {
-  const cierres = cierresCerrados(sesion);
-  if (!cierres.has(Number(per))) return null;
-  for (let n = Number(per); n > 0; n--) {
-    const cierre = cierres.get(n);
-    const guardada = cierre && leerBase(cierre, "~titulos");
-    if (esRegistro(guardada) && Array.isArray(guardada.titulos) && esRegistro(guardada.subps))
-      return guardada as unknown as Agrupacion;
-  }
-  return null;
+  const cierre = cierresCerrados(sesion).get(Number(per));
+  const guardada = cierre && leerBase(cierre, "~titulos");
+  return esRegistro(guardada) && Array.isArray(guardada.titulos) && esRegistro(guardada.subps)
+    ? (guardada as unknown as Agrupacion)
+    : null;
 }
 
 /** Los de hoy o, de un período cerrado, los suyos. */
@@ -71,15 +67,12 @@ export function conSubpPorCod<F extends { readonly cod?: unknown }>(
   });
 }
 
-/** Lo que guarda el cierre de ese período; nada si sigue como en el anterior. */
-export function titulosParaCierre(sesion: Lectura, per: number): Agrupacion | undefined {
+export function titulosParaCierre(sesion: Lectura): Agrupacion {
   const sinSubp = sesion.db.listado("contrato").filter(({ subp }) => texto(subp) === "");
   const deHoy = subpPorCod(sesion);
   const subps = sinSubp.flatMap(({ cod }) => {
     const subp = deHoy.get(texto(cod));
     return subp ? [[texto(cod), subp] as const] : [];
   });
-  const agrupacion = { titulos: titulos(sesion), subps: Object.fromEntries(subps) };
-  const anterior = agrupacionCerrada(sesion, per - 1);
-  return JSON.stringify(anterior) === JSON.stringify(agrupacion) ? undefined : agrupacion;
+  return { titulos: titulos(sesion), subps: Object.fromEntries(subps) };
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useId, useState } from "react";
 import type { Vistas } from "../../../../main/puente/vistas";
 import { Boton } from "../../../kit/Boton";
+import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { Modal } from "../../../kit/Modal";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { useTextoRegimen } from "../../../nucleo/permisos";
@@ -101,9 +102,9 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
           <Boton onClick={() => copiar(textos, numero, paraDonde)}>
             {["Copiar texto", paraDonde].filter(Boolean).join(" ")}
           </Boton>
-          <Boton variante="primario" disabled={guardando} onClick={guardar}>
+          <BotonEdicion tabla="bitacora" variante="primario" disabled={guardando} onClick={guardar}>
             {guardando ? "Guardando…" : "Guardar borrador en Bitácora"}
-          </Boton>
+          </BotonEdicion>
         </>
       }
     >

@@ -1,7 +1,7 @@
 // Quién firma cada planilla y qué reporte se imprime.
 
 import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
-import { mostrarInformacion, pedirDatos } from "../../../kit/dialogos";
+import { loCambiado, mostrarInformacion, pedirDatos } from "../../../kit/dialogos";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { especialidadesDe } from "../arbol/nodos";
 import { type NodoMetrados, operar } from "../datos";
@@ -40,7 +40,7 @@ export async function dialogoFirmas(
       boton: "Guardar",
       nota: "Aparecen al pie del PDF de cada especialidad. Las especialidades salen de los títulos principales (selecciónelos en el árbol para elegirla).",
     },
-    valores => operar({ op: "guardarConfig", firmas: valores }, "Firmas guardadas."),
+    valores => operar({ op: "guardarConfig", firmas: loCambiado(campos, valores) }, "Firmas guardadas."),
   );
 }
 

@@ -6,29 +6,33 @@ import { Grilla } from "../../../grilla/Grilla";
 import { ALTO_FILAS, anchoColumna, type FilaGrilla } from "../../../grilla/tipos";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
-import { pedirDatos } from "../../../kit/dialogos";
+import { loCambiado, pedirDatos } from "../../../kit/dialogos";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { formatoNumero, numeroOGuion } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { leerVista } from "../../../nucleo/vistas";
 import { guardarConTasas } from "../tasas";
 import { conMontos, firmasPorGuardar } from "./conceptos";
 import type { Firma, HojaResumen } from "./datos";
 
 async function editarFirmas(firmas: readonly Firma[]) {
+  const campos = firmas.map(({ cargo, nombre }) => ({
+    clave: cargo,
+    etiqueta: `${cargo} (nombre y CIP)`,
+    valor: nombre,
+    ancho: true,
+  }));
   const valores = await pedirDatos(
     "Firmas del presupuesto",
-    firmas.map(({ cargo, nombre }, i) => ({
-      clave: `firma-${i}`,
-      etiqueta: `${cargo} (nombre y CIP)`,
-      valor: nombre,
-      ancho: true,
-    })),
+    campos,
     "Guardar",
     "Se imprimen al pie del presupuesto, el desagregado de gastos generales y los demás reportes del expediente.",
   );
   if (!valores) return;
-  const nuevas = firmas.map(({ cargo }, i) => ({ cargo, nombre: valores[`firma-${i}`] ?? "" }));
+  const cambiadas = loCambiado(campos, valores);
+  const { firmas: hoy } = await leerVista("presupuesto");
+  const nuevas = hoy.map(({ cargo, nombre }) => ({ cargo, nombre: cambiadas[cargo] ?? nombre }));
   const fila = { id: "proyecto", ppto_firmas: firmasPorGuardar(nuevas) };
   await guardarEnTabla("proyecto", [fila], "Firmas del presupuesto");
 }

@@ -96,9 +96,7 @@ export function pdfInfobras(c: CtxDelMes): string {
   const cabeza = encabezado(c);
   const per = periodoDe(c);
   const mensual = avanceMensual(c.sesion, c.resultado()).find(fila => fila.per === per);
-  const delMes = eventosRegistro(c.sesion).filter(
-    ({ fecha }) => mensual && fecha?.slice(0, 7) === mensual.fin.slice(0, 7),
-  );
+  const delMes = eventosRegistro(c.sesion).filter(evento => mensual && evento.per === per);
   return [
     cabeza,
     seccion(

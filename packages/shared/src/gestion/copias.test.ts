@@ -1,0 +1,47 @@
+import { expect, it } from "vitest";
+import { juntar } from "./copias";
+import { GestionDePrueba, LUNES } from "./gestion-de-prueba";
+import type { DocumentoGestion } from "./modelo";
+
+const anotacion = { id: "juntas", fecha: "" };
+
+/** La misma gestión, hecha en otro equipo: cada operación lleva otro id. */
+const deOtro = (g: DocumentoGestion): DocumentoGestion =>
+  JSON.parse(JSON.stringify(g).replaceAll("operacion-", "otra-"));
+
+it("dos gestiones que nacieron aparte quedan enteras, aunque usen los mismos códigos", () => {
+  const { obra, responsable, almacen, material, actividad } = GestionDePrueba.conBase();
+  const zanja = actividad("A1");
+  actividad("A2", { predecesoras: "A1:FC+2d" });
+  const parte = { fecha: LUNES, cantidad: 60, horas: 8, horasEquipo: 0, evidencia: "Cuaderno" };
+  obra.operar("confirmar_parte", { id: obra.guardar("partes", { ...parte, actividad: zanja, responsable }) });
+  const inicial = { tipo: "Inicial", fecha: LUNES, documento: "Guía 1", material, almacen };
+  obra.operar("movimiento", { ...inicial, cantidad: 10, precio: 25 });
+  const juntas = juntar(deOtro(obra.g), obra.g, anotacion)!;
+  expect(juntas.actividades.map(({ codigo, predecesoras }) => [codigo, predecesoras])).toEqual([
+    ["A1", ""],
+    ["A2", "A1:FC+2d"],
+    ["A1-2", ""],
+    ["A2-2", "A1-2:FC+2d"],
+  ]);
+  expect(juntas.materiales.map(({ codigo }) => codigo)).toEqual(["CEM", "CEM-2"]);
+  expect([juntas.partes, juntas.movimientos].map(({ length }) => length)).toEqual([2, 2]);
+});
+
+it("si los dos cambiaron el plan, queda el de la nube con las actividades que se crearon aquí", () => {
+  const { obra, responsable, actividad } = GestionDePrueba.conBase();
+  const comun = actividad("A1");
+  actividad("A0");
+  const antes = obra.g;
+  const sinLaOtra = antes.actividades.filter(({ id }) => id === comun);
+  obra.operar("planificar", { actividades: sinLaOtra, config: antes.config });
+  actividad("A2");
+  const deNube = obra.g;
+  obra.g = antes;
+  const zanja = actividad("A2");
+  const parte = { fecha: LUNES, cantidad: 60, horas: 8, horasEquipo: 0, evidencia: "Cuaderno" };
+  obra.guardar("partes", { ...parte, actividad: zanja, responsable });
+  const juntas = juntar(deNube, obra.g, anotacion)!;
+  expect(juntas.actividades.map(({ codigo }) => codigo)).toEqual(["A1", "A2", "A2-2"]);
+  expect(juntas.partes).toHaveLength(1);
+});
