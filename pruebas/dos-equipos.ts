@@ -99,7 +99,7 @@ const OPCIONES = {
   A: ["resp", "doc", "cant"],
   M: ["a1", "a2", "a3", "a4", "a5"],
   Q: ["Beto", "Carla"],
-  R: ["admin", "residente", "supervisor", "presupuestista", "lector"],
+  R: ["admin", "residente", "supervisor", "presupuestista", "lector", "fuera"],
 };
 
 export const inventarGuion = (azar: () => number, pasos: number): string[] =>

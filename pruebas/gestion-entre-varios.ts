@@ -167,6 +167,17 @@ class Persona {
       await this.#operar("guardar", { id: actividad.id, nombre }, "actividades");
       this.#anotar([`nombre ${actividad.nombre}`], valoresDe({ nombre }));
     },
+    agrega: async (codigo, nombre) => {
+      const { id: _, ...comun } = this.g.actividades[0]!;
+      await this.#operar("guardar", { ...comun, codigo, nombre }, "actividades");
+      this.#anotar([], valoresDe({ nombre }));
+    },
+    quita: async () => {
+      const { actividades, config } = this.g;
+      if (actividades.length < 2) return;
+      await this.#operar("planificar", { actividades: actividades.slice(0, -1), config });
+      this.#anotar(valoresDe(actividades.at(-1)!), []);
+    },
     saca: async cantidad => {
       const [material, almacen, actividad] = [this.g.materiales, this.g.almacenes, this.g.actividades].map(
         lista => lista[0]!.id,
@@ -188,7 +199,7 @@ class Persona {
       await gestionNube.adjuntar(this.sesion, "frentes", this.g.frentes[0]!.id, ruta, this.g.revision);
     },
     produce: async cantidad => {
-      const [actividad, responsable] = [this.g.actividades[0]!.id, this.g.personas[0]!.id];
+      const [actividad, responsable] = [this.g.actividades.at(-1)!.id, this.g.personas[0]!.id];
       const parte = { actividad, responsable, fecha: LUNES, cantidad, horas: 8, horasEquipo: 0 };
       const id = await this.#operar("guardar", { ...parte, evidencia: "Cuaderno" }, "partes");
       this.#anotar([], valoresDe({ cantidad }));
@@ -399,7 +410,7 @@ export async function jugarGestion(SQL: MotorSql, guion: readonly string[]): Pro
 /** Lo que puede pasar. Lo más frecuente está más veces. */
 const PASOS = [
   ...["sube", "sube", "sube", "lee", "guarda", "cae", "corta", "corta K C", "corta K C", "queda R"],
-  ...["nombra N", "nombra N", "crea F N", "planea N", "saca N", "adjunta N"],
+  ...["nombra N", "nombra N", "crea F N", "planea N", "agrega F N", "quita", "saca N", "adjunta N"],
   ...["produce N", "produce N", "corrige N", "envía", "envía", "anula", "cambia N", "cambia N", "deshace"],
 ];
 const OPCIONES = {

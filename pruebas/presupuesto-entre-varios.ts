@@ -116,8 +116,13 @@ const PASOS = [
   ...["sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace"],
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
-  ...["analiza P R N", "analiza P R N", "analiza P R N"],
+  ...["analiza P R N", "analiza P R N", "analiza P R N", "queda L"],
 ];
+const OPCIONES = {
+  P: ["P1", "P2", "P3", "P4"],
+  R: ["R1", "R2"],
+  L: ["admin", "presupuestista", "supervisor", "lector", "fuera"],
+};
 
 export const inventarPresupuesto = (azar: () => number, pasos: number): string[] =>
-  inventar(azar, pasos, PASOS, { P: ["P1", "P2", "P3", "P4"], R: ["R1", "R2"] });
+  inventar(azar, pasos, PASOS, OPCIONES);

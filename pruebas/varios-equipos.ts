@@ -23,6 +23,8 @@ const OBRA = "puente";
 const NOMBRES: readonly string[] = ["Ana", "Beto", "Carla"];
 const MINUTO = 60_000;
 const BORRADA = "borrada";
+/** El «rol» de quien ya no participa. */
+const FUERA = "fuera";
 const SIN_RED = new TypeError("fetch failed");
 
 type Fila = Readonly<Record<string, unknown>>;
@@ -78,6 +80,8 @@ export abstract class Persona {
     cae: () => this.#caer(),
     deshace: () => this.sesion.deshacer(),
     rehace: () => this.sesion.rehacer(),
+    /** El de la dueña no cambia. */
+    queda: (rol = "") => this.partida.darRol(NOMBRES[0]!, this.nombre, rol),
   };
 
   guardar(): void {
@@ -212,10 +216,11 @@ export class Partida<P extends Persona = Persona> {
     });
   }
 
-  #pedir(de: string, ruta: string, cuerpo: unknown): void {
-    this.servidor.atender("PUT", `/api/v1/obras/${OBRA}${ruta}`, JSON.stringify(cuerpo), de);
+  #pedir(de: string, ruta: string, cuerpo: unknown, metodo = "PUT"): void {
+    this.servidor.atender(metodo, `/api/v1/obras/${OBRA}${ruta}`, JSON.stringify(cuerpo), de);
   }
-  darRol = (de: string, a: string, rol: string): void => this.#pedir(de, `/miembros/${a}`, { rol });
+  darRol = (de: string, a: string, rol: string): void =>
+    this.#pedir(de, `/miembros/${a}`, { rol }, rol === FUERA ? "DELETE" : "PUT");
 
   async paso(texto: string): Promise<void> {
     const [quien, accion = "", ...datos] = texto.split(" ");
@@ -238,6 +243,9 @@ export class Partida<P extends Persona = Persona> {
         // La memoria de cada copia guardada se libera entre un turno y otro del programa.
         await setImmediate();
       }
+      // A quien se quitó de la obra lo traen de vuelta.
+      const miembros = this.servidor.obras.get(OBRA)!.miembros;
+      for (const nombre of NOMBRES) if (!miembros.has(nombre)) this.darRol(NOMBRES[0]!, nombre, "lector");
       for (let vuelta = 0; vuelta < 3; vuelta++) for (const persona of this.personas) await persona.subir();
       const fallos = this.#fallos();
       return fallos.length > 0 ? [...fallos, ...this.diario] : [];
@@ -291,15 +299,35 @@ export function inventar(
   respaldos = 0.04,
 ): string[] {
   const uno = (lista: readonly string[]): string => lista[Math.floor(azar() * lista.length)]!;
+  // Cada partida juega con algunos pasos y pocas filas: así coinciden más.
+  const algunos = (lista: readonly string[]) => {
+    const quedan = lista.filter(() => azar() < 0.5);
+    return quedan.length > 0 ? quedan : lista;
+  };
+  const suyos = [...algunos(pasos), "sube", "sube", "sube"];
+  const suyas = Object.fromEntries(Object.entries(opciones).map(([que, lista]) => [que, algunos(lista)]));
   const paso = (n: number): string => {
     if (azar() < respaldos) return uno(["Servidor respalda", "Servidor vuelve"]);
-    const elegir = (que: string) => (que === "N" ? String(n) : uno(opciones[que]!));
-    return `${uno(NOMBRES)} ${uno(pasos).replace(/\b[A-Z]\b/g, elegir)}`;
+    const elegir = (que: string) => (que === "N" ? String(n) : uno(suyas[que]!));
+    return `${uno(NOMBRES)} ${uno(suyos).replace(/\b[A-Z]\b/g, elegir)}`;
   };
-  return Array.from({ length: cuantos }, (_, i) => {
+  /** Lo que más falla: alguien deshace lo que otro ya recibió, y el servidor vuelve a antes. Quizá ya no pueda escribir. */
+  const alrededor = (hecho: string): string[] => {
+    const [quien = ""] = hecho.split(" ", 1);
+    const sube = [`${quien} sube`, `${uno(NOMBRES)} sube`];
+    const vuelve = [
+      `${quien} deshace`,
+      "Servidor vuelve",
+      ...(azar() < 0.5 ? [`${quien} queda lector`] : []),
+    ];
+    return [`${quien} sube`, "Servidor respalda", hecho, ...sube, ...vuelve];
+  };
+  const hechos = Array.from({ length: cuantos }, (_, i) => {
     const hecho = paso(i + 1);
-    if (!hecho.endsWith(" sube") || azar() < 0.4) return hecho;
+    if (!hecho.endsWith(" sube")) return azar() < 0.04 ? alrededor(hecho) : hecho;
+    if (azar() < 0.4) return hecho;
     const otro = paso(cuantos + i + 1);
     return `${hecho} ${Math.floor(azar() * 6)} ${uno(["antes", "despues", "vacia", otro, otro])}`;
   });
+  return hechos.flat().slice(0, cuantos);
 }

@@ -2,7 +2,14 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
 import type { SelloHlc } from "@marevia/shared/hlc";
-import { autorDe, BORRADA, conoce, historiaDe, type Sellada } from "@marevia/shared/nube/combinar";
+import {
+  autorDe,
+  BORRADA,
+  conoce,
+  historiaDe,
+  type Sellada,
+  selloDeColumna,
+} from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -64,24 +71,36 @@ export class RemotasDb extends SalidaDb {
   ): void {
     if (!isTableName(tabla)) return;
     const actual = this.obtenerDb(tabla, id);
-    const sigue = !!actual && !!actual.deleted === borrada;
-    const hecho = sigue ? this.#loHechoAqui({ ...actual, sellos: this.sellosDe(tabla, id) }) : "";
-    // Si la borraron dos y vuelve, o si volvió aquí y otro la borra sin saberlo, lo sabrá también quien lo hizo.
-    const callado = hecho && (borrada || !conoce({ hlc: sello, sellos }, BORRADA, hecho.split(" ", 1)[0]!));
-    this.guardarSellos(tabla, id, callado ? { ...sellos, [BORRADA]: hecho } : sellos);
-    this.reloj.receive(sello);
     const valores = valoresDe(datos);
-    const igual = sigue && cambiadas(filaAJson(actual), filaAJson({ ...actual, ...valores })).length === 0;
+    const sigue = !!actual && !!actual.deleted === borrada;
+    const distintas = sigue ? cambiadas(filaAJson(actual), filaAJson({ ...actual, ...valores })) : [];
+    const callados = sigue
+      ? this.#callados({ ...actual, sellos: this.sellosDe(tabla, id) }, { hlc: sello, sellos }, distintas)
+      : [];
+    const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
+    this.guardarSellos(tabla, id, propios || sellos);
+    this.reloj.receive(sello);
     // Un sello nuevo no es un cambio de otro equipo: el mes se cierra igual.
-    if (igual) this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, sello, id);
+    if (sigue && distintas.length === 0)
+      this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, sello, id);
     else this.upsertRaw(tabla, { ...actual, ...valores, id }, sello, borrada);
     this.version++;
   }
 
-  /** De cuándo es que la fila se borrara, o volviera, en este equipo. */
-  #loHechoAqui(fila: Sellada): string {
-    const historia = fila.deleted ? historiaDe(fila, BORRADA) : (fila.sellos?.[BORRADA] ?? "");
-    return autorDe(historia) === this.nodeId ? historia : "";
+  /**
+   * Lo que se escribió, se borró o volvió aquí, y llega igual de quien no lo sabía: si otro lo cambia, lo sabrá también
+   * quien lo hizo. De dos que la borraron, los dos.
+   */
+  #callados(fila: Sellada, llega: Sellada, distintas: readonly string[]): [string, string][] {
+    const hechos = fila.deleted ? { [BORRADA]: historiaDe(fila, BORRADA) } : (fila.sellos ?? {});
+    return Object.entries(hechos).filter(([columna, historia]) => {
+      if (!(columna in fila) || distintas.includes(columna) || autorDe(historia) !== this.nodeId)
+        return false;
+      const sello = historia.split(" ", 1)[0]!;
+      // Si otro escribió lo mismo después, es suyo.
+      const esUltimo = columna === BORRADA || sello > selloDeColumna(llega, columna);
+      return fila.deleted || (esUltimo && !conoce(llega, columna, sello));
+    });
   }
 
   /** Toma la versión del servidor en las filas que no cambiaron desde que se enviaron. */

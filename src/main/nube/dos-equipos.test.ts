@@ -41,6 +41,8 @@ it.each([
   "Carla escribe cant 2 a1, Carla borra a1, Carla sube 2 despues, Carla deshace",
   // Quien la borró, la trajo de vuelta y ya no puede escribir sabe que se borra otra vez.
   "Beto escribe desc 28 p3, Beto sube, Servidor respalda, Beto borra p3, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube 4 antes",
+  // También quien deshizo lo que escribió, si otro repone lo deshecho.
+  "Beto escribe desc 14 p3, Beto sube, Beto escribe desc 16 p3, Servidor respalda, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
   "Servidor respalda, Ana cierra 33, Ana sube 2 vacia, Beto escribe doc 42 a2, Servidor vuelve, Beto sube 5 despues",
   // Aunque otro cierre el siguiente antes de que se reponga.
@@ -110,6 +112,7 @@ it.each([
   // Dejar un mes como se presentó no lleva nada al que otro cerró.
   "Carla mide 1 73, Servidor respalda, Carla sube, Ana sube, Beto sube, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto aprueba 2, Beto sube, Servidor vuelve",
   "Beto escribe 1 129711, Servidor respalda, Carla escribe 1 638529, Carla cierra, Beto mueve 1 2, Carla sube, Beto agrega 2 770334, Beto sube, Servidor vuelve, Carla sube, Carla cierra, Carla corta",
+  "Beto mide 2 685591, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto deshace, Carla sube, Beto corrige 2 403696, Servidor vuelve",
   // El primero de dos cierres no vale, y tampoco el segundo.
   "Beto cierra, Ana escribe 2 4, Ana sube, Beto escribe 2 13, Beto cierra, Beto sube, Carla sube, Carla cierra",
   // El mes al que pasó se cerró entre tanto.
@@ -119,6 +122,7 @@ it.each([
   "Carla escribe 1 33, Carla mueve 1 2, Carla corta, Beto escribe 1 57, Carla escribe 2 67, Beto corta, Beto borra 1, Beto sube, Beto deshace",
   // Quien trae de vuelta lo que otro escribió sabe si no quedó.
   "Ana escribe 2 877131, Ana sube, Beto sube, Beto borra 2, Beto sube, Carla escribe 2 54506, Beto deshace",
+  "Beto escribe 3 687425, Beto sube, Carla sube, Carla borra 3, Carla corta, Beto sube, Carla deshace, Ana mide 3 124207, Carla sube",
   // Lo medido que se recupera no cambia la cantidad que otro escribió entre tanto.
   "Carla mide 2 6, Ana escribe 2 8, Carla sube, Ana sube, Ana escribe 2 20, Carla sube, Ana mueve 2 3, Carla recupera",
   // La planilla suma la cantidad que queda, también si la medían tres, se borró entre tanto o el servidor la olvidó.

@@ -105,13 +105,17 @@ export class MesesPresentados {
   /** Lo que cambió en un mes presentado. */
   #ajenos(actual: LectorObra, cierres = this.#queMandan(actual)): CambioFila[] {
     if (cierres.length === 0 || !puedeCerrar(this.db.rolGuardado().rol ?? "admin")) return [];
-    // Una planilla es del mes que su avance tenía.
-    const avances = new Map(this.#antes.get("avances")?.map(fila => [fila.id, fila]));
     const conCierres = (suyos: readonly FilaObra[]): LectorObra => ({
+      ...actual,
       listar: tabla => (tabla === "cierres" ? suyos : actual.listar(tabla)),
-      obtener: (tabla, id) => (tabla === "avances" && avances.get(id)) || actual.obtener(tabla, id),
     });
     const lector = conCierres(cierres);
+    // Una planilla es de un mes presentado si su avance ya estaba en él, y sigue allí.
+    const avances = new Map(this.#antes.get("avances")?.map(fila => [fila.id, fila]));
+    const comoEstaban: LectorObra = {
+      ...lector,
+      obtener: (tabla, id) => (tabla === "avances" && avances.get(id)) || actual.obtener(tabla, id),
+    };
     // Lo que aquí esperaba subir en un mes abierto, y otro pasó a uno cerrado, sí vuelve.
     const enMesAbierto = ({ tbl, id, antes }: CambioFila) =>
       antes !== null &&
@@ -130,7 +134,7 @@ export class MesesPresentados {
     return [
       ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
         .flatMap(cambios)
-        .filter(cambio => !admite(lector, cambio))
+        .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio)))
         // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
         .filter(({ tbl, id, antes, despues }) =>
           admite(deOtrosMeses, { tbl, id, antes: despues, despues: antes }),

@@ -607,9 +607,11 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   await conectar();
   const sesion = await p.abrirObra();
   await p.pedir("sync:subirObra");
-  const { obra, frente, responsable, actividad, almacen } = GestionDePrueba.conBase();
+  const { obra, frente, responsable, actividad, almacen, material } = GestionDePrueba.conBase();
   const comun = { frente, responsable, cantidad: 1, unidad: "m3", duracion: 1, desde: LUNES };
-  actividad("A1");
+  const zanja = actividad("A1");
+  const entrada = { tipo: "Inicial", documento: "NI-1", fecha: LUNES, cantidad: 100, precio: 25.5 };
+  obra.operar("movimiento", { ...entrada, material, almacen });
   const enNube = () => [...servidor.obras.values()][0]!;
   enNube().gestion = obra.g;
   const operar = async (accion: string, datos: object, tabla?: string) => {
@@ -623,23 +625,22 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
 
   await operar("guardar", { codigo: "F2", nombre: "Torre B" }, "frentes");
   await operar("guardar", { ...comun, codigo: "A2", nombre: "Muros" }, "actividades");
-  const material = await operar(
-    "guardar",
-    { codigo: "ACE", nombre: "Acero", unidad: "kg", minimo: 0 },
-    "materiales",
-  );
-  const entrada = { tipo: "Inicial", documento: "NI-1", fecha: LUNES, cantidad: 100, precio: 25.5 };
-  await operar("movimiento", { ...entrada, material, almacen });
-  // El servidor volvió a un respaldo, y otro ya registró lo suyo en él.
+  await operar("guardar", { id: frente, nombre: "Torre C" }, "frentes");
+  await operar("guardar", { id: zanja, duracion: 3 }, "actividades");
+  const salida = { tipo: "Merma", fecha: LUNES, cantidad: 80, material, almacen };
+  await operar("movimiento", { ...salida, documento: "NS-1" });
+  // El servidor volvió a un respaldo, y otro ya registró lo suyo en él. Las dos salidas no caben en lo que había.
   obra.guardar("frentes", { codigo: "f2", nombre: "Cerco" });
+  obra.guardar("frentes", { id: frente, nombre: "Torre D" });
   actividad("A3");
+  obra.operar("movimiento", { ...salida, documento: "NS-2" });
   enNube().gestion = obra.g;
   await p.pedir("gestion:leer");
-  expect([codigos("frentes")[0], codigos("actividades")[0]]).toEqual(["F1 f2", "A1 A3"]);
+  expect([codigos("frentes")[0], codigos("actividades")[0]]).toEqual(["F1 f2 F2-2", "A1 A3 A2"]);
 
   for (const [que, quedan] of [
     ["deshacer", "A1 A2"],
-    ["rehacer", "A1 A3"],
+    ["rehacer", "A1 A3 A2"],
     ["deshacer", "A1 A2"],
   ]) {
     await p.pedir("gestion:historial", { que });
@@ -647,14 +648,14 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   }
 
   const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
-  // Lo del almacén se escribe otra vez: se lee entero, también el material que se perdió con él.
+  // Lo del almacén se escribe otra vez: se lee entero.
   expect(conflictos.find(c => c.tabla.endsWith("Almacén"))?.campos.map(c => c.perdio)).toEqual(
-    expect.arrayContaining(["Inicial", "ACE Acero", "ALM Central", "100", "2550", "02/03/2026", "NI-1"]),
+    expect.arrayContaining(["Merma", "CEM Cemento", "ALM Central", "80", "02/03/2026", "NS-1"]),
   );
   const [perdido] = conflictos.filter(c => c.recuperable);
-  expect(perdido).toMatchObject({ tabla: "Gestión de obra: Frentes y sectores", fila: "F2 Torre B" });
+  expect(perdido).toMatchObject({ tabla: "Gestión de obra: Frentes y sectores", fila: "F1 Torre D" });
   await p.pedir("sync:recuperarConflicto", { id: perdido!.id });
-  expect(codigos("frentes")).toEqual(["F1 f2 F2-2", "F1 f2 F2-2"]);
+  expect(enNube().gestion!.frentes.map(({ nombre }) => nombre)).toEqual(["Torre C", "Cerco", "Torre B"]);
 });
 
 it("si el servidor vuelve a un respaldo queda lo que cada uno registró, y solo se pierde lo que ambos cambiaron", async () => {

@@ -24,8 +24,15 @@ import { r2 } from "@marevia/shared/round";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import { type SesionLectura, sesionDeFilas } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
-import { claveTramos, leerSnapshot, type VersionPrograma } from "../servicios/contrato/programa-versiones";
-import { clave, texto } from "../servicios/filas";
+import { penalidadesParaMotor } from "../servicios/contrato/penalidades-montos";
+import {
+  claveTramos,
+  leerSnapshot,
+  programaGuardado,
+  programaSiCambio,
+  type VersionPrograma,
+} from "../servicios/contrato/programa-versiones";
+import { clave, type Lectura, texto } from "../servicios/filas";
 import { periodoDeLaObra } from "../servicios/horizonte";
 import { cierresCerrados, detallePorPeriodo } from "../servicios/periodos-cerrados";
 import { filasPeriodo, opcionesInforme } from "./informe-residente/almacen";
@@ -35,6 +42,7 @@ type Filas = readonly FilaEntrada[];
 type FilasSueltas = ReturnType<Parameters<typeof sesionDeFilas>[0]>;
 
 const TABLAS = [
+  "subpresupuestos",
   "contrato",
   "programa",
   "programa_version",
@@ -170,6 +178,14 @@ const tramosDe = memorizar((version: VersionPrograma, programa: readonly Readonl
   );
 });
 
+/** El programa con que se cerró sin ser el de una versión, si ya no es el de hoy. */
+function tramosDelCierre(sesion: Lectura, per: number): Filas | null {
+  const guardado = programaGuardado(sesion, per);
+  if (!guardado || !programaSiCambio(sesion, guardado)) return null;
+  const vacio = { par: null, ini: null, dur: null, pct: null, monto_fijo: null };
+  return guardado.map((tramo, i) => Object.freeze({ ...vacio, ...tramo, id: `cerrado-${i}`, ord: i + 1 }));
+}
+
 /** Las versiones cuando regía esa. */
 const versionesCon = memorizar((version: VersionPrograma, versiones: readonly VersionPrograma[]) => {
   const estado = (v: VersionPrograma) =>
@@ -190,15 +206,17 @@ function obraAlCerrar(
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
   const hastaEsteCierre = ({ per }: FilaEntrada) => Number(per) <= cierre.per!;
   const usado = usadoDelCierre(cierre);
-  const enTramite = {
+  // Los primeros cierres no guardaban lo que estaba en trámite.
+  const enTramite = guardadasEn(cierre, "modif_docs") && {
     contrato: guardadasEn(cierre, "contrato"),
     modificaciones: guardadasEn(cierre, "modificaciones"),
   };
-  /** Lo aprobado lo dice el cierre: una resolución puede llegar después con fecha de ese mes. */
-  const regia = (tabla: "contrato" | "modificaciones", fila: FilaEntrada, partida: unknown): boolean =>
-    usado && fila.estado === "Aprobado"
-      ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
-      : enTramite[tabla]?.has(fila.id) || !posterior(fila.fecha) || valorizadas.has(clave(partida));
+  /** Lo dice el cierre: una resolución puede llegar después con fecha de ese mes. */
+  const regia = (tabla: "contrato" | "modificaciones", fila: FilaEntrada, partida: unknown): boolean => {
+    if (usado && fila.estado === "Aprobado") return Object.hasOwn(usado[tabla] ?? {}, fila.id);
+    if (enTramite) return enTramite[tabla]?.has(fila.id) === true;
+    return !posterior(fila.fecha) || valorizadas.has(clave(partida));
+  };
   const tardiasAnotadas = penalidadesTardias(registro, cierre.per!, db.listado("penalidades"));
   const penalidades = penalidadesDelCierre(cierre);
   /** La descontó él u otro anterior, o ya estaba; la que se notificó con su mes cerrado la descuenta uno posterior. */
@@ -248,6 +266,7 @@ function obraAlCerrar(
   const ampliacionConstaba = constaba("ampliaciones");
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
+  const subpresupuestos = guardadasEn(cierre, "subpresupuestos");
   const monomios = guardadasEn(cierre, "reajuste_monomio");
   const eraMonomio = (fila: FilaEntrada) => (monomios?.has(fila.id) ?? true) && yaEstaba(fila);
   // Un índice sin su monomio deja la fórmula por revisar.
@@ -268,6 +287,7 @@ function obraAlCerrar(
   const quedan: Readonly<
     Record<Exclude<TablaDelContrato, "cierre_detalle">, (fila: FilaEntrada) => boolean>
   > = {
+    subpresupuestos: ({ id }) => subpresupuestos?.has(id) ?? true,
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
@@ -300,8 +320,11 @@ function obraAlCerrar(
     modif_docs: documentosDe(leida("modif_docs"), registro, cierre) ?? leidas.modif_docs,
     ...(version && {
       programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
-      programa: salioConElDe(version) ? tramosDe(version, db.listado("programa")) : null,
     }),
+    programa:
+      version && salioConElDe(version)
+        ? tramosDe(version, db.listado("programa"))
+        : tramosDelCierre({ db }, cierre.per!),
   };
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
@@ -320,10 +343,9 @@ function obraAlCerrar(
     const tabla = TABLA_DE_CLAVE[parte] as TablaDelContrato;
     const suyas = tablas.get(tabla);
     if (!suyas || (parte as string) === "proyecto") return [];
-    const comoEstan = entrada[parte] === db.listado(tabla);
-    return [
-      [parte, comoEstan ? suyas : conservada(db, `${parte} del motor`, queQuedan(tabla, entrada[parte]))],
-    ];
+    if (entrada[parte] === db.listado(tabla)) return [[parte, suyas]];
+    const filas = parte === "penalidades" ? penalidadesParaMotor(suyas) : queQuedan(tabla, entrada[parte]);
+    return [[parte, conservada(db, `${parte} del motor`, filas)]];
   });
   return {
     sesion: sesionDeFilas(

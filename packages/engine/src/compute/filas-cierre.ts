@@ -39,12 +39,6 @@ const borradores = memorizar((avances, proyecto) => {
 const mesDelBorrador = (leer: Leer, id: unknown) =>
   borradores(leer("avances"), leer("proyecto")).get(texto(id));
 
-function deLaTabla(cierre: Registro, tabla: string): Registro | null {
-  const filas = leerBase(cierre, "~filas");
-  const suyas = esRegistro(filas) ? filas[tabla] : null;
-  return esRegistro(suyas) ? suyas : null;
-}
-
 const enteras = (
   tabla: NombreTabla,
   leyo: Leidas["leyo"] = () => true,
@@ -62,6 +56,7 @@ const REINICIO = ["f_reinicio", "as_reinicio", "acta_reinicio"];
  * corrigen en su registro.
  */
 const LEIDAS = {
+  subpresupuestos: enteras("subpresupuestos"),
   reajuste_monomio: enteras("reajuste_monomio"),
   reajuste_indice: {
     campos: ["num", "per", "formula", "valor", "valor2", "valor3"],
@@ -78,7 +73,9 @@ const LEIDAS = {
     seguro: { estado: "Aprobado" },
   },
   modificaciones: {
-    campos: ["num", "tipo", "par", "cant", "doc", "fecha", "estado", "motivo"],
+    campos: ["ord", "num", "tipo", "par", "cant", "doc", "fecha", "estado", "motivo"],
+    // Los primeros cierres no lo guardaban.
+    seCompletan: ["ord"],
     leyo: () => true,
     siempre: enTramite,
     nombradas: usadas("modificaciones"),
@@ -103,10 +100,10 @@ export const TABLAS_LEIDAS = Object.keys(LEIDAS) as readonly TablaLeida[];
 
 /** Las filas que guardó ese mismo cierre, por su id; null si es de antes de guardarlas. */
 export function guardadasEn(cierre: Registro, tabla: TablaLeida): ReadonlyMap<unknown, Registro> | null {
-  const suyas = deLaTabla(cierre, tabla);
-  return (
-    suyas && new Map(Object.entries(suyas).filter((par): par is [string, Registro] => esRegistro(par[1])))
-  );
+  const filas = leerBase(cierre, "~filas");
+  const suyas = esRegistro(filas) && filas[tabla];
+  if (!esRegistro(suyas)) return null;
+  return new Map(Object.entries(suyas).flatMap(([id, fila]) => (esRegistro(fila) ? [[id, fila]] : [])));
 }
 
 function soloCampos(tabla: TablaLeida, fila: Registro): Registro {
@@ -118,16 +115,12 @@ const difieren = (a: Registro, b: Registro): boolean =>
   Object.keys(a).some(campo => a[campo] !== (b[campo] ?? null));
 
 /** Por id, como las dejó el último cierre que las guardó, hasta el de ese período. */
-function guardadas(cierres: readonly Registro[], per: number, tabla: TablaLeida): Map<string, Registro> {
+function guardadas(cierres: readonly Registro[], per: number, tabla: TablaLeida): Map<unknown, Registro> {
   const hasta = cierres
     .filter(cierre => esCerradoExacto(cierre) && (perDe(cierre) ?? 0) <= per)
     .sort((a, b) => perDe(a)! - perDe(b)!);
-  const filas = new Map<string, Registro>();
-  for (const cierre of hasta) {
-    for (const [id, fila] of Object.entries(deLaTabla(cierre, tabla) ?? {}))
-      if (esRegistro(fila)) filas.set(id, soloCampos(tabla, fila));
-  }
-  return filas;
+  const todas = hasta.flatMap(cierre => [...(guardadasEn(cierre, tabla) ?? [])]);
+  return new Map(todas.map(([id, fila]) => [id, soloCampos(tabla, fila)]));
 }
 
 /** Las que los cierres anteriores no guardaron, o guardaron distintas. */
@@ -153,7 +146,7 @@ export function filasDelCierre<F extends { readonly id: string; readonly ord: nu
   cierres: readonly Registro[],
   cierre: Registro,
 ): readonly F[] | null {
-  const { campos, nombradas, siempre, seguro = {} }: Leidas = LEIDAS[tabla];
+  const { nombradas, siempre, seguro = {} }: Leidas = LEIDAS[tabla];
   const suyas = [...(guardadasEn(cierre, tabla) ?? [])].flatMap(([id, fila]) =>
     siempre?.(fila) ? [id] : [],
   );
@@ -171,10 +164,9 @@ export function filasDelCierre<F extends { readonly id: string; readonly ord: nu
   });
   const vacia = Object.fromEntries(TABLES[tabla].fields.map(campo => [campo.key, null]));
   const quitadas = [...faltan].flatMap(id => {
-    const previa = previas.get(texto(id));
-    return previa ? Object.freeze({ ...vacia, ord: 0, ...previa, id }) : [];
+    const previa = previas.get(id);
+    return previa ? Object.freeze({ ...vacia, ord: Number.MAX_SAFE_INTEGER, ...previa, id }) : [];
   });
   if (!cambio && quitadas.length === 0) return null;
-  const todas = [...leidas, ...(quitadas as unknown as F[])];
-  return campos.includes("ord") ? todas.sort((a, b) => a.ord - b.ord) : todas;
+  return [...leidas, ...(quitadas as unknown as F[])].sort((a, b) => a.ord - b.ord);
 }

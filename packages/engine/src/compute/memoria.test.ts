@@ -163,6 +163,15 @@ it("lo que el motor recuerda de la obra nunca cambia un resultado", () => {
   expect(ediciones).toBeGreaterThan(150);
 }, 60_000);
 
+it("el programa de una obra atrasada alcanza el mes de su último avance", () => {
+  const proyecto = Object.freeze({ ...inicial.proyecto!, plazo: 60, obra_atrasada: "Sí" });
+  const obra = { ...inicial, proyecto };
+  const [avance] = inicial.avances!;
+  const enAbril = Object.freeze([...inicial.avances!, { ...avance!, id: "abril", fecha: "2025-04-15" }]);
+  const estado = (avances = inicial.avances!) => compute({ ...obra, avances }, OPCIONES).programa[0]!.est;
+  expect([estado(), estado(enAbril)]).toEqual([expect.stringContaining("Revisar"), "OK"]);
+});
+
 it("un cierre se recalcula con el corte que se pide, no con el del cálculo anterior", () => {
   const cerrada = cerrar(cerrar(inicial, 1), 2);
   const obra: EntradaParcial = {

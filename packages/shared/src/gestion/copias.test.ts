@@ -17,12 +17,17 @@ it("dos gestiones que nacieron aparte quedan enteras, aunque usen los mismos có
   obra.operar("confirmar_parte", { id: obra.guardar("partes", { ...parte, actividad: zanja, responsable }) });
   const inicial = { tipo: "Inicial", fecha: LUNES, documento: "Guía 1", material, almacen };
   obra.operar("movimiento", { ...inicial, cantidad: 10, precio: 25 });
-  const juntas = juntar(deOtro(obra.g), obra.g, anotacion)!;
+  const suya = deOtro(obra.g);
+  actividad("A3");
+  obra.operar("configurar", { inicio: LUNES, laborables: [1, 2, 3, 4, 5], feriados: [] });
+  const juntas = juntar(suya, obra.g, anotacion)!;
+  expect(juntas.config.laborables).toHaveLength(5);
   expect(juntas.actividades.map(({ codigo, predecesoras }) => [codigo, predecesoras])).toEqual([
     ["A1", ""],
     ["A2", "A1:FC+2d"],
     ["A1-2", ""],
     ["A2-2", "A1-2:FC+2d"],
+    ["A3", ""],
   ]);
   expect(juntas.materiales.map(({ codigo }) => codigo)).toEqual(["CEM", "CEM-2"]);
   expect([juntas.partes, juntas.movimientos].map(({ length }) => length)).toEqual([2, 2]);

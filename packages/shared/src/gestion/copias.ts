@@ -108,18 +108,37 @@ function conCodigosLibres(juntas: DocumentoGestion, deNube: DocumentoGestion): D
   return { ...juntas, ...Object.fromEntries(listas) };
 }
 
+type Anotacion = Pick<AuditoriaGestion, "id" | "fecha">;
+
+/** Lo que puede no caber junto: la misma necesidad dos veces, más producción que alcance, más salidas que existencias. */
+const NO_CABEN = [["necesidades"], ["compromisos", "partes"], ["movimientos", "reservas"]] as const;
+
 /**
- * Las dos en una, con lo que cada una tiene de más; de lo que ambas cambiaron, lo de la nube. Nula si juntas no valen:
- * entonces hay que elegir.
+ * Las dos en una, con lo que cada una tiene de más; de lo que ambas cambiaron y de lo que no cabe, lo de la nube. Nula si
+ * ni así valen juntas: entonces hay que elegir.
  */
 export function juntar(
   deNube: DocumentoGestion,
   local: DocumentoGestion,
-  anotacion: Pick<AuditoriaGestion, "id" | "fecha">,
+  anotacion: Anotacion,
+): DocumentoGestion | null {
+  for (const deLaNube of [[], ...NO_CABEN, NO_CABEN.flat()]) {
+    const juntas = juntarCon(deNube, local, anotacion, deLaNube);
+    if (juntas) return juntas;
+  }
+  return null;
+}
+
+function juntarCon(
+  deNube: DocumentoGestion,
+  local: DocumentoGestion,
+  anotacion: Anotacion,
+  deLaNube: readonly string[],
 ): DocumentoGestion | null {
   const cambio = quienCambio(deNube, local);
   const propias = losQueFaltan(deNube.auditoria, local.auditoria);
   const sueltas = SUELTAS.map(lista => {
+    if (deLaNube.includes(lista)) return [lista, deNube[lista] as readonly ConId[]] as const;
     const mios = porId<ConId>(local[lista]);
     const suyos = (deNube[lista] as readonly ConId[]).map(suyo => {
       const mio = mios.get(suyo.id);
@@ -134,11 +153,18 @@ export function juntar(
   );
   const actividades = juntarPlan(plan, otro, nombradas);
   if (actividades.length > LIMITES_G.actividades) return null;
+  // De dos planes que nacieron aparte, el calendario del que más tiene por mover.
+  const aparte = propias.length === local.auditoria.length;
+  const { config } = aparte && local.actividades.length > deNube.actividades.length ? local : plan;
   const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
     const suyos = porId<ConId>(deNube[lista]);
+    const sale = deLaNube.includes(lista);
     return (local[lista] as readonly ConId[])
-      .filter(mio => JSON.stringify(suyos.get(mio.id) ?? mio) !== JSON.stringify(mio))
-      .flatMap(({ id }) => (cambio(lista, id) === "ambas" ? id : []));
+      .filter(mio => JSON.stringify(suyos.get(mio.id) ?? (sale ? null : mio)) !== JSON.stringify(mio))
+      .flatMap(({ id }) => {
+        const quien = cambio(lista, id);
+        return quien === "ambas" || (sale && quien === "local") ? id : [];
+      });
   });
   // Termina en una operación que ninguna de las dos tenía: nadie la toma por la suya.
   const nota = {
@@ -153,7 +179,7 @@ export function juntar(
     ...deNube,
     ...Object.fromEntries(sueltas),
     actividades,
-    config: plan.config,
+    config,
     revision: Math.max(deNube.revision, local.revision) + 1,
     auditoria: [...deNube.auditoria, ...propias, nota],
   };

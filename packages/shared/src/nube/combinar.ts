@@ -96,7 +96,7 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): str
   const { tbl } = suya;
   // Quien la trajo de vuelta trajo también lo que otros habían escrito en ella.
   const vuelta = suya.deleted ? "" : (suya.sellos?.[BORRADA]?.split(" ", 1)[0] ?? "");
-  const trajo = autorDe(vuelta) === equipo && !conoce(queda, BORRADA, vuelta);
+  const trajo = autorDe(vuelta) === equipo;
   const sePierde = (columna: string): boolean => {
     const sello = selloDeColumna(suya, columna);
     return (autorDe(sello) === equipo || (trajo && sello < vuelta)) && !conoce(queda, columna, sello);

@@ -14,7 +14,12 @@ import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayore
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
 import { calculoMgg } from "../../servicios/contrato/mgg";
-import { esElDeLaVersion, versionesVigentes } from "../../servicios/contrato/programa-versiones";
+import {
+  esElDeLaVersion,
+  programaGuardado,
+  programaSiCambio,
+  versionesVigentes,
+} from "../../servicios/contrato/programa-versiones";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
 import { horizonte } from "../../servicios/horizonte";
@@ -71,6 +76,7 @@ function registrarCierre(
   const { sesion } = motor;
   const hoy = r.config.fechaEvaluacion || motor.fecha(fecha).slice(0, 10);
   const version = versionesVigentes(sesion).vigente;
+  const deLaVersion = version ? esElDeLaVersion(sesion, version) : undefined;
   const independientes = independientesParaCierre(valorizacionesIndependientes(sesion, r));
   const claves = {
     ...(texto(input.proyecto.version_calculo) === "2" && {
@@ -78,7 +84,8 @@ function registrarCierre(
       "~cam": camAdelantos(sesion, r),
       "~filas": filasAlCerrar(tabla => sesion.db.listado<string>(tabla), per),
       "~titulos": titulosParaCierre(sesion),
-      "~version": version ? esElDeLaVersion(sesion, version) : undefined,
+      "~version": deLaVersion,
+      "~programa": deLaVersion ? undefined : programaSiCambio(sesion, programaGuardado(sesion, per - 1)),
     }),
     ...(independientes && { "~indep": independientes }),
   };

@@ -94,7 +94,11 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   if (aparta) {
     const sigueAqui =
       JSON.stringify(local.config) === JSON.stringify(documento.config) &&
-      local.actividades.every(({ id }) => seJunto("actividades", id));
+      local.actividades.every(
+        una =>
+          seJunto("actividades", una.id) ||
+          JSON.stringify(deId(documento.actividades, una.id)) === JSON.stringify(una),
+      );
     const otroPlan =
       repone &&
       !sigueAqui &&

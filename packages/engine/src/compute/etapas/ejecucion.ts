@@ -172,7 +172,7 @@ export function calcularEjecucion(
   const manual = montosManuales(ctx);
 
   const { prog_congelado, prog_reparto } = input.proyecto;
-  const plazo = [ctx.np, ctx.pNP, ctx.pFin, ctx.P.pInicio, prog_congelado, prog_reparto];
+  const plazo = [ctx.np, ctx.progHasta, ctx.pNP, ctx.pFin, ctx.P.pInicio, prog_congelado, prog_reparto];
   const prg = memoria.etapa<readonly CalcPrograma[]>(
     "programa",
     [filas.programa, input.programa, filas.contrato, con.filas, ...plazo],
