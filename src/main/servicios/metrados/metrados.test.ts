@@ -217,9 +217,12 @@ describe("lo que muestran las planillas", () => {
     operar("guardarConfig", { firmas: { General: " Ana Ruiz ", Revisado: "Luis Paz" } });
     // Solo llega la que se cambió.
     operar("guardarConfig", { firmas: { Revisado: "" } });
+    operar("guardarConfig", { acero: { "1/2": { gancho: "0.2" }, "5/8": {} } });
+    // Con la lista abierta, otra persona agregó el Bloque B.
+    operar("guardarConfig", { antes: "Bloque A\nSótano", sectores: "Azotea\nBloque A\nSótano" });
     const { sectores, firmas, acero } = vistaMetrados(obra, motor, {});
-    expect([sectores, firmas]).toEqual([["Bloque A", "Bloque B"], { General: "Ana Ruiz" }]);
-    expect(acero.filter(({ propio }) => propio)).toMatchObject([{ k: "1/2", kgm: 1.01 }]);
+    expect([sectores, firmas]).toEqual([["Azotea", "Bloque A", "Bloque B"], { General: "Ana Ruiz" }]);
+    expect(acero.filter(({ propio }) => propio)).toMatchObject([{ k: "1/2", kgm: 1.01, gancho: 0.2 }]);
     expect(() => operar("guardarConfig", { acero: { "1/2": { kgm: 0 } } })).toThrow("mayor que 0");
     expect(() => operar("toString")).toThrow("Operación desconocida: toString");
   });

@@ -80,17 +80,37 @@ function frentesNuevos(sesion: ObraSesion, sectores: readonly string[]): string[
 const MAX_CLAVE_FIRMA = 60;
 const MAX_FIRMA = 200;
 
+/** Los escritos, con lo que otra persona agregó o quitó desde que se abrió la lista. */
+function sectoresCon(
+  hoy: readonly string[],
+  antes: readonly string[],
+  escritos: readonly string[],
+): string[] {
+  const siguen = escritos.filter(sector => hoy.includes(sector) || !antes.includes(sector));
+  const ajenos = hoy.filter(sector => !antes.includes(sector) && !escritos.includes(sector));
+  return [...siguen, ...ajenos];
+}
+
+/** De las firmas y del acero llega solo lo que se cambió: lo demás queda como está hoy. */
 function guardarConfig({ sesion }: ContextoMetrados, datos: Pedido) {
   const campos: Record<string, string | null> = {};
-  if ("sectores" in datos) campos.met_sectores = leerSectores(datos.sectores).join("\n") || null;
+  const proyecto = proyectoDe(sesion);
+  if ("sectores" in datos) {
+    const [hoy, antes, escritos] = [proyecto?.met_sectores, datos.antes, datos.sectores].map(leerSectores);
+    campos.met_sectores = sectoresCon(hoy!, antes!, escritos!).join("\n") || null;
+  }
   if ("acero" in datos) {
-    const tabla = normalizarTablaAcero(datos.acero);
+    const hoy = Object.fromEntries(tablaAcero(proyecto?.met_acero));
+    const cambiados = Object.entries(esRegistro(datos.acero) ? datos.acero : {}).map(
+      ([diametro, valores]) => [diametro, { ...hoy[diametro], ...(esRegistro(valores) && valores) }] as const,
+    );
+    const tabla = normalizarTablaAcero({ ...hoy, ...Object.fromEntries(cambiados) });
     if (!tabla.ok) throw new ErrorUsuario(tabla.error);
     campos.met_acero = tabla.json;
   }
   if ("firmas" in datos) {
     const escritas = esRegistro(datos.firmas) ? datos.firmas : {};
-    const todas = { ...leerFirmas(proyectoDe(sesion)?.met_firmas), ...escritas };
+    const todas = { ...leerFirmas(proyecto?.met_firmas), ...escritas };
     const firmas = Object.entries(todas).flatMap(([quien, firma]) =>
       typeof firma === "string" && !vacio(firma)
         ? [[quien.slice(0, MAX_CLAVE_FIRMA), firma.trim().slice(0, MAX_FIRMA)]]

@@ -62,9 +62,10 @@ export async function dialogoSectores(
   sugeridos: readonly string[],
   editable: boolean,
 ): Promise<void> {
+  const antes = sectores.join("\n");
   await insistir<{ texto: string }, object>(
     async anterior => {
-      const escrito = anterior ?? { texto: sectores.join("\n") };
+      const escrito = anterior ?? { texto: antes };
       const guardar = await abrirDialogo(
         "Sectores de la planilla",
         <Sectores escrito={escrito} sugeridos={sugeridos} editable={editable} />,
@@ -72,6 +73,6 @@ export async function dialogoSectores(
       );
       return guardar ? escrito : null;
     },
-    ({ texto }) => operar({ op: "guardarConfig", sectores: texto }, "Sectores guardados."),
+    ({ texto }) => operar({ op: "guardarConfig", sectores: texto, antes }, "Sectores guardados."),
   );
 }

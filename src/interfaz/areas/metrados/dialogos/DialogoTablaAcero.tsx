@@ -36,6 +36,17 @@ export const conGanchos = (
     }),
   );
 
+/** Lo demás pudo escribirlo otra persona con la ventana abierta. */
+const soloLoCambiado = (antes: Tabla, tabla: Tabla) =>
+  Object.fromEntries(
+    Object.entries(tabla).map(([k, valores]) => [
+      k,
+      Object.fromEntries(
+        COLUMNAS.flatMap(([campo]) => (valores[campo] === antes[k]![campo] ? [] : [[campo, valores[campo]]])),
+      ),
+    ]),
+  );
+
 interface PropsTabla {
   diametros: readonly AceroDiametro[];
   escrito: { tabla: Tabla };
@@ -143,7 +154,8 @@ export async function dialogoTablaAcero(
     },
     async ({ tabla }) => {
       const revisada = normalizarTablaAcero(tabla);
-      if (revisada.ok) return operar({ op: "guardarConfig", acero: tabla }, "Tabla de acero guardada.");
+      const acero = soloLoCambiado(guardada, tabla);
+      if (revisada.ok) return operar({ op: "guardarConfig", acero }, "Tabla de acero guardada.");
       mostrarAviso("error", revisada.error);
       return null;
     },
