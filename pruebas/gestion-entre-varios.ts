@@ -289,6 +289,7 @@ class Obra {
   readonly personas: readonly Persona[];
   escritos: Escrito[] = [];
   aMedias = false;
+  #volvio = false;
   #respaldo: ReturnType<ServidorNube["copiar"]> | undefined;
 
   constructor(readonly SQL: MotorSql) {
@@ -340,7 +341,10 @@ class Obra {
     const [quien, accion, ...datos] = texto.split(" ") as [string, string, ...string[]];
     this.reloj += 60_000;
     if (accion === "respalda") this.#respaldo = this.servidor.copiar();
-    if (accion === "vuelve" && this.#respaldo) this.servidor.restaurar(structuredClone(this.#respaldo));
+    if (accion === "vuelve" && this.#respaldo) {
+      this.servidor.restaurar(structuredClone(this.#respaldo));
+      this.#volvio = true;
+    }
     try {
       await this.personas.find(({ nombre }) => nombre === quien)?.hacer(accion, datos);
     } catch (error) {
@@ -351,17 +355,19 @@ class Obra {
 
   /** Lo que no se cumplió cuando todos están al día. */
   fallos(): string[] {
-    const { personas, escritos, aMedias } = this;
+    const { personas, escritos } = this;
     const { gestion, evidencias } = this.servidor.obras.get("puente")!;
     const distintos = (valores: readonly unknown[]) => new Set(valores.map(v => JSON.stringify(v))).size > 1;
     const [{ g, sesion }] = personas as [Persona];
     const avances = sesion.db.listado("avances");
-    const fotos = ({ sesion: { db } }: Persona) => {
-      const suyas = Number(db.sql.valor("SELECT count(*) FROM gestion_archivos"));
+    const puede = ({ sesion: { db } }: Persona) =>
+      permisoGestion(db.rolGuardado().rol, "adjuntar_evidencia") === null;
+    const fotos = (persona: Persona) => {
+      const suyas = Number(persona.sesion.db.sql.valor("SELECT count(*) FROM gestion_archivos"));
       // Las que el servidor olvidó las conserva quien ya no puede subirlas.
-      const puede = permisoGestion(db.rolGuardado().rol, "adjuntar_evidencia") === null;
-      return puede ? suyas : Math.min(suyas, evidencias.size);
+      return puede(persona) ? suyas : Math.min(suyas, evidencias.size);
     };
+    const aMedias = this.aMedias || (this.#volvio && !personas.every(puede));
     const fallos: string[] = [];
     const anotar = (fallo: string, falla: boolean) => void (falla && fallos.push(fallo));
     anotar("La gestión difiere", distintos([gestion, ...personas.map(persona => persona.g)]));
@@ -370,7 +376,7 @@ class Obra {
     for (const parte of g.partes) {
       const veces = avances.filter(({ ref }) => ref === referenciaDe(parte)).length;
       const sePaga = parte.estado === "Confirmado" && parte.avanceExportado;
-      // Si se cayó quien lo envió, o no le llegó el avance, puede faltar: la pantalla ofrece crearlo.
+      // Si se cayó quien lo envió, no le llegó el avance o ya no puede reponerlo, puede faltar: la pantalla ofrece crearlo.
       const bien = veces === (sePaga ? 1 : 0) || (sePaga && aMedias && veces === 0);
       anotar(`El parte de ${parte.cantidad}, ${parte.estado}, está ${veces} veces en Avances`, !bien);
     }
