@@ -3,7 +3,7 @@
 import { createHash } from "node:crypto";
 import type { ObraDb } from "./obra-db";
 
-const idDe = (...partes: readonly unknown[]): string =>
+export const idComun = (...partes: readonly unknown[]): string =>
   createHash("sha256")
     .update(JSON.stringify(partes))
     .digest("hex")
@@ -23,7 +23,7 @@ export function conIdComun<F extends object>(
     const clave = JSON.stringify(claveDe(fila));
     let n = usados.get(clave) ?? 0;
     let id: string;
-    do id = idDe(tabla, clave, ++n);
+    do id = idComun(tabla, clave, ++n);
     while (!seVan.has(id) && db.obtener(tabla, id));
     usados.set(clave, n);
     return { ...fila, id };

@@ -1,10 +1,13 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { juntar } from "@marevia/shared/gestion/copias";
+import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
 import { MSG_SIN_CONECTAR } from "../nube/servicio";
 import type { Vistas } from "../puente/vistas";
+import { leerGestion, ponerGestion } from "../servicios/gestion/servicio";
 import type { VistaGestion } from "../servicios/gestion/vista";
 import type { RespuestasGestion } from "./gestion";
 
@@ -133,6 +136,31 @@ it("del presupuesto sale una gestión completa, y repetir no agrega nada", async
       ],
     },
   });
+});
+
+it("dos personas la traen del presupuesto sin saber una de la otra: al juntarlas, nada queda doble", async () => {
+  const llenar = async () => {
+    await prueba.pedir("gestion:sembrarDesdeObra", { modo: "todo" });
+    await prueba.pedir("gestion:catalogoInsumos");
+    return leerGestion(sesion);
+  };
+  const { actividades } = await llenar();
+  for (const cambio of [{ codigo: "LOSA" }, { duracion: 8 }, { duracion: 9 }])
+    await operar({ id: actividades[0]!.id, ...cambio }, { tabla: "actividades" });
+  const deAna = leerGestion(sesion);
+  ponerGestion(sesion.db, gestionVacia());
+  await operar({ codigo: "F-01", nombre: "Patio" });
+  const { id: _, ...muro } = (await llenar()).actividades[1]!;
+  await operar({ ...muro, codigo: "TARRAJEO" }, { tabla: "actividades" });
+  const deBeto = leerGestion(sesion);
+  const juntas = juntar(deBeto, deAna, { id: "juntas", fecha: "" })!;
+  const listas = ["personas", "equipos", "frentes", "materiales", "semanas", "compromisos"] as const;
+  expect(listas.map(lista => juntas[lista].length)).toEqual(listas.map(lista => deBeto[lista].length));
+  expect(juntas.actividades.map(a => [a.codigo, a.duracion, a.predecesoras])).toEqual([
+    ["LOSA", 9, ""],
+    ["02", 3, "LOSA"],
+    ["TARRAJEO", 3, "LOSA"],
+  ]);
 });
 
 it("cambiar el código de una partida dice qué actividades la citan", async () => {

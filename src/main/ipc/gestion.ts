@@ -35,6 +35,7 @@ import { gestionNube } from "../servicios/gestion/nube";
 import {
   type Ejecutar,
   ensayar,
+  idSembrado,
   type ModoSiembra,
   nombresNuevos,
   sembrarLeanDesdeObra,
@@ -170,7 +171,7 @@ async function catalogoInsumos(p: Pedido) {
       ? { id, codigo }
       : { codigo, nombre: nombre || codigo, unidad: unidad || "und", minimo: 0 };
     const operacion = {
-      id: randomUUID(),
+      id: id ? randomUUID() : idSembrado(g.auditoria, "materiales", codigo, nombre),
       revision: g.revision,
       accion: "guardar",
       tabla: "materiales",

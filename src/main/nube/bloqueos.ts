@@ -13,7 +13,7 @@ interface RespuestaBloqueo {
   bloqueos?: readonly never[];
 }
 
-/** El módulo que cada ventana tiene a la vista. */
+/** La ruta del módulo que cada ventana tiene a la vista. */
 const aLaVista = new WeakMap<VentanaObra, string>();
 
 /** Quien no puede escribir en el módulo no lo cierra a los demás por mirarlo. */
@@ -32,34 +32,34 @@ export async function reservarModulo(
   modulo: string,
   accion: unknown,
 ): Promise<RespuestaBloqueo> {
-  const obra = ventana.sesion?.db.meta().cloud_obra_id;
-  if (!obra || !nube.cuenta || !modulo || accion === "listar") return { bloqueado: false, bloqueos: [] };
-  const ruta = (cual: string) =>
-    `/api/v1/obras/${encodeURIComponent(obra)}/bloqueos/${encodeURIComponent(cual)}`;
   // El que no se suelte vence solo.
-  const soltar = (cual: string) =>
+  const soltar = (ruta: string) =>
     nube
       .cliente()
-      .delete(ruta(cual))
+      .delete(ruta)
       .catch(() => {});
   const soltarElSuyo = async () => {
     const { bloqueo } = ventana;
     ventana.bloqueo = null;
-    if (bloqueo) await soltar(bloqueo);
+    if (bloqueo && nube.cuenta) await soltar(bloqueo);
   };
   if (accion === "liberar") {
-    if (aLaVista.get(ventana) === modulo) aLaVista.delete(ventana);
-    if (ventana.bloqueo === modulo) await soltarElSuyo();
+    // En la ventana ya puede haber otra obra.
+    aLaVista.delete(ventana);
+    await soltarElSuyo();
     return { bloqueado: false };
   }
+  const obra = ventana.sesion?.db.meta().cloud_obra_id;
+  if (!obra || !nube.cuenta || !modulo || accion === "listar") return { bloqueado: false, bloqueos: [] };
+  const ruta = `/api/v1/obras/${encodeURIComponent(obra)}/bloqueos/${encodeURIComponent(modulo)}`;
   if (soloMira(ventana, modulo)) return { bloqueado: false };
-  aLaVista.set(ventana, modulo);
-  if (ventana.bloqueo !== modulo) await soltarElSuyo();
+  aLaVista.set(ventana, ruta);
+  if (ventana.bloqueo !== ruta) await soltarElSuyo();
   try {
-    await nube.cliente().put(ruta(modulo));
+    await nube.cliente().put(ruta);
     // Quien solo pasó por la pantalla no la deja cerrada a los demás.
-    if (aLaVista.get(ventana) === modulo) ventana.bloqueo = modulo;
-    else await soltar(modulo);
+    if (aLaVista.get(ventana) === ruta) ventana.bloqueo = ruta;
+    else await soltar(ruta);
     return { bloqueado: false };
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;

@@ -327,7 +327,7 @@ export function conflictoDe({ db }: ObraSesion, id: unknown): FilaConflicto {
 
 /** Vuelve solo lo que se perdió, por la misma vía que una edición: con sus reglas y con deshacer. */
 export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto): void {
-  const { id, tbl: tabla, row_id: fila } = conflicto;
+  const { tbl: tabla, row_id: fila } = conflicto;
   if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
   const { db } = sesion;
   const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
@@ -338,7 +338,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
     else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
   } else {
     const campos =
-      actual && actual.id !== fila
+      tabla === "avances" && actual && actual.id !== fila
         ? { cant: versiones.pierde.cant as number }
         : jsonAFila(camposPorReponer(tabla, versiones, !!actual));
     if (DE_SUSTENTO.includes(tabla)) {
@@ -351,7 +351,9 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
       ]);
     }
   }
-  db.olvidarConflicto(id);
+  // De un mismo dato faltaba lo último: lo anterior no vuelve a la lista.
+  const anteriores = db.conflictosDe(tabla, fila).filter(otro => versionesDe(db, otro).superada);
+  for (const otro of [conflicto, ...anteriores]) db.olvidarConflicto(otro.id);
 }
 
 function camposPorReponer(

@@ -111,6 +111,8 @@ it.each([
   "Beto escribe 2 300462, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto mueve 1 2, Carla sube, Carla mueve 1 1, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
   // Dejar un mes como se presentó no lleva nada al que otro cerró.
   "Carla mide 1 73, Servidor respalda, Carla sube, Ana sube, Beto sube, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto aprueba 2, Beto sube, Servidor vuelve",
+  "Beto mide 1 8380, Servidor respalda, Beto sube, Ana sube, Ana aprueba 1, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto sube, Servidor vuelve",
+  "Beto mide 1 172359, Servidor respalda, Beto sube, Beto mueve 1 2, Ana sube, Ana aprueba 1, Ana cierra, Ana cierra, Beto cierra, Beto sube, Servidor vuelve",
   "Beto escribe 1 129711, Servidor respalda, Carla escribe 1 638529, Carla cierra, Beto mueve 1 2, Carla sube, Beto agrega 2 770334, Beto sube, Servidor vuelve, Carla sube, Carla cierra, Carla corta",
   "Beto mide 2 685591, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto deshace, Carla sube, Beto corrige 2 403696, Servidor vuelve",
   // El primero de dos cierres no vale, y tampoco el segundo.

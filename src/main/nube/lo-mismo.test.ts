@@ -10,6 +10,7 @@ import { operarMetrados } from "../servicios/metrados/metrados";
 import { operarGastos } from "../servicios/presupuesto/gastos-generales";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
 
 const HOY = "2024-04-05";
 const SIN_CONTRATO: Tablas = {
@@ -116,4 +117,14 @@ it.each<
   obra.luego(() => pedir(beto.sesion));
   await obra.alDia();
   expect([ana, beto].map(({ sesion }) => filas(sesion))).toEqual([queda, queda]);
+});
+
+it("de un trámite que dos empezaron a la vez, nadie perdió la casilla que marcaron los dos", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const marcar = ({ sesion }: typeof ana, id: string, marcas: object) =>
+    luego(() => sesion.guardarFilas("val_estado", [{ id, per: 3, checklist: JSON.stringify(marcas) }]));
+  marcar(ana, "a", { "OP:Plano": true, "OP:Acta": true });
+  marcar(beto, "b", { "OP:Plano": true });
+  await alDia();
+  expect([ana, beto].map(({ sesion }) => listarConflictos(sesion))).toEqual([[], []]);
 });

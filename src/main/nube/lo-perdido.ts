@@ -1,5 +1,6 @@
 // Qué se perdió en un conflicto, y si todavía falta.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave } from "@marevia/shared/leer";
 import { lugarDe } from "@marevia/shared/nube/combinar";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
@@ -29,12 +30,21 @@ export interface Versiones {
 }
 
 /** De un listado que no cambió se agrupan una vez: los conflictos pueden ser miles. */
-const agrupadas = new WeakMap<readonly FilaObra[], Map<string, FilaObra[]>>();
-function porCodigo(filas: readonly FilaObra[]): ReadonlyMap<string, readonly FilaObra[]> {
-  const grupos = agrupadas.get(filas) ?? agruparPor(filas, ({ cod }) => clave(cod));
+const agrupadas = new WeakMap<readonly FilaObra[], Map<string | null, FilaObra[]>>();
+const claveDe = (tabla: string, fila: DatosSync): string | null =>
+  tieneClaveUnica(tabla) ? claveUnicaFila(tabla, fila) : clave(fila.cod);
+/** Las que hoy tienen el código, o la clave, de esa versión. */
+function conSuClave(db: ObraDb, tabla: string, version: DatosSync): readonly FilaObra[] {
+  const filas: readonly FilaObra[] = db.listado(tabla);
+  const grupos = agrupadas.get(filas) ?? agruparPor(filas, fila => claveDe(tabla, filaAJson(fila)));
   agrupadas.set(filas, grupos);
-  return grupos;
+  const suya = claveDe(tabla, version);
+  return (suya && grupos.get(suya)) || [];
 }
+
+/** De una fila que dos crearon a la vez pudo quedar la del otro. */
+export const filaDeHoy = (db: ObraDb, tabla: string, id: string, version: DatosSync): FilaObra | null =>
+  db.obtener(tabla, id) ?? (tieneClaveUnica(tabla) ? conSuClave(db, tabla, version)[0] : null) ?? null;
 
 export const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
   [JSON.parse(ganador), JSON.parse(perdedor)] as [gana: DatosSync, pierde: DatosSync];
@@ -53,12 +63,10 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const perdidas = cambiadas(gana, pierde);
   const difieren = perdidas.filter(columna => !DE_SISTEMA.has(columna) && !despues.has(columna));
   const superada = perdidas.length > 0 && perdidas.every(columna => despues.has(columna));
-  const conEse = (codigo: string) => porCodigo(db.listado(tbl) as readonly FilaObra[]).get(codigo) ?? [];
   const codigoAjeno =
     DISTINTAS.includes(tbl) &&
     difieren.includes("cod") &&
-    clave(pierde.cod) !== "" &&
-    conEse(clave(pierde.cod)).some(({ id }) => id !== row_id);
+    conSuClave(db, tbl, pierde).some(({ id }) => id !== row_id);
   return { gana, pierde, difieren, superada, codigoAjeno };
 }
 
@@ -72,10 +80,12 @@ export const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
 export function filaQueRecibe(
   db: ObraDb,
   { tbl, row_id }: FilaConflicto,
-  { pierde, difieren }: Versiones,
+  { gana, pierde, difieren }: Versiones,
 ): FilaObra | null {
   if (tbl === "cierres") return db.listado(tbl).find(({ per }) => per === pierde.per) ?? null;
-  const actual = db.obtener(tbl, row_id);
+  // Que se borrara una no dice nada de la otra.
+  const seBorro = gana.borrada || pierde.borrada;
+  const actual = seBorro ? db.obtener(tbl, row_id) : filaDeHoy(db, tbl, row_id, pierde);
   const lugar = lugarDe(tbl, pierde);
   const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
   if (!actual || !difieren.includes("cant") || !lugar || esDeAhi(actual)) return actual;

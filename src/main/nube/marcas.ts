@@ -1,11 +1,10 @@
 // Las casillas de un trámite viajan juntas en una columna: si dos personas marcan a la vez casillas distintas, quedan las de
 // ambas.
-import { claveUnicaFila } from "@marevia/shared/claves-unicas";
 import { esRegistro, texto } from "@marevia/shared/leer";
-import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
+import { cambiadas } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
-import { DE_SISTEMA, leerVersiones, RECHAZADA, type Versiones } from "./lo-perdido";
+import { DE_SISTEMA, filaDeHoy, leerVersiones, RECHAZADA, type Versiones } from "./lo-perdido";
 import { editables } from "./repetidas";
 
 const COLUMNA = "checklist";
@@ -20,18 +19,11 @@ function marcasDe(guardadas: unknown): Readonly<Record<string, unknown>> {
   }
 }
 
-/** La que perdió pudo ser otra fila del mismo período. */
-function filaDe(db: ObraDb, tabla: (typeof TABLAS)[number], id: string, pierde: DatosSync) {
-  const clave = claveUnicaFila(tabla, pierde);
-  const delPeriodo = () => db.listado(tabla).find(fila => claveUnicaFila(tabla, fila) === clave);
-  return db.obtener(tabla, id) ?? (clave === null ? undefined : delPeriodo());
-}
-
 /** De las casillas de un trámite se perdieron solo las discutidas: las demás están como hoy. */
 export function sobreLasDeHoy(db: ObraDb, { tbl, row_id }: FilaConflicto, versiones: Versiones): Versiones {
   const { gana, pierde, difieren } = versiones;
   const tabla = TABLAS.find(una => una === tbl);
-  const fila = tabla && difieren.includes(COLUMNA) && filaDe(db, tabla, row_id, pierde);
+  const fila = tabla && difieren.includes(COLUMNA) && filaDeHoy(db, tabla, row_id, pierde);
   if (!fila) return versiones;
   const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[COLUMNA]));
   const perdidas = Object.entries(suyas!).filter(([casilla, marcada]) => !!ganaron![casilla] !== !!marcada);
@@ -47,7 +39,7 @@ export function juntarMarcas(db: ObraDb): string[] {
     const tabla = TABLAS.find(una => una === conflicto.tbl);
     if (!tabla || !puede(tabla) || conflicto.origen?.startsWith(RECHAZADA)) continue;
     const [gana, pierde] = leerVersiones(conflicto);
-    const fila = filaDe(db, tabla, conflicto.row_id, pierde);
+    const fila = filaDeHoy(db, tabla, conflicto.row_id, pierde);
     if (!fila || gana.borrada || pierde.borrada) continue;
     const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[COLUMNA]));
     const solas = Object.entries(suyas!).filter(([casilla]) => !Object.hasOwn(ganaron!, casilla));

@@ -102,8 +102,8 @@ export class MesesPresentados {
     return aceptados.slice(0, ultimo + 1);
   }
 
-  /** Lo que cambió en un mes presentado. */
-  #ajenos(actual: LectorObra, cierres = this.#queMandan(actual)): CambioFila[] {
+  /** Lo que cambió en un mes presentado. Ya recibido, también lo que no puede volver a donde estaba. */
+  #ajenos(actual: LectorObra, cierres = this.#queMandan(actual), recibido = false): CambioFila[] {
     if (cierres.length === 0 || !puedeCerrar(this.db.rolGuardado().rol ?? "admin")) return [];
     const conCierres = (suyos: readonly FilaObra[]): LectorObra => ({
       ...actual,
@@ -135,10 +135,16 @@ export class MesesPresentados {
       ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
         .flatMap(cambios)
         .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio)))
-        // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
-        .filter(({ tbl, id, antes, despues }) =>
-          admite(deOtrosMeses, { tbl, id, antes: despues, despues: antes }),
-        ),
+        // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él, y donde queda no se paga.
+        .flatMap(cambio => {
+          const { tbl, id, antes, despues } = cambio;
+          const puede = (queda: FilaObra | null) =>
+            admite(deOtrosMeses, { tbl, id, antes: despues, despues: queda });
+          if (puede(antes)) return [cambio];
+          if (!recibido || tbl !== "avances" || despues?.estado !== "Aprobado") return [];
+          const sinAprobar = { ...despues, estado: "Borrador" };
+          return puede(sinAprobar) ? [{ ...cambio, antes: sinAprobar }] : [];
+        }),
       ...DEL_CIERRE.flatMap(cambios).filter(otroCierre),
     ];
   }
@@ -148,7 +154,7 @@ export class MesesPresentados {
     const { db } = this;
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
-    const ajenos = this.#ajenos(lector, cierres);
+    const ajenos = this.#ajenos(lector, cierres, true);
     if (ajenos.length === 0) return [];
     const ultimo = cierres.at(-1)!;
     db.transaccion(() => {

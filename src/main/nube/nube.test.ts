@@ -559,6 +559,14 @@ it("el módulo que edita otro se avisa, no el que otro solo mira; sin red se sig
   expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });
   expect(await p.pedir("sync:estado")).toMatchObject({ estado: "desconectado", conectado: true });
+
+  // La pantalla lo suelta cuando en la ventana ya hay otra obra.
+  servidor.cortar = () => undefined;
+  await tomar("apu");
+  expect(tomados()).toEqual(["partidas", "apu"]);
+  await p.abrirObra("Otra");
+  await p.pedir("sync:bloqueo", { modulo: "apu", accion: "liberar" });
+  expect(tomados()).toEqual(["partidas"]);
 });
 
 it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita", async () => {

@@ -41,17 +41,26 @@ it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sa
   }
 });
 
-it("lo que se registra después de cerrar su mes también queda con su número", async () => {
+it.each([
+  ["se registra después de cerrar su mes", "antes", ["CDI-001 A", "CDI-002 B"]],
+  ["no conocía quien cerró su mes", "despues", ["CDI-001 B", "CDI-002 A"]],
+])("lo que %s también queda con su número", async (_, cuando, quedan) => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
   const registrar = ({ sesion }: typeof ana, titulo: string) =>
     luego(() => sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo }]));
-  luego(() =>
-    ana.sesion.db.transaccion(() => ana.sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" })),
-  );
-  await alDia();
+  const cerrar = ({ sesion: { db } }: typeof ana) =>
+    luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
+  if (cuando === "antes") {
+    cerrar(ana);
+    await alDia();
+  }
   registrar(ana, "A");
   registrar(beto, "B");
+  if (cuando === "despues") {
+    cerrar(beto);
+    await beto.subir();
+  }
   await alDia();
   const refs = ana.sesion.db.listado("bitacora").map(({ ref, titulo }) => `${ref} ${titulo}`);
-  expect(refs.sort()).toEqual(["CDI-001 A", "CDI-002 B"]);
+  expect(refs.sort()).toEqual(quedan);
 });

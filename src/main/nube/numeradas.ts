@@ -25,9 +25,20 @@ const NUMERADA = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u;
 
 export class Numeradas {
   readonly #llegaron = new Set<string>();
-  readonly memoria: Memoria = { numeradasDeAlla: this.#llegaron };
+  /** Lo que se creó aquí y nadie conocía todavía. */
+  readonly #nuevas = new Set<unknown>();
+  readonly memoria: Memoria = { numeradasDeAlla: this.#llegaron, numeradasNuevas: this.#nuevas };
 
   constructor(private readonly db: ObraDb) {}
+
+  antes(): void {
+    const nuevas = this.db.sql.listas(
+      `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE tbl IN (SELECT value FROM json_each(?)) AND json_type(valor, '$.base') = 'null'`,
+      JSON.stringify(TABLAS),
+    );
+    for (const [id] of nuevas) this.#nuevas.add(id);
+  }
 
   /** Cada fila que llega, antes de escribirla. */
   mirar({ tbl, id, deleted, data }: FilaNube): void {
@@ -49,32 +60,37 @@ export class Numeradas {
   #renumerarEn(tabla: Tabla): boolean {
     const { db } = this;
     const numero = NUMERO[tabla];
-    const filas = (db.listado(tabla) as readonly FilaObra[]).map(fila => ({
-      ...{ id: fila.id, fecha: fila.fecha ?? null, escrito: texto(fila[numero]), suyo: clave(fila[numero]) },
-      porEnviar: tabla === "bitacora" && fila.estado_cdi !== "Enviado" ? fila.asiento : undefined,
-      llego: this.#llegaron.has(fila.id),
-    }));
-    const sello = (id: string) => selloDeColumna(selladaEn(db, tabla, id), numero);
-    /** El primero que usó cada número, de lo que llegó. */
-    const deOtros = new Map<string, string>();
-    for (const { id, suyo, llego } of filas) {
-      if (!llego || !suyo || suyo.startsWith(DE_UN_PARTE)) continue;
-      const otro = sello(id);
-      if (otro < (deOtros.get(suyo) ?? "~")) deOtros.set(suyo, otro);
-    }
     const cerrados = periodosCerrados(db);
     const cierre = db
       .listado("cierres")
       .map(({ id }) => db.hlcDe("cierres", id) ?? "")
       .sort()
       .at(-1);
-    const ceden = filas.filter(({ id, fecha, suyo, llego }) => {
-      const otro = deOtros.get(suyo);
-      if (otro === undefined || llego) return false;
-      const propio = sello(id);
-      if (!esDeAqui(db, propio) || propio < otro) return false;
-      // Lo que había al cerrar su mes ya se presentó con su número.
-      return propio > (cierre ?? "") || !avanceProtegido(db, { fecha }, cerrados);
+    const filas = (db.listado(tabla) as readonly FilaObra[]).map(fila => ({
+      ...{ id: fila.id, fecha: fila.fecha ?? null, escrito: texto(fila[numero]), suyo: clave(fila[numero]) },
+      porEnviar: tabla === "bitacora" && fila.estado_cdi !== "Enviado" ? fila.asiento : undefined,
+      llego: this.#llegaron.has(fila.id),
+    }));
+    const sello = (id: string) => selloDeColumna(selladaEn(db, tabla, id), numero);
+    /** Lo que había al cerrar su mes ya se presentó con su número; lo que no conocía quien lo cerró, no. */
+    const sePresento = ({ id, fecha }: (typeof filas)[number]) =>
+      cierre !== undefined &&
+      sello(id) <= cierre &&
+      avanceProtegido(db, { fecha }, cerrados) &&
+      (!this.#nuevas.has(id) || esDeAqui(db, cierre));
+    /** El primero que usó cada número, de lo que llegó: lo presentado va antes. */
+    const deOtros = new Map<string, string>();
+    for (const fila of filas) {
+      const { id, suyo, llego } = fila;
+      if (!llego || !suyo || suyo.startsWith(DE_UN_PARTE)) continue;
+      const otro = sePresento(fila) ? "" : sello(id);
+      if (otro < (deOtros.get(suyo) ?? "~")) deOtros.set(suyo, otro);
+    }
+    const ceden = filas.filter(fila => {
+      const otro = deOtros.get(fila.suyo);
+      if (otro === undefined || fila.llego) return false;
+      const propio = sello(fila.id);
+      return esDeAqui(db, propio) && propio > otro && !sePresento(fila);
     });
     const usados = new Set(filas.map(({ suyo }) => suyo));
     const ultimos = new Map<string, number>();

@@ -56,7 +56,7 @@ export class VentanaObra {
   readonly vistas = new Map<string, VistaAbierta>();
   /** Terminan las suscripciones a la sesión. */
   listeners: (() => void)[] = [];
-  /** Módulo que esta ventana tiene reservado en una obra compartida. */
+  /** La ruta del módulo que esta ventana tiene reservado en una obra compartida. */
   bloqueo: string | null = null;
   rol: string | null = null;
   /** Obra compartida cuyo rol aún no se conoce: cuenta como de solo lectura. */

@@ -36,8 +36,13 @@ const SUELTAS = [
   "lineasBase",
 ] as const;
 
-const cambiaronPlan = (operaciones: readonly AuditoriaGestion[]): boolean =>
-  operaciones.some(({ planDespues }) => planDespues);
+const delPlan = (operaciones: readonly AuditoriaGestion[]): readonly AuditoriaGestion[] =>
+  operaciones.filter(({ planDespues }) => planDespues);
+const cambiaronPlan = (operaciones: readonly AuditoriaGestion[]): boolean => delPlan(operaciones).length > 0;
+
+/** Lo que se perdería de un plan: sus actividades y las veces que se cambió. */
+const trabajoEnPlan = ({ actividades, auditoria }: DocumentoGestion): number =>
+  actividades.length + delPlan(auditoria).length;
 
 type ListaG = (typeof SUELTAS)[number] | "actividades";
 
@@ -63,10 +68,13 @@ export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
   };
 }
 
-/**
- * El plan que cambió, o el de la nube si cambiaron los dos, con las actividades del otro que se crearon después de
- * separarse o que algún registro nombra. Dos que no parten del mismo quedan enteros.
- */
+/** Sin un plan del que ambas partan: ninguna pudo quitar lo que la otra tiene. */
+const planesAparte = ({ auditoria }: ConAuditoria, otra: ConAuditoria): boolean => {
+  const conocidas = porId(otra.auditoria);
+  return !cambiaronPlan(auditoria.filter(({ id }) => conocidas.has(id)));
+};
+
+/** El plan que queda, con las actividades del otro que se crearon después de separarse o que algún registro nombra. */
 function juntarPlan(
   plan: DocumentoGestion,
   otro: DocumentoGestion,
@@ -74,7 +82,6 @@ function juntarPlan(
 ): DocumentoGestion["actividades"] {
   const faltan = losQueFaltan(plan.actividades, otro.actividades);
   const suyo = losQueFaltan(plan.auditoria, otro.auditoria);
-  if (suyo.length === otro.auditoria.length) return [...plan.actividades, ...faltan];
   const suyas = porId(faltan);
   const vuelven = new Set<string>();
   // Un registro lleva el id de la operación que lo creó.
@@ -147,15 +154,22 @@ function juntarCon(
     });
     return [lista, [...suyos, ...losQueFaltan<ConId>(deNube[lista], local[lista])]] as const;
   });
-  const [plan, otro] = cambio("actividades", "") === "local" ? [local, deNube] : [deNube, local];
+  const aparte = planesAparte(deNube, local);
+  const quedaElDeAqui = aparte
+    ? trabajoEnPlan(local) > trabajoEnPlan(deNube)
+    : cambio("actividades", "") === "local";
+  const [plan, otro] = quedaElDeAqui ? [local, deNube] : [deNube, local];
   const nombradas = sueltas.flatMap(([, registros]) =>
     registros.flatMap(registro => ("actividad" in registro ? String(registro.actividad) : [])),
   );
-  const actividades = juntarPlan(plan, otro, nombradas);
+  const suyas = porId(plan.actividades);
+  const todas = aparte
+    ? [...deNube.actividades, ...losQueFaltan(deNube.actividades, local.actividades)].map(
+        una => suyas.get(una.id) ?? una,
+      )
+    : juntarPlan(plan, otro, nombradas);
+  const actividades = seguirCodigos(otro.actividades, todas);
   if (actividades.length > LIMITES_G.actividades) return null;
-  // De dos planes que nacieron aparte, el calendario del que más tiene por mover.
-  const aparte = propias.length === local.auditoria.length;
-  const { config } = aparte && local.actividades.length > deNube.actividades.length ? local : plan;
   const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
     const suyos = porId<ConId>(deNube[lista]);
     const sale = deLaNube.includes(lista);
@@ -179,7 +193,7 @@ function juntarCon(
     ...deNube,
     ...Object.fromEntries(sueltas),
     actividades,
-    config,
+    config: plan.config,
     revision: Math.max(deNube.revision, local.revision) + 1,
     auditoria: [...deNube.auditoria, ...propias, nota],
   };

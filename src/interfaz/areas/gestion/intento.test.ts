@@ -1,12 +1,17 @@
+import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
 import { intentar, terminarIntento } from "./intento";
 
-const frente = (nombre: string) => ({ accion: "guardar", tabla: "frentes", datos: { codigo: "F1", nombre } });
+const frente = (nombre: string) =>
+  ({ accion: "guardar", tabla: "frentes", datos: { codigo: "F1", nombre } }) as const;
+const reserva = (cantidad: number) => ({ accion: "reservar", datos: { cantidad } });
+const vacia = gestionVacia();
+const con = (lista: "frentes" | "reservas", { id }: { id: string }) => ({ ...vacia, [lista]: [{ id }] });
 
 it("si la respuesta se perdió, repetir no crea otro registro, y corregir en el formulario cambia el que se creó", () => {
   terminarIntento(true);
-  const primera = intentar(frente("Torre"), []);
-  const creados = [{ id: primera.id }];
+  const primera = intentar(frente("Torre"), vacia);
+  const creados = con("frentes", primera);
   expect(intentar(frente("Torre"), creados)).toEqual(primera);
   const corregida = intentar(frente("Torre Sur"), creados);
   expect(corregida.id).not.toBe(primera.id);
@@ -14,6 +19,13 @@ it("si la respuesta se perdió, repetir no crea otro registro, y corregir en el 
 
   // Fuera de un formulario, otro contenido es otro registro.
   terminarIntento();
-  const suelta = intentar(frente("Torre"), []);
-  expect(intentar(frente("Casa"), [{ id: suelta.id }]).datos).not.toHaveProperty("id");
+  const suelta = intentar(frente("Torre"), vacia);
+  expect(intentar(frente("Casa"), con("frentes", suelta)).datos).not.toHaveProperty("id");
+});
+
+it("lo que no se edita no se registra otra vez con otra cantidad si el primero sí llegó", () => {
+  terminarIntento(true);
+  const primera = intentar(reserva(3), vacia);
+  expect(() => intentar(reserva(4), con("reservas", primera))).toThrow("sí quedó registrado");
+  expect(intentar(reserva(4), vacia).id).not.toBe(primera.id);
 });

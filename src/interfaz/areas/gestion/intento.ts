@@ -1,9 +1,12 @@
 // Si la respuesta de una operación se pierde, pudo haberse hecho: repetirla lleva el mismo id, y no se hace dos veces.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 
 interface Pedida {
   accion: string;
-  tabla?: string;
+  tabla?: TablaG | undefined;
   datos: Entrada;
 }
 type Operacion = Pedida & { id: string };
@@ -14,16 +17,27 @@ let enFormulario = false;
 
 export const hayIntentos = (): boolean => intentos.length > 0;
 
+/** Lo que crea un registro que después no se edita. */
+const FIJOS: Readonly<Record<string, "movimientos" | "reservas">> = {
+  movimiento: "movimientos",
+  reservar: "reservas",
+};
+const MSG_YA_REGISTRADO =
+  "Lo que envió antes sí quedó registrado, como estaba. Cierre este formulario y revíselo en la lista.";
+
 /**
- * La misma mientras se repita lo mismo. `registros` son los de la lista donde se guarda: si un intento ya creó el suyo,
- * lo que se corrigió después en el formulario es de ese y no de otro más.
+ * La misma mientras se repita lo mismo. Si un intento ya creó su registro, lo que se corrigió después en el formulario
+ * es de ese y no de otro más.
  */
-export function intentar(pedida: Pedida, registros: readonly { readonly id: string }[]): Operacion {
+export function intentar(pedida: Pedida, g: DocumentoGestion): Operacion {
   const contenido = JSON.stringify(pedida);
   const ultimo = intentos.at(-1);
   if (ultimo?.contenido === contenido) return ultimo.operacion;
-  const creado =
-    enFormulario && registros.find(({ id }) => intentos.some(({ operacion }) => operacion.id === id));
+  const fijos = FIJOS[pedida.accion];
+  const lista = fijos ?? (pedida.accion === "guardar" && pedida.tabla);
+  const registros: readonly { readonly id: string }[] = enFormulario && lista ? g[lista] : [];
+  const creado = registros.find(({ id }) => intentos.some(({ operacion }) => operacion.id === id));
+  if (creado && fijos) throw new ErrorUsuario(MSG_YA_REGISTRADO);
   const datos = creado && !pedida.datos.id ? { ...pedida.datos, id: creado.id } : pedida.datos;
   const operacion = { ...pedida, datos, id: crypto.randomUUID() };
   intentos.push({ contenido, operacion });

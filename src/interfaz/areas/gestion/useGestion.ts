@@ -147,10 +147,9 @@ export function useGestion(seccion: Seccion) {
         return pedir(
           async () => {
             if (hayIntentos()) await leer();
-            const guarda = accion === "guardar" && tabla;
             // Al guardar va solo lo escrito: vale también antes de que la pantalla muestre lo recién guardado.
-            const { revision } = guarda ? gestionVigente() : g;
-            const operacion = intentar(pedida, guarda ? gestionVigente()[guarda] : []);
+            const { revision } = accion === "guardar" ? gestionVigente() : g;
+            const operacion = intentar(pedida, gestionVigente());
             suyo = String(operacion.datos.id || operacion.id);
             return invocar("gestion:operar", { ...operacion, revision, etiqueta });
           },

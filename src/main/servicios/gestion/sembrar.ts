@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { addDays } from "@marevia/shared/dates";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import { type Entrada, esFecha, redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
@@ -10,6 +10,7 @@ import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
 import { hoyGestion } from "../../../common/hora-local";
+import { idComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, leerProyecto, texto } from "../filas";
 import { leerEquiposHm } from "../presupuesto/equipos-hm-guardado";
@@ -46,6 +47,19 @@ const usadosEn = (registros: readonly { readonly codigo: string }[]): Set<string
 
 // ——— La siembra ———
 
+/** Dos personas que la traen de la obra sin saber una de la otra crean el mismo registro. */
+export function idSembrado(
+  ocupados: readonly { readonly id: string }[],
+  ...clave: readonly [tabla: TablaG, ...unknown[]]
+): string {
+  const usados = porId(ocupados);
+  let n = 0;
+  let id: string;
+  do id = idComun(...clave, ++n);
+  while (usados.has(id));
+  return id;
+}
+
 class Siembra {
   readonly creados: Sembrados = {
     personas: 0,
@@ -62,15 +76,17 @@ class Siembra {
     readonly ejecutar: Ejecutar,
   ) {}
 
-  async operar(operacion: Pick<OperacionGestion, "accion" | "tabla" | "datos">): Promise<void> {
-    this.g = await this.ejecutar({ id: randomUUID(), revision: this.g.revision, ...operacion });
+  async operar(operacion: Omit<OperacionGestion, "revision">): Promise<void> {
+    this.g = await this.ejecutar({ revision: this.g.revision, ...operacion });
   }
 
   /** Devuelve el registro creado. */
   async guardar<T extends TablaG & keyof Sembrados>(tabla: T, datos: Entrada): Promise<RegistroG<T>> {
-    await this.operar({ accion: "guardar", tabla, datos });
+    const { nombre, semana, actividad } = datos;
+    const id = idSembrado(this.g.auditoria, tabla, nombre, semana, actividad);
+    await this.operar({ id, accion: "guardar", tabla, datos });
     this.creados[tabla]++;
-    return this.g[tabla].at(-1) as RegistroG<T>;
+    return deId<{ id: string }>(this.g[tabla], id) as RegistroG<T>;
   }
 }
 
@@ -203,12 +219,16 @@ async function sembrarActividades(
     }
   }
   if (nuevas.length === 0) return;
-  const numeradas = nuevas.map((a, i) => ({ id: randomUUID(), ...a, orden: actividades.length + i }));
+  const numeradas = nuevas.map((a, i) => ({
+    id: idSembrado(actividades, "actividades", a.codigo),
+    ...a,
+    orden: actividades.length + i,
+  }));
   const datos = {
     actividades: [...actividades, ...numeradas],
     config: actividades.length === 0 ? { ...config, inicio } : config,
   };
-  await s.operar({ accion: "planificar", datos });
+  await s.operar({ id: randomUUID(), accion: "planificar", datos });
   s.creados.actividades = nuevas.length;
 }
 

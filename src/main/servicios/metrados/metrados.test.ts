@@ -224,6 +224,11 @@ describe("lo que muestran las planillas", () => {
     expect([sectores, firmas]).toEqual([["Azotea", "Bloque A", "Bloque B"], { General: "Ana Ruiz" }]);
     expect(acero.filter(({ propio }) => propio)).toMatchObject([{ k: "1/2", kgm: 1.01, gancho: 0.2 }]);
     expect(() => operar("guardarConfig", { acero: { "1/2": { kgm: 0 } } })).toThrow("mayor que 0");
+    // Con la lista abierta para agregar el Sótano, otra persona cambió el orden.
+    const antes = sectores.join("\n");
+    operar("guardarConfig", { antes, sectores: "Bloque B\nBloque A\nAzotea" });
+    operar("guardarConfig", { antes, sectores: `${antes}\nSótano` });
+    expect(vistaMetrados(obra, motor, {}).sectores).toEqual(["Bloque B", "Bloque A", "Azotea", "Sótano"]);
     expect(() => operar("toString")).toThrow("Operación desconocida: toString");
   });
 });

@@ -80,15 +80,19 @@ function frentesNuevos(sesion: ObraSesion, sectores: readonly string[]): string[
 const MAX_CLAVE_FIRMA = 60;
 const MAX_FIRMA = 200;
 
-/** Los escritos, con lo que otra persona agregó o quitó desde que se abrió la lista. */
+/** Los escritos, con lo que otra persona agregó, quitó u ordenó desde que se abrió la lista. */
 function sectoresCon(
   hoy: readonly string[],
   antes: readonly string[],
   escritos: readonly string[],
 ): string[] {
-  const siguen = escritos.filter(sector => hoy.includes(sector) || !antes.includes(sector));
-  const ajenos = hoy.filter(sector => !antes.includes(sector) && !escritos.includes(sector));
-  return [...siguen, ...ajenos];
+  const comunes = (unos: readonly string[], otros: readonly string[]) =>
+    unos.filter(sector => otros.includes(sector)).join("\n");
+  const seOrdeno = (lista: readonly string[]) => comunes(antes, lista) !== comunes(lista, antes);
+  const listas = seOrdeno(hoy) && !seOrdeno(escritos) ? [hoy, escritos] : [escritos, hoy];
+  return [...new Set(listas.flat())].filter(
+    sector => !antes.includes(sector) || (hoy.includes(sector) && escritos.includes(sector)),
+  );
 }
 
 /** De las firmas y del acero llega solo lo que se cambió: lo demás queda como está hoy. */
