@@ -128,9 +128,11 @@ export class Persona {
     recupera: () => {
       const ofrecido = listarConflictos(this.sesion).find(({ recuperable }) => recuperable);
       if (!ofrecido) return;
-      const conflicto = conflictoDe(this.sesion, ofrecido.id);
-      this.#recuperados.push(conflicto);
-      recuperarConflicto(this.sesion, conflicto);
+      const leidos = this.sesion.db.conflictos();
+      recuperarConflicto(this.sesion, conflictoDe(this.sesion, ofrecido.id));
+      // Con él dejan la lista los que ya había reemplazado.
+      const quedan = new Set(this.sesion.db.conflictos().map(({ id }) => id));
+      this.#recuperados.push(...leidos.filter(({ id }) => !quedan.has(id)));
     },
     cierra: () => {
       const per = this.sesion.db.contar("cierres") + 1;
