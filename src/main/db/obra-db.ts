@@ -1,7 +1,7 @@
 // La base de datos de una obra: la única puerta a sus filas.
 import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
-import { fmtHlc } from "@marevia/shared/hlc";
+import { fmtHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { BORRADA, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
 import { esRolObra } from "@marevia/shared/roles";
 import { filaAJson, soloMira } from "@marevia/shared/sync/filas";
@@ -164,7 +164,7 @@ export class ObraDb extends RemotasDb {
 
   /**
    * Cambia esos campos en una fila viva o borrada, que queda viva; lo demás sigue como en `previa`, y es de quien lo
-   * escribió. Si no se hace `sabiendo` lo que tenían, su autor lo lee.
+   * escribió. Si no se hace `sabiendo` lo que tenían, su autor lo lee. Lo que cambia es de `cuando`, o de ahora.
    */
   corregir(
     tabla: string,
@@ -172,18 +172,20 @@ export class ObraDb extends RemotasDb {
     cambios: Readonly<Record<string, unknown>>,
     sabiendo: boolean,
     previa: FilaSellada = this.selladaDe(tabla, id)!,
+    cuando?: SelloHlc,
   ): void {
     const { hlc, deleted: _, sellos, ...fila } = previa;
     const sello = this.reloj.tick();
+    const suyo = cuando ?? sello;
     const vuelve = this.obtenerDb(tabla, id)?.deleted ?? 0;
     const columnas = [...Object.keys(cambios), ...(vuelve ? [BORRADA] : [])];
     const antes = { hlc, deleted: vuelve, sellos };
-    const nuevos = Object.fromEntries(columnas.map(columna => [columna, sello]));
+    const nuevos = Object.fromEntries(columnas.map(columna => [columna, suyo]));
     this.upsertRaw(tabla, { ...fila, ...cambios }, sello, false);
     this.guardarSellos(
       tabla,
       id,
-      sabiendo ? sellosTras(antes, columnas, sello) : { ...sellosTras(antes, [], sello), ...nuevos },
+      sabiendo ? sellosTras(antes, columnas, suyo) : { ...sellosTras(antes, [], sello), ...nuevos },
     );
     this.outbox(tabla, id, sello, undefined);
     this.version++;

@@ -1,7 +1,7 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
 // cantidad, y su planilla es la que la suma.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import type { SelloHlc } from "@marevia/shared/hlc";
+import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
   autorDe,
   BORRADA,
@@ -202,7 +202,11 @@ function ponerSuma(
   const [, ...vistas] = historiaDe({ hlc, sellos }, "cant").split(" ");
   const nuevos = { ...sellos, cant: unir(...vistas, ...suman), ...(aprobado && { estado: "" }) };
   db.guardarSellos(tabla, dueno.id, nuevos);
-  db.escribir(tabla, queda);
+  // Nadie la escribió ahora: quien borró el avance después de lo último que suma, lo borra.
+  const ultima = parseHlc(unir(selloDeColumna({ hlc, sellos }, "cant"), ...suman).split(" ", 1)[0]!);
+  const cuando = ultima ? fmtHlc(ultima.ms + 1, 0, db.nodeId) : undefined;
+  const cambios = { cant, ...(aprobado && { estado: queda.estado }) };
+  db.corregir(tabla, dueno.id, cambios, true, undefined, cuando);
 }
 
 function cuadrar(
