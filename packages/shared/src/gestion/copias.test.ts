@@ -50,3 +50,21 @@ it("si los dos cambiaron el plan, queda el de la nube con las actividades que se
   expect(juntas.actividades.map(({ codigo }) => codigo)).toEqual(["A1", "A2", "A2-2"]);
   expect(juntas.partes).toHaveLength(1);
 });
+
+it("cada actividad sigue dependiendo de la misma, aunque el otro le cambiara el código y lo usara en otra", () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  actividad("A");
+  const antes = obra.g;
+  const renombradas = antes.actividades.map(una => ({ ...una, codigo: "X" }));
+  obra.operar("planificar", { actividades: renombradas, config: antes.config });
+  actividad("A");
+  const deNube = obra.g;
+  obra.g = antes;
+  actividad("D", { predecesoras: "A" });
+  const { actividades } = juntar(deNube, obra.g, anotacion)!;
+  expect(actividades.map(({ codigo, predecesoras }) => [codigo, predecesoras])).toEqual([
+    ["X", ""],
+    ["A", ""],
+    ["D", "X"],
+  ]);
+});

@@ -1,5 +1,5 @@
 // Dos copias de la gestión de una obra: qué sabe una que la otra no. Cada operación deja su id en la auditoría.
-import { seguirCodigos } from "./cronograma-enlaces";
+import { enlacesActividad } from "./cronograma-enlaces";
 import { type AuditoriaGestion, type DocumentoGestion, LIMITES_G, porId } from "./modelo";
 import { colisionesCodigos } from "./modelo-codigos";
 import { TABLAS_G } from "./modelo-tablas";
@@ -94,23 +94,15 @@ function juntarPlan(
 /** Lo que solo estaba aquí toma un código libre si el suyo ya lo usa otro. */
 function conCodigosLibres(juntas: DocumentoGestion, deNube: DocumentoGestion): DocumentoGestion {
   const listas = new Map<string, readonly ConId[]>();
-  for (const { tabla, sugerencias } of colisionesCodigos(juntas)) {
+  for (const { tabla, sugerencias, registros } of colisionesCodigos(juntas)) {
+    const enNube = porId<ConId>(deNube[tabla]);
+    const todos = registros.every(({ id }) => enNube.has(id));
     const lista = listas.get(tabla) ?? juntas[tabla];
     const libres = lista.map(registro => {
       const codigo = sugerencias[registro.id];
-      return codigo && !porId<ConId>(deNube[tabla]).has(registro.id) ? { ...registro, codigo } : registro;
+      return codigo && (todos || !enNube.has(registro.id)) ? { ...registro, codigo } : registro;
     });
     listas.set(tabla, libres);
-  }
-  const actividades = listas.get("actividades") as DocumentoGestion["actividades"] | undefined;
-  if (actividades) {
-    const deAqui = losQueFaltan(deNube.actividades, juntas.actividades);
-    const suyas = losQueFaltan(deNube.actividades, actividades);
-    const seguidas = porId(seguirCodigos(deAqui, suyas));
-    listas.set(
-      "actividades",
-      actividades.map(una => seguidas.get(una.id) ?? una),
-    );
   }
   return { ...juntas, ...Object.fromEntries(listas) };
 }
@@ -134,6 +126,35 @@ export function juntar(
     if (juntas) return juntas;
   }
   return null;
+}
+
+/** De qué depende; nulo si algún enlace no vale entre esas actividades. */
+function enlacesEntre(...de: Parameters<typeof enlacesActividad>) {
+  try {
+    return enlacesActividad(...de);
+  } catch {
+    return null;
+  }
+}
+
+/** Cada una sigue dependiendo de las mismas, aunque al juntar cambiaran de código. */
+function conEnlaces(
+  actividades: DocumentoGestion["actividades"],
+  origen: ReadonlyMap<string, DocumentoGestion>,
+) {
+  const codigos = new Map(actividades.map(({ id, codigo }) => [id, codigo]));
+  return actividades.map(una => {
+    const enlaces = una.predecesoras ? enlacesEntre(una, origen.get(una.id)!.actividades) : null;
+    if (!enlaces || JSON.stringify(enlacesEntre(una, actividades)) === JSON.stringify(enlaces)) return una;
+    const predecesoras = enlaces
+      .filter(({ id }) => codigos.has(id))
+      .map(({ id, tipo, demora, unidad }) => {
+        const desfase = demora === 0 ? "" : `${demora > 0 ? "+" : ""}${demora}${unidad}`;
+        return `${codigos.get(id)}${tipo === "FC" && !desfase ? "" : `:${tipo}${desfase}`}`;
+      })
+      .join(", ");
+    return { ...una, predecesoras };
+  });
 }
 
 function juntarCon(
@@ -163,12 +184,11 @@ function juntarCon(
     registros.flatMap(registro => ("actividad" in registro ? String(registro.actividad) : [])),
   );
   const suyas = porId(plan.actividades);
-  const todas = aparte
+  const actividades = aparte
     ? [...deNube.actividades, ...losQueFaltan(deNube.actividades, local.actividades)].map(
         una => suyas.get(una.id) ?? una,
       )
     : juntarPlan(plan, otro, nombradas);
-  const actividades = seguirCodigos(otro.actividades, todas);
   if (actividades.length > LIMITES_G.actividades) return null;
   const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
     const suyos = porId<ConId>(deNube[lista]);
@@ -197,7 +217,10 @@ function juntarCon(
     revision: Math.max(deNube.revision, local.revision) + 1,
     auditoria: [...deNube.auditoria, ...propias, nota],
   };
-  const juntas = conCodigosLibres(todo, deNube);
+  const conCodigo = conCodigosLibres(todo, deNube);
+  const delPlanQueda = new Set(plan.actividades);
+  const origen = new Map(actividades.map(una => [una.id, delPlanQueda.has(una) ? plan : otro]));
+  const juntas = { ...conCodigo, actividades: conEnlaces(conCodigo.actividades, origen) };
   try {
     validarGestion(juntas, deNube);
   } catch {

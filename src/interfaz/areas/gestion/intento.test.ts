@@ -17,6 +17,12 @@ it("si la respuesta se perdió, repetir no crea otro registro, y corregir en el 
   expect(corregida.id).not.toBe(primera.id);
   expect(corregida.datos).toEqual({ codigo: "F1", nombre: "Torre Sur", id: primera.id });
 
+  // También si lo corregido se envió sin conexión, y se repite.
+  terminarIntento(true);
+  const antes = intentar(frente("Torre"), vacia);
+  intentar(frente("Torre Sur"), vacia);
+  expect(intentar(frente("Torre Sur"), con("frentes", antes)).datos.id).toBe(antes.id);
+
   // Fuera de un formulario, otro contenido es otro registro.
   terminarIntento();
   const suelta = intentar(frente("Torre"), vacia);

@@ -32,11 +32,12 @@ const MSG_YA_REGISTRADO =
 export function intentar(pedida: Pedida, g: DocumentoGestion): Operacion {
   const contenido = JSON.stringify(pedida);
   const ultimo = intentos.at(-1);
-  if (ultimo?.contenido === contenido) return ultimo.operacion;
   const fijos = FIJOS[pedida.accion];
   const lista = fijos ?? (pedida.accion === "guardar" && pedida.tabla);
   const registros: readonly { readonly id: string }[] = enFormulario && lista ? g[lista] : [];
   const creado = registros.find(({ id }) => intentos.some(({ operacion }) => operacion.id === id));
+  const esSuyo = !creado || [ultimo?.operacion.id, ultimo?.operacion.datos.id].includes(creado.id);
+  if (ultimo?.contenido === contenido && esSuyo) return ultimo.operacion;
   if (creado && fijos) throw new ErrorUsuario(MSG_YA_REGISTRADO);
   const datos = creado && !pedida.datos.id ? { ...pedida.datos, id: creado.id } : pedida.datos;
   const operacion = { ...pedida, datos, id: crypto.randomUUID() };
