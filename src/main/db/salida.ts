@@ -329,6 +329,17 @@ export class SalidaDb extends FilasDb {
     );
   }
 
+  /** Las que se crearon aquí y la nube todavía no tiene. */
+  creadasSinSubir(tabla: string): string[] {
+    return this.sql
+      .listas(
+        `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
+        tabla,
+      )
+      .map(([id]) => String(id));
+  }
+
   hlcDe(tabla: string, id: string): SelloHlc | null {
     return this.leerParaSync(tabla, id)?.hlc ?? null;
   }

@@ -16,13 +16,7 @@ export class Intercaladas {
 
   /** Antes de subir: las que la nube todavía no tiene. */
   antes(): void {
-    for (const tabla of TABLAS) {
-      const nuevas = this.db.sql.listas(
-        `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
-        tabla,
-      );
-      for (const [id] of nuevas) this.#deAqui.add(String(id));
-    }
+    for (const id of TABLAS.flatMap(tabla => this.db.creadasSinSubir(tabla))) this.#deAqui.add(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */

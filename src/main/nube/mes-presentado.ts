@@ -4,7 +4,7 @@ import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { ErrorReglaCierre } from "@marevia/shared/cierres/politica";
 import { texto } from "@marevia/shared/leer";
-import type { FilaNube } from "@marevia/shared/nube/formato";
+import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { jsonAFila } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
@@ -70,8 +70,9 @@ export class MesesPresentados {
     );
     const listar = (tabla: string) => tablas.get(tabla) ?? db.listado(tabla);
     const obtener = (tabla: string, id: string) => listar(tabla).find(fila => fila.id === id) ?? null;
+    const porClave = new Map(otras.map(otra => [claveFila(otra), otra]));
     for (const { tbl, id, antes } of this.#ajenos({ listar, obtener })) {
-      const { hlc, data } = otras.find(otra => otra.tbl === tbl && otra.id === id)!;
+      const { hlc, data } = porClave.get(claveFila({ tbl, id }))!;
       db.escribirRemota(tbl, id, hlc, false, data);
       db.ponerSinVer(tbl, id, antes, true);
     }

@@ -26,12 +26,7 @@ export class MismoMes {
   constructor(private readonly db: ObraDb) {}
 
   antes(): void {
-    const nuevos = this.db.sql.listas(
-      `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
-      TABLA,
-    );
-    for (const [id] of nuevos) this.#sinSubir.add(String(id));
+    for (const id of this.db.creadasSinSubir(TABLA)) this.#sinSubir.add(id);
     // Lo que salió en un envío sin respuesta otro pudo verlo.
     for (const { id } of crearAlmacen(this.db).envioPendiente()?.filas ?? []) this.#sinSubir.delete(id);
   }

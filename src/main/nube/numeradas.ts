@@ -26,18 +26,13 @@ const NUMERADA = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u;
 export class Numeradas {
   readonly #llegaron = new Set<string>();
   /** Lo que se creó aquí y nadie conocía todavía. */
-  readonly #nuevas = new Set<unknown>();
+  readonly #nuevas = new Set<string>();
   readonly memoria: Memoria = { numeradasDeAlla: this.#llegaron, numeradasNuevas: this.#nuevas };
 
   constructor(private readonly db: ObraDb) {}
 
   antes(): void {
-    const nuevas = this.db.sql.listas(
-      `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl IN (SELECT value FROM json_each(?)) AND json_type(valor, '$.base') = 'null'`,
-      JSON.stringify(TABLAS),
-    );
-    for (const [id] of nuevas) this.#nuevas.add(id);
+    for (const id of TABLAS.flatMap(tabla => this.db.creadasSinSubir(tabla))) this.#nuevas.add(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */

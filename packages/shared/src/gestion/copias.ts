@@ -1,5 +1,5 @@
 // Dos copias de la gestión de una obra: qué sabe una que la otra no. Cada operación deja su id en la auditoría.
-import { enlacesActividad } from "./cronograma-enlaces";
+import { conservarEnlaces } from "./cronograma-enlaces";
 import { type AuditoriaGestion, type DocumentoGestion, LIMITES_G, porId } from "./modelo";
 import { colisionesCodigos } from "./modelo-codigos";
 import { TABLAS_G } from "./modelo-tablas";
@@ -128,35 +128,6 @@ export function juntar(
   return null;
 }
 
-/** De qué depende; nulo si algún enlace no vale entre esas actividades. */
-function enlacesEntre(...de: Parameters<typeof enlacesActividad>) {
-  try {
-    return enlacesActividad(...de);
-  } catch {
-    return null;
-  }
-}
-
-/** Cada una sigue dependiendo de las mismas, aunque al juntar cambiaran de código. */
-function conEnlaces(
-  actividades: DocumentoGestion["actividades"],
-  origen: ReadonlyMap<string, DocumentoGestion>,
-) {
-  const codigos = new Map(actividades.map(({ id, codigo }) => [id, codigo]));
-  return actividades.map(una => {
-    const enlaces = una.predecesoras ? enlacesEntre(una, origen.get(una.id)!.actividades) : null;
-    if (!enlaces || JSON.stringify(enlacesEntre(una, actividades)) === JSON.stringify(enlaces)) return una;
-    const predecesoras = enlaces
-      .filter(({ id }) => codigos.has(id))
-      .map(({ id, tipo, demora, unidad }) => {
-        const desfase = demora === 0 ? "" : `${demora > 0 ? "+" : ""}${demora}${unidad}`;
-        return `${codigos.get(id)}${tipo === "FC" && !desfase ? "" : `:${tipo}${desfase}`}`;
-      })
-      .join(", ");
-    return { ...una, predecesoras };
-  });
-}
-
 function juntarCon(
   deNube: DocumentoGestion,
   local: DocumentoGestion,
@@ -219,8 +190,8 @@ function juntarCon(
   };
   const conCodigo = conCodigosLibres(todo, deNube);
   const delPlanQueda = new Set(plan.actividades);
-  const origen = new Map(actividades.map(una => [una.id, delPlanQueda.has(una) ? plan : otro]));
-  const juntas = { ...conCodigo, actividades: conEnlaces(conCodigo.actividades, origen) };
+  const origen = new Map(actividades.map(una => [una.id, (delPlanQueda.has(una) ? plan : otro).actividades]));
+  const juntas = { ...conCodigo, actividades: conservarEnlaces(conCodigo.actividades, origen) };
   try {
     validarGestion(juntas, deNube);
   } catch {

@@ -122,6 +122,40 @@ export function enlacesActividad(
   });
 }
 
+/** «A01:FC+2d». */
+export const textoEnlace = (
+  codigo: string,
+  { tipo, demora, unidad }: Omit<EnlacePredecesora, "id">,
+): string => `${codigo}:${tipo}${demora >= 0 ? "+" : ""}${demora}${unidad}`;
+
+/** Nulo si algún enlace no vale entre esas actividades. */
+function enlacesEntre(a: ActividadGestion, actividades: Actividades): readonly EnlacePredecesora[] | null {
+  try {
+    return enlacesActividad(a, actividades);
+  } catch {
+    return null;
+  }
+}
+
+/** Al juntar dos planes, cada actividad sigue dependiendo de las mismas que en el suyo. */
+export function conservarEnlaces(
+  juntas: Actividades,
+  /** El plan de cada una, por su id. */
+  planes: ReadonlyMap<string, Actividades>,
+): Actividades {
+  const codigos = new Map(juntas.map(({ id, codigo }) => [id, codigo]));
+  return juntas.map(una => {
+    const enlaces = una.predecesoras ? enlacesEntre(una, planes.get(una.id)!) : null;
+    if (!enlaces || JSON.stringify(enlacesEntre(una, juntas)) === JSON.stringify(enlaces)) return una;
+    const predecesoras = enlaces.flatMap(enlace => {
+      const codigo = codigos.get(enlace.id);
+      if (!codigo) return [];
+      return enlace.tipo === "FC" && enlace.demora === 0 ? codigo : textoEnlace(codigo, enlace);
+    });
+    return { ...una, predecesoras: predecesoras.join(", ") };
+  });
+}
+
 /** Las que citan un código que se acaba de cambiar lo siguen: con el anterior ya no dirían de cuál dependen. */
 export function seguirCodigos(antes: Actividades, ahora: Actividades): Actividades {
   const codigos = new Map(antes.map(({ id, codigo }) => [id, codigo]));
@@ -157,15 +191,16 @@ export function predecesorasAmbiguas({
       const { fila: conDesfase } = resolver(leido.codigo);
       if (!entera || !conDesfase || entera === conDesfase) return [];
       const { tipo, demora, unidad } = leido;
+      const comoDesfase = { id: conDesfase.id, codigo: conDesfase.codigo, tipo, demora, unidad };
       return {
         actividad: a.id,
         codigo: a.codigo,
         indice,
         texto,
         comoCodigo: { id: entera.id, codigo: entera.codigo },
-        comoDesfase: { id: conDesfase.id, codigo: conDesfase.codigo, tipo, demora, unidad },
+        comoDesfase,
         reemplazoCodigo: `${entera.codigo}:FC`,
-        reemplazoDesfase: `${conDesfase.codigo}:${tipo}${demora >= 0 ? "+" : ""}${demora}${unidad}`,
+        reemplazoDesfase: textoEnlace(conDesfase.codigo, comoDesfase),
       };
     }),
   );

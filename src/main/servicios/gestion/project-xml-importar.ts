@@ -2,7 +2,7 @@
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
-import { enlacesActividad } from "@marevia/shared/gestion/cronograma-enlaces";
+import { enlacesActividad, textoEnlace } from "@marevia/shared/gestion/cronograma-enlaces";
 import {
   type ConfigGestion,
   type DocumentoGestion,
@@ -285,11 +285,7 @@ class Importacion {
     const actual = this.#enlacesActuales(this.#identidades.get(uid)!.previa);
     const escritos = enlaces.map(({ id, tipo, minutos }) => `${id} ${tipo} ${minutos}`);
     if (actual && actual.enlaces === escritos.sort().join()) return actual.texto;
-    return enlaces
-      .map(
-        ({ codigo, tipo, demora, unidad }) => `${codigo}:${tipo}${demora >= 0 ? "+" : ""}${demora}${unidad}`,
-      )
-      .join(", ");
+    return enlaces.map(enlace => textoEnlace(enlace.codigo, enlace)).join(", ");
   }
 
   /** Los que la obra ya tiene, para dejar el texto que escribió el usuario si dicen lo mismo. */
