@@ -203,12 +203,13 @@ function colaDeOperacion(entradas: readonly EntradaSalida[]): number {
   return entradas.length - 1 - entradas.findLastIndex(entrada => entrada.operacion !== operacion);
 }
 
-/** Toda la obra espera subir, con sus cierres al final y los que se reabrieron al principio. */
+/** Toda la obra espera subir, con sus cierres al final y los que se reabrieron al principio, del último al primero. */
 export function encolarObra(db: ObraDb): void {
   db.transaccion(() => {
     db.encolarTodo();
     db.sql.ejecutar(
-      "UPDATE outbox SET seq = -seq WHERE tbl = 'cierres' AND row_id IN (SELECT id FROM cierres WHERE deleted = 1)",
+      `UPDATE outbox SET seq = -seq - 1e9 * coalesce(per, 0)
+       FROM cierres WHERE tbl = 'cierres' AND row_id = id AND deleted = 1`,
     );
     for (const tabla of AL_FINAL) {
       const ultima = db.sql.valor("SELECT max(seq) FROM outbox");

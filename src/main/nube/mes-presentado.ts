@@ -103,8 +103,8 @@ export class MesesPresentados {
     return aceptados.slice(0, ultimo + 1);
   }
 
-  /** Lo que cambió en un mes presentado. Ya recibido, también lo que no puede volver a donde estaba. */
-  #ajenos(actual: LectorObra, cierres = this.#queMandan(actual), recibido = false): CambioFila[] {
+  /** Lo que cambió en un mes presentado. */
+  #ajenos(actual: LectorObra, cierres = this.#queMandan(actual)): CambioFila[] {
     if (cierres.length === 0 || !puedeCerrar(this.db.rolGuardado().rol ?? "admin")) return [];
     const conCierres = (suyos: readonly FilaObra[]): LectorObra => ({
       ...actual,
@@ -126,27 +126,31 @@ export class MesesPresentados {
       cambiosDe(tabla, this.#antes.get(tabla) ?? [], actual.listar(tabla)).filter(
         cambio => !this.#sinSubir.has(`${tabla} ${cambio.id}`) || enMesAbierto(cambio),
       );
-    const deOtrosMeses = conCierres(
-      actual.listar("cierres").filter(otro => !cierres.some(({ per }) => per === otro.per)),
-    );
     const otroCierre = ({ antes, despues }: CambioFila) =>
       !(antes && despues) && cierres.some(({ per }) => per === (antes ?? despues)?.per);
+    const delCierre = DEL_CIERRE.flatMap(cambios);
+    // El mes que otro cerró sobre uno que no vale tampoco vale.
+    const repetidos = cambios("cierres").filter(cambio => !cambio.antes && otroCierre(cambio));
+    const desde = Math.min(...repetidos.map(({ despues }) => Number(despues!.per)));
+    const noVale = ({ antes, despues }: CambioFila) => !antes && Number(despues?.per) >= desde;
+    const quitados = new Set(delCierre.filter(noVale).map(({ id }) => id));
+    const deOtrosMeses = conCierres(
+      actual
+        .listar("cierres")
+        .filter(otro => !quitados.has(otro.id) && !cierres.some(({ per }) => per === otro.per)),
+    );
     const autorizado = cambios("registro").some(({ antes, despues }) => !antes && texto(despues?.doc));
     return [
       ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
         .flatMap(cambios)
         .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio)))
-        // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él, y donde queda no se paga.
-        .flatMap(cambio => {
-          const { tbl, id, antes, despues } = cambio;
-          const puede = (queda: FilaObra | null) =>
-            admite(deOtrosMeses, { tbl, id, antes: despues, despues: queda });
-          if (puede(antes)) return [cambio];
-          if (!recibido || tbl !== "avances" || despues?.estado !== "Aprobado") return [];
-          const sinAprobar = { ...despues, estado: "Borrador" };
-          return puede(sinAprobar) ? [{ ...cambio, antes: sinAprobar }] : [];
-        }),
-      ...DEL_CIERRE.flatMap(cambios).filter(otroCierre),
+        // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
+        .filter(({ tbl, id, antes, despues }) =>
+          admite(deOtrosMeses, { tbl, id, antes: despues, despues: antes }),
+        ),
+      // Se reabre del último al primero.
+      ...delCierre.filter(noVale).toReversed(),
+      ...delCierre.filter(cambio => otroCierre(cambio) && !noVale(cambio)),
     ];
   }
 
@@ -155,7 +159,7 @@ export class MesesPresentados {
     const { db } = this;
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
-    const ajenos = this.#ajenos(lector, cierres, true);
+    const ajenos = this.#ajenos(lector, cierres);
     if (ajenos.length === 0) return [];
     const ultimo = cierres.at(-1)!;
     db.transaccion(() => {
