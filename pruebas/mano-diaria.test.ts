@@ -188,3 +188,16 @@ it("lo que se teclea tras agregar una fila a una tabla del informe va a ella", a
   const escritas = `[...document.querySelectorAll(".ir-libre textarea")].map(campo => campo.value)`;
   expect(await u.leer(escritas)).toEqual(["", "", "Eje A y B", ""]);
 });
+
+it("lo tecleado en cuanto aparece un campo queda escrito", async () => {
+  await u.leer(`new MutationObserver((_, vigia) => {
+    const campo = document.querySelector("#pr-ubic");
+    if (!campo) return;
+    vigia.disconnect();
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value").set.call(campo, "Av. Uno");
+    campo.dispatchEvent(new InputEvent("input", { bubbles: true }));
+    window.quedo = campo.value;
+  }).observe(document.body, { childList: true, subtree: true }), 0`);
+  await u.ir("Proyecto");
+  await expect.poll(() => u.leer("window.quedo")).toBe("Av. Uno");
+});

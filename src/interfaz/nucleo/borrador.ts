@@ -171,7 +171,11 @@ export function useBorrador<T>(
   return {
     local,
     estado,
-    cambiar: nuevo => borrador.cambiar(nuevo, guardar, demora),
+    cambiar: nuevo => {
+      borrador.cambiar(nuevo, guardar, demora);
+      // Recién abierta la pantalla, React aún no escucha al borrador, y el campo perdería la letra.
+      fijarActual({ contexto, borrador });
+    },
     descartar: () => borrador.descartar(),
     vaciar: useCallback(() => void borrador.guardarYa(), [borrador]),
     vaciarAsync: useCallback(() => borrador.guardarYa(), [borrador]),
