@@ -14,6 +14,7 @@ const EPOCA = "cloud_epoca";
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
+const DOCUMENTOS = "row_id IN (SELECT id FROM registro WHERE tabla = 'proyecto' AND doc <> '')";
 
 export interface Ganchos {
   /** Falla si la obra se cerró durante una espera. */
@@ -32,6 +33,14 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
   const { sql } = db;
 
   function entradas(cuantas: number): EntradaSalida[] {
+    const conDocumento = new Set(
+      sql
+        .listas(
+          `SELECT seq FROM outbox WHERE (tbl = 'proyecto' OR ${DOCUMENTOS})
+             AND seq >= (SELECT min(seq) FROM outbox WHERE tbl = 'proyecto')`,
+        )
+        .map(([seq]) => seq),
+    );
     return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({
       seq,
       tbl,
@@ -41,7 +50,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       data: instantanea?.data ?? (fila && filaAJson(fila)),
       base: instantanea?.base,
       sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
-      operacion: instantanea?.operacion,
+      operacion:
+        instantanea?.operacion ??
+        (instantanea?.base === undefined && conDocumento.has(seq) ? "documentos" : undefined),
       envio: instantanea?.envio,
       citas: ganchos.citasDe?.(tbl, id),
     }));
@@ -131,6 +142,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         const encolar = () => {
           ganchos.mirarRespaldo?.(respaldo);
           encolarObra(db);
+          // Con meses cerrados, lo que cambió un documento solo entra con él.
+          alFinal(db, "proyecto");
+          repetirAlFinal(db, DOCUMENTOS);
         };
         db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
@@ -211,13 +225,17 @@ export function encolarObra(db: ObraDb): void {
       `UPDATE outbox SET seq = -seq - 1e9 * coalesce(per, 0)
        FROM cierres WHERE tbl = 'cierres' AND row_id = id AND deleted = 1`,
     );
-    for (const tabla of AL_FINAL) {
-      const ultima = db.sql.valor("SELECT max(seq) FROM outbox");
-      db.sql.ejecutar(
-        "INSERT INTO outbox (tbl, row_id, hlc) SELECT tbl, row_id, hlc FROM outbox WHERE tbl = ? AND seq > 0 ORDER BY seq",
-        tabla,
-      );
-      db.sql.ejecutar("DELETE FROM outbox WHERE tbl = ? AND seq BETWEEN 1 AND ?", tabla, ultima ?? 0);
-    }
+    for (const tabla of AL_FINAL) alFinal(db, tabla);
   });
 }
+
+function alFinal(db: ObraDb, tabla: string): void {
+  const ultima = db.sql.valor("SELECT max(seq) FROM outbox") ?? 0;
+  repetirAlFinal(db, `tbl = '${tabla}'`);
+  db.sql.ejecutar("DELETE FROM outbox WHERE tbl = ? AND seq BETWEEN 1 AND ?", tabla, ultima);
+}
+
+const repetirAlFinal = ({ sql }: ObraDb, cuales: string) =>
+  sql.ejecutar(
+    `INSERT INTO outbox (tbl, row_id, hlc) SELECT tbl, row_id, hlc FROM outbox WHERE seq > 0 AND ${cuales} ORDER BY seq`,
+  );

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
+import { concederPermiso } from "../db/permisos";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
 
@@ -77,4 +78,29 @@ it.each([
         ]
       : [],
   );
+});
+
+it("lo que cambió una adenda sigue, aunque el servidor la olvide, con lo demás que se escribió en Proyecto", async () => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1, ut: 0.07 });
+    sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+  });
+  const respaldo = servidor.copiar();
+  const anotar = ({ sesion }: typeof ana, datos: object) =>
+    luego(() => sesion.guardarFilas("proyecto", [{ id: "proyecto", ...datos }]));
+  concederPermiso(ana.sesion.db, "parametros", { doc: "Adenda 1", motivo: "Utilidad" });
+  anotar(ana, { ut: 0.067 });
+  anotar(ana, { cui: "2345678" });
+  await alDia();
+  servidor.restaurar(respaldo);
+  anotar(beto, { ubic: "Puno" });
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
+      ut: 0.067,
+      cui: "2345678",
+      ubic: "Puno",
+    });
+    expect(sesion.db.conflictos()).toEqual([]);
+  }
 });
