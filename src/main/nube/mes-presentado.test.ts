@@ -104,3 +104,23 @@ it("lo que cambió una adenda sigue, aunque el servidor la olvide, con lo demás
     expect(sesion.db.conflictos()).toEqual([]);
   }
 });
+
+it("el índice definitivo de un mes ya presentado sigue, y nadie perdió el provisional", async () => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "reajuste_indice", { id: "i", per: 1, num: 1, formula: "Principal", valor: 101 });
+    escribir(sesion, "reajuste_tipo", { id: "t", per: 1, tipo: "Provisional" });
+    sesion.db.transaccion(() =>
+      sesion.db.escribir("cierres", { per: 1, estado: "Cerrado", tipoidx: "Provisional", ver_calc: "2" }),
+    );
+  });
+  luego(() => beto.sesion.guardarFilas("reajuste_indice", [{ id: "i", valor: 102 }]));
+  luego(() => beto.sesion.guardarFilas("reajuste_tipo", [{ id: "t", tipo: "Definitivo" }]));
+  await beto.subir();
+  servidor.restaurar(servidor.copiar());
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.obtener("reajuste_indice", "i")).toMatchObject({ valor: 102 });
+    expect(sesion.db.conflictos()).toEqual([]);
+  }
+});

@@ -17,7 +17,7 @@ const FIJAS = ["planilla_avance", "avances"] as const;
 /** Lo que solo cambia con el documento que lo autoriza, anotado en el registro. */
 const CON_DOCUMENTO = ["contrato", "reajuste_indice", "reajuste_monomio"] as const;
 const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
-const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, "registro"] as const;
+const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, "registro", "reajuste_tipo"] as const;
 
 /** La época del servidor con que esta obra quedó al día la última vez. */
 const EPOCA = "sync_epoca_meses";
@@ -114,7 +114,8 @@ export class MesesPresentados {
     // Una planilla es de un mes presentado si su avance ya estaba en él, y sigue allí.
     const avances = new Map(this.#antes.get("avances")?.map(fila => [fila.id, fila]));
     const comoEstaban: LectorObra = {
-      ...lector,
+      // Un índice provisional toma su valor definitivo antes de marcarse así.
+      listar: tabla => (tabla === "reajuste_tipo" && this.#antes.get(tabla)) || lector.listar(tabla),
       obtener: (tabla, id) => (tabla === "avances" && avances.get(id)) || actual.obtener(tabla, id),
     };
     // Lo que aquí esperaba subir en un mes abierto, y otro pasó a uno cerrado, sí vuelve.
