@@ -140,7 +140,7 @@ export async function registrarNube(
           nube.avisar(s, `Otro registro ya usa el código «${antes}»: el suyo volvió como «${ahora}».`);
       } else {
         conObra(app, remitente, conflicto.tbl);
-        recuperarConflicto(s, conflicto);
+        for (const aviso of recuperarConflicto(s, conflicto)) nube.avisar(s, aviso);
       }
       return listarConflictos(s);
     },

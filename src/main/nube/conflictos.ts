@@ -1,7 +1,7 @@
 // Lo que se perdió cuando dos equipos cambiaron lo mismo, y cómo se trae de vuelta.
 import { valorRegistro } from "@marevia/shared/cierres/contrato";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { clave, esRegistro, texto } from "@marevia/shared/leer";
@@ -12,11 +12,12 @@ import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
 import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
+import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
-import { periodosCerrados } from "../db/reglas";
+import { periodosCerrados, verificarPeriodos } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
-import { tablaSustentoDe } from "../db/vias-edicion";
+import { exigirBorrable, tablaSustentoDe } from "../db/vias-edicion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
 import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
@@ -256,6 +257,29 @@ function noSeRepone(
   return codigoAjeno && difieren.length === 1 ? MOTIVO_OTRO_CODIGO : null;
 }
 
+/** Lo que diría la obra al recuperarlo; nulo si lo admite. */
+function noLoAdmite(
+  sesion: ObraSesion,
+  { tbl: tabla, row_id: id }: FilaConflicto,
+  versiones: Versiones,
+  fila: FilaObra | null,
+): string | null {
+  if (DE_SUSTENTO.includes(tabla)) return null;
+  try {
+    const repuesta = porReponer(tabla, id, versiones, fila);
+    if (repuesta) sesion.validarSinGuardar(tabla, [repuesta]);
+    else exigirBorrable(tabla);
+    const despues = repuesta && ({ id, ...fila, ...repuesta } as FilaObra);
+    // Como al deshacer: solo se pregunta, y nada queda en el registro de cambios.
+    verificarPeriodos(sesion.db, tabla, [{ tbl: tabla, id: fila?.id ?? id, antes: fila, despues }], {
+      deshacer: true,
+    });
+    return null;
+  } catch (error) {
+    return mensajeDe(error);
+  }
+}
+
 export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const { db } = sesion;
   const conflictos = db.conflictos();
@@ -264,6 +288,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const deQue = deQueSon(db);
   const cerrados = periodosCerrados(db);
   const puede = editables(db);
+  const esEditable = (tabla: string) => isTableName(tabla) && puede(tabla) && !DE_CIERRE.includes(tabla);
   return conflictos.flatMap(conflicto => {
     const { id, fecha, tbl } = conflicto;
     const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
@@ -275,7 +300,8 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const motivoAjeno =
       motivoMesCerrado(db, tbl, datos, versiones) ??
       faltaLoMedido(db, tbl, datos) ??
-      (fila && noSeRepone(db, tbl, fila, versiones));
+      (fila && noSeRepone(db, tbl, fila, versiones)) ??
+      (esEditable(tbl) ? noLoAdmite(sesion, conflicto, versiones, fila) : null);
     return {
       id,
       fecha,
@@ -291,9 +317,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
             : MSG_POR_APROBAR),
       recuperable:
         !SIN_VUELTA.includes(conflicto.origen ?? "") &&
-        (isTableName(tbl)
-          ? puede(tbl) && !DE_CIERRE.includes(tbl) && !motivoAjeno
-          : listaPerdida(conflicto) !== undefined),
+        (isTableName(tbl) ? esEditable(tbl) && !motivoAjeno : listaPerdida(conflicto) !== undefined),
       accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
     };
   });
@@ -325,35 +349,40 @@ export function conflictoDe({ db }: ObraSesion, id: unknown): FilaConflicto {
   return conflicto;
 }
 
-/** Vuelve solo lo que se perdió, por la misma vía que una edición: con sus reglas y con deshacer. */
-export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto): void {
+/** Vuelve solo lo que se perdió, por la misma vía que una edición: con sus reglas y con deshacer. Da lo que conviene saber. */
+export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto): string[] {
   const { tbl: tabla, row_id: fila } = conflicto;
   if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
   const { db } = sesion;
   const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
   const actual = filaQueRecibe(db, conflicto, versiones);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
-  if (versiones.pierde.borrada) {
-    if (DE_SUSTENTO.includes(tabla)) recuperarFilaSustento(sesion, tabla, fila, null);
-    else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
-  } else {
-    const campos =
-      tabla === "avances" && actual && actual.id !== fila
-        ? { cant: versiones.pierde.cant as number }
-        : jsonAFila(camposPorReponer(tabla, versiones, !!actual));
-    if (DE_SUSTENTO.includes(tabla)) {
-      recuperarFilaSustento(sesion, tabla, fila, { ...actual, ...campos, id: fila });
-    } else {
-      // Sin id, una fila con clave propia se une a la que hoy la tiene.
-      const nueva = !actual && tieneClaveUnica(tabla);
-      sesion.editarVarias(etiqueta, [
-        { tabla, filas: [nueva ? campos : { ...campos, id: actual?.id ?? fila }] },
-      ]);
-    }
-  }
+  const repuesta = porReponer(tabla, fila, versiones, actual);
+  let avisos: string[] = [];
+  if (DE_SUSTENTO.includes(tabla)) {
+    avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
+  } else if (repuesta) sesion.editarVarias(etiqueta, [{ tabla, filas: [repuesta] }]);
+  else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
   // De un mismo dato faltaba lo último: lo anterior no vuelve a la lista.
   const anteriores = db.conflictosDe(tabla, fila).filter(otro => versionesDe(db, otro).superada);
   for (const otro of [conflicto, ...anteriores]) db.olvidarConflicto(otro.id);
+  return avisos;
+}
+
+/** Lo que se escribe para traerlo de vuelta; nulo si lo que vuelve es un borrado. */
+function porReponer(
+  tabla: string,
+  id: string,
+  versiones: Versiones,
+  actual: FilaObra | null,
+): FilaParcial | null {
+  const { pierde } = versiones;
+  if (pierde.borrada) return null;
+  if (tabla === "avances" && actual && actual.id !== id)
+    return { id: actual.id, cant: pierde.cant as number };
+  const campos = jsonAFila(camposPorReponer(tabla, versiones, !!actual));
+  // Sin id, una fila con clave propia se une a la que hoy la tiene.
+  return !actual && tieneClaveUnica(tabla) ? campos : { ...campos, id: actual?.id ?? id };
 }
 
 function camposPorReponer(

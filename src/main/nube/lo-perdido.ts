@@ -11,7 +11,7 @@ import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { planillaDe } from "../servicios/ejecucion/avances-periodo-fila";
 import { DISTINTAS } from "./lo-de-aqui";
-import { esDeAqui } from "./repetidas";
+import { esDeAqui, MOTIVO_REPETIDA } from "./repetidas";
 
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
@@ -50,7 +50,7 @@ export const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
   [JSON.parse(ganador), JSON.parse(perdedor)] as [gana: DatosSync, pierde: DatosSync];
 
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
-  const { tbl, row_id, fecha } = conflicto;
+  const { tbl, row_id, fecha, origen } = conflicto;
   const [ganadora, pierde] = leerVersiones(conflicto);
   // La que se borró o no se aceptó pudo volver después, con otros datos.
   const volvio = ganadora.borrada && isTableName(tbl) ? db.obtener(tbl, row_id) : null;
@@ -60,7 +60,10 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
       .conflictosDe(tbl, row_id)
       .flatMap(otro => (otro.fecha > fecha ? cambiadas(...leerVersiones(otro)) : [])),
   );
-  const perdidas = cambiadas(gana, pierde);
+  // De dos filas que se crearon a la vez, lo que uno dejó vacío no se lo quita al otro.
+  const perdidas = cambiadas(gana, pierde).filter(
+    columna => origen !== MOTIVO_REPETIDA || pierde[columna] !== null,
+  );
   const difieren = perdidas.filter(columna => !DE_SISTEMA.has(columna) && !despues.has(columna));
   const superada = perdidas.length > 0 && perdidas.every(columna => despues.has(columna));
   const codigoAjeno =

@@ -254,21 +254,27 @@ export function operarSustento(sesion: ObraSesion, datos: Pedido): Respuesta {
   return OPERACIONES[op as keyof typeof OPERACIONES](planilla, datos);
 }
 
-/** Repone una versión de la fila, o la borra si no hay versión; la cantidad del registro la sigue. */
+/** Repone una versión de la fila, o la borra si no hay versión. Dice cómo la siguió la cantidad del registro. */
 export function recuperarFilaSustento(
   sesion: ObraSesion,
   tabla: string,
   id: string,
   version: FilaParcial | null,
-): void {
+): string[] {
   const ambito = (["avance", "modif"] as const).find(a => TABLA_SUSTENTO[a] === tabla);
   if (!ambito) throw new ErrorUsuario("Planilla desconocida.");
   const actual = sesion.db.obtener(TABLA_SUSTENTO[ambito], id);
   const p = abrir(sesion, ambito, version?.reg ?? actual?.reg);
   const etiqueta = "Recuperar versión";
-  if (version) {
-    const otras = { ...p, filas: p.filas.filter(fila => fila.id !== id) };
-    const { reg, forma, und } = marcas(otras);
-    aplicar(p, etiqueta, [{ ...version, id, reg, forma, und }]);
-  } else if (actual) aplicar(p, etiqueta, [], [id]);
+  if (!version && !actual) return [];
+  const otras = { ...p, filas: p.filas.filter(fila => fila.id !== id) };
+  const { reg, forma, und } = marcas(otras);
+  const { cant, avisos } = version
+    ? aplicar(p, etiqueta, [{ ...version, id, reg, forma, und }])
+    : aplicar(p, etiqueta, [], [id]);
+  const antes = p.dueno.cant;
+  if (avisos.length > 0 || mismaCantidad(cant, antes)) return avisos;
+  return [
+    `La cantidad pasó de ${cifra(antes ?? 0)} a ${cifra(cant ?? 0)}, el total de su planilla. Revise que no repita lo que midió otra persona.`,
+  ];
 }

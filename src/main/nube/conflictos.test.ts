@@ -1,0 +1,72 @@
+import { beforeEach, expect, it } from "vitest";
+import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
+import { escribir } from "../servicios/presupuesto-de-prueba";
+import { conflictoDe, listarConflictos, recuperarConflicto } from "./conflictos";
+
+let obra: DosPersonas;
+const DIA = "2026-03-10";
+
+beforeEach(async () => {
+  obra = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1, ad_dir: 100 });
+    const partida = { item: "01", cod: "P", desc: "Losa", und: "und", cbase: 100, pu: 10 };
+    escribir(sesion, "contrato", { ...partida, estado: "Aprobado", origen: "Base" });
+    escribir(sesion, "avances", { id: "v", par: "P", fecha: DIA, cant: 0, estado: "Borrador" });
+    escribir(sesion, "costos", { id: "c", ref: "CO-1", fecha: DIA, tipo: "Material", importe: 50 });
+  });
+});
+
+/** Lo único que ofrece su lista vuelve a la obra. */
+function recuperar({ sesion }: Persona): string[] {
+  const [ofrecido, ...mas] = listarConflictos(sesion).filter(({ recuperable }) => recuperable);
+  expect(mas).toEqual([]);
+  return obra.luego(() => recuperarConflicto(sesion, conflictoDe(sesion, ofrecido!.id)));
+}
+
+it.each([
+  ["costos", { id: "c", importe: 60 }, { id: "c", importe: 70 }, "El costo CO-1 es del período 1"],
+  [
+    "proyecto",
+    { id: "proyecto", ad_dir: 200 },
+    { id: "proyecto", ad_dir: 300 },
+    "Use «Cambios contractuales",
+  ],
+])(
+  "lo que un mes cerrado no deja cambiar en %s no se ofrece, y se lee por qué",
+  async (tabla, suyo, otro, motivo) => {
+    const { ana, beto, luego, alDia } = obra;
+    luego(() => ana.sesion.guardarFilas(tabla, [suyo]));
+    luego(() => beto.sesion.guardarFilas(tabla, [otro]));
+    await alDia();
+    const { db } = ana.sesion;
+    luego(() => db.transaccion(() => db.escribir("cierres", { id: "mes", per: 1, estado: "Cerrado" })));
+    expect(listarConflictos(ana.sesion)).toMatchObject([
+      { motivo: expect.stringContaining(motivo), recuperable: false },
+    ]);
+    luego(() => db.transaccion(() => db.borrar("cierres", "mes")));
+    recuperar(ana);
+    expect(db.obtener(tabla, suyo.id)).toMatchObject(suyo);
+  },
+);
+
+it("de lo que dos crearon a la vez, lo que uno dejó vacío no le quita al otro su cantidad", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P", sust: "Acta 3" }]));
+  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", par: "P", cant_final: 20 }]));
+  await alDia();
+  recuperar(ana);
+  expect(ana.sesion.db.listado("metrado_final")).toMatchObject([{ cant_final: 20, sust: "Acta 3" }]);
+});
+
+it("recuperar lo medido dice qué cantidad reemplaza", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const filas = [{ elem: "muro", cdir: 8 }];
+  luego(() => operarSustento(ana.sesion, { amb: "avance", reg: "v", op: "guardar", filas }));
+  luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]));
+  await alDia();
+  const [medida] = listarConflictos(ana.sesion).filter(({ tabla }) => tabla.startsWith("Planilla"));
+  expect(recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, medida!.id))).toEqual([
+    expect.stringContaining("La cantidad pasó de 7.00 a 8.00"),
+  ]);
+});
