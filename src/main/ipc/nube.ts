@@ -6,7 +6,7 @@ import type { ConflictoVisible, EstadoBiblioteca, EstadoNube, Miembro, ObraEnNub
 import { comprobarRolDeEscritura } from "../db/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { registrarBibliotecaNube } from "../nube/biblioteca";
-import { reservarModulo } from "../nube/bloqueos";
+import { reservarModulo, soltarModulo } from "../nube/bloqueos";
 import { ClavesNube, llaveroDelSistema } from "../nube/clave";
 import { conflictoDe, conflictosResueltos, listarConflictos, recuperarConflicto } from "../nube/conflictos";
 import {
@@ -75,6 +75,7 @@ export async function registrarNube(
     nube.intentar(ventana);
   });
   app.alCierre.push(ventana => nube.intentar(ventana));
+  app.alCerrarVentana.push(ventana => soltarModulo(nube, ventana));
   nube.programar();
 
   manejarGrupo(app, {

@@ -26,27 +26,39 @@ function soloMira(ventana: VentanaObra, modulo: string): boolean {
   }
 }
 
+/** Al salir, nadie espera a una red que no responde. */
+const SOLTAR_MS = 3000;
+
+/** El que no se suelte vence solo. */
+const soltar = async (nube: ServicioNube, ruta: string): Promise<void> => {
+  if (nube.cuenta)
+    await nube
+      .cliente(SOLTAR_MS)
+      .delete(ruta)
+      .catch(() => {});
+};
+
+const soltarElSuyo = async (nube: ServicioNube, ventana: VentanaObra): Promise<void> => {
+  const { bloqueo } = ventana;
+  ventana.bloqueo = null;
+  if (bloqueo) await soltar(nube, bloqueo);
+};
+
+/** La ventana dejó su pantalla, o se cerró: los demás la pueden usar ya. */
+export function soltarModulo(nube: ServicioNube, ventana: VentanaObra): Promise<void> {
+  aLaVista.delete(ventana);
+  return soltarElSuyo(nube, ventana);
+}
+
 export async function reservarModulo(
   nube: ServicioNube,
   ventana: VentanaObra,
   modulo: string,
   accion: unknown,
 ): Promise<RespuestaBloqueo> {
-  // El que no se suelte vence solo.
-  const soltar = (ruta: string) =>
-    nube
-      .cliente()
-      .delete(ruta)
-      .catch(() => {});
-  const soltarElSuyo = async () => {
-    const { bloqueo } = ventana;
-    ventana.bloqueo = null;
-    if (bloqueo && nube.cuenta) await soltar(bloqueo);
-  };
   if (accion === "liberar") {
     // En la ventana ya puede haber otra obra.
-    aLaVista.delete(ventana);
-    await soltarElSuyo();
+    await soltarModulo(nube, ventana);
     return { bloqueado: false };
   }
   const obra = ventana.sesion?.db.meta().cloud_obra_id;
@@ -54,12 +66,12 @@ export async function reservarModulo(
   const ruta = `/api/v1/obras/${encodeURIComponent(obra)}/bloqueos/${encodeURIComponent(modulo)}`;
   if (soloMira(ventana, modulo)) return { bloqueado: false };
   aLaVista.set(ventana, ruta);
-  if (ventana.bloqueo !== ruta) await soltarElSuyo();
+  if (ventana.bloqueo !== ruta) await soltarElSuyo(nube, ventana);
   try {
     await nube.cliente().put(ruta);
     // Quien solo pasó por la pantalla no la deja cerrada a los demás.
     if (aLaVista.get(ventana) === ruta) ventana.bloqueo = ruta;
-    else await soltar(ruta);
+    else await soltar(nube, ruta);
     return { bloqueado: false };
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;

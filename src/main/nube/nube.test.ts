@@ -569,6 +569,17 @@ it("el módulo que edita otro se avisa, no el que otro solo mira; sin red se sig
   expect(tomados()).toEqual(["partidas"]);
 });
 
+it("al cerrar la ventana, los demás pueden usar la pantalla que tenía", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const tomados = () => [...[...servidor.obras.values()][0]!.bloqueos.keys()];
+  await p.pedir("sync:bloqueo", { modulo: "partidas", accion: "tomar" });
+  expect(tomados()).toEqual(["partidas"]);
+  p.nativa.cerrar();
+  await expect.poll(tomados).toEqual([]);
+});
+
 it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -193,7 +193,12 @@ export async function alDesaparecer(app: NucleoApp, ventana: VentanaObra): Promi
   const { sesion } = ventana;
   ventana.soltar();
   app.ventanas.delete(ventana.wc.id);
-  if (!sesion) return;
+  const sueltan = app.alCerrarVentana.map(soltar => soltar(ventana));
+  if (sesion) await despedir(app, ventana, sesion);
+  await Promise.all(sueltan);
+}
+
+async function despedir(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): Promise<void> {
   if (conTrabajo(sesion)) {
     try {
       await sesion.guardar();
@@ -238,9 +243,13 @@ export async function prepararSalida(app: NucleoApp): Promise<boolean> {
 }
 
 export async function cerrarTodo(app: NucleoApp): Promise<void> {
+  const sueltan = [...app.ventanas.values()].flatMap(ventana =>
+    app.alCerrarVentana.map(soltar => soltar(ventana)),
+  );
   for (const ventana of app.ventanas.values()) {
     const { sesion } = ventana;
     ventana.soltar();
     if (sesion) await cerrarSinGuardar(app, sesion);
   }
+  await Promise.all(sueltan);
 }

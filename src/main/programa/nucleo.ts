@@ -64,6 +64,8 @@ export abstract class NucleoApp {
   /** Corren tras cada aviso del estado de una obra. */
   readonly alCambiarObra: ((ventana: VentanaObra) => void)[] = [];
   readonly alCierre: ((ventana: VentanaObra, periodo: number) => void)[] = [];
+  /** Lo que se suelta con cada ventana; el programa lo espera antes de terminar. */
+  readonly alCerrarVentana: ((ventana: VentanaObra) => Promise<void>)[] = [];
   /** Rutas elegidas en cuadros del programa, que la página solo puede nombrar por su ficha. */
   readonly fichas = new Map<string, string>();
 
