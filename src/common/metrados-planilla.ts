@@ -1,4 +1,5 @@
 // Qué es una fila de planilla de metrados, qué medidas usa cada partida y cómo se numeran sus ítems.
+import { LISTAS } from "@marevia/shared/catalogo";
 import { clave, esRegistro, texto, vacio } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -209,8 +210,13 @@ export function especialidades(partidas: readonly FilaPartida[]): ReadonlyMap<st
 // ——— Configuración de las planillas de la obra ———
 
 const MAX_FIRMA = 200;
+export const MAX_CLAVE_FIRMA = 60;
 const MAX_SECTOR = 60;
 const MAX_SECTORES = 200;
+
+/** El nombre de una especialidad puede ser más largo que como se guarda. */
+const entera = (clave: string): string =>
+  LISTAS.especialidad.find(esp => esp.slice(0, MAX_CLAVE_FIRMA) === clave) ?? clave;
 
 /** Quién firma, por especialidad; "General" y "Revisado" valen para todas. */
 export function leerFirmas(guardadas: unknown): Readonly<Record<string, string>> {
@@ -219,7 +225,7 @@ export function leerFirmas(guardadas: unknown): Readonly<Record<string, string>>
     if (!esRegistro(firmas)) return {};
     return Object.fromEntries(
       Object.entries(firmas).flatMap(([clave, firma]) =>
-        typeof firma === "string" ? [[clave, firma.slice(0, MAX_FIRMA)]] : [],
+        typeof firma === "string" ? [[entera(clave), firma.slice(0, MAX_FIRMA)]] : [],
       ),
     );
   } catch {

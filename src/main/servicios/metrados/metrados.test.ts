@@ -1,4 +1,5 @@
 import { compute } from "@marevia/engine/compute";
+import { LISTAS } from "@marevia/shared/catalogo";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { CacheInput } from "../entrada";
@@ -217,11 +218,16 @@ describe("lo que muestran las planillas", () => {
     operar("guardarConfig", { firmas: { General: " Ana Ruiz ", Revisado: "Luis Paz" } });
     // Solo llega la que se cambió.
     operar("guardarConfig", { firmas: { Revisado: "" } });
+    const [provisionales] = LISTAS.especialidad;
+    operar("guardarConfig", { firmas: { [provisionales]: "Eva Sol" } });
     operar("guardarConfig", { acero: { "1/2": { gancho: "0.2" }, "5/8": {} } });
     // Con la lista abierta, otra persona agregó el Bloque B.
     operar("guardarConfig", { antes: "Bloque A\nSótano", sectores: "Azotea\nBloque A\nSótano" });
     const { sectores, firmas, acero } = vistaMetrados(obra, motor, {});
-    expect([sectores, firmas]).toEqual([["Azotea", "Bloque A", "Bloque B"], { General: "Ana Ruiz" }]);
+    expect([sectores, firmas]).toEqual([
+      ["Azotea", "Bloque A", "Bloque B"],
+      { General: "Ana Ruiz", [provisionales]: "Eva Sol" },
+    ]);
     expect(acero.filter(({ propio }) => propio)).toMatchObject([{ k: "1/2", kgm: 1.01, gancho: 0.2 }]);
     expect(() => operar("guardarConfig", { acero: { "1/2": { kgm: 0 } } })).toThrow("mayor que 0");
     // Con la lista abierta para agregar el Sótano, otra persona cambió el orden.

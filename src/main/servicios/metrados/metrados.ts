@@ -2,7 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, esRegistro, texto, vacio } from "@marevia/shared/leer";
 import { type AceroDiametro, normalizarTablaAcero, tablaAcero } from "../../../common/metrados-acero";
-import { leerFirmas, leerSectores } from "../../../common/metrados-planilla";
+import { leerFirmas, leerSectores, MAX_CLAVE_FIRMA } from "../../../common/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
 import type { Biblioteca } from "../biblioteca/biblioteca";
 import { conContrato, proyectoDe } from "../filas";
@@ -77,7 +77,6 @@ function frentesNuevos(sesion: ObraSesion, sectores: readonly string[]): string[
 
 // ——— Operaciones ———
 
-const MAX_CLAVE_FIRMA = 60;
 const MAX_FIRMA = 200;
 
 /** Los escritos, con lo que otra persona agregó, quitó u ordenó desde que se abrió la lista. */
