@@ -1,6 +1,7 @@
 // Qué fila lleva lo escrito en la planilla de un mes. Es la misma en todos los equipos: si dos personas escriben la
 // partida, queda una cantidad y no su suma.
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
+import type { PasoEdicion } from "../../db/ediciones";
 import type { ObraSesion } from "../../db/sesion";
 import { leerGestion } from "../gestion/servicio";
 import type { HojaAvancesPeriodo } from "./avances-periodo";
@@ -16,6 +17,15 @@ export function idEnLaPlanilla(sesion: ObraSesion, mes: Mes, cod: string): strin
   // El que pasó a otro mes conserva el suyo.
   for (let n = 2; db.obtener("avances", id); n++) id = `planilla-${mes.per}/${n}-${cod}`;
   return id;
+}
+
+/** Lo que se adjuntó al que se borró no sustenta el que se escribe después con su id. */
+export function sinSustentoDeAntes({ db }: ObraSesion, nuevos: Iterable<string>): PasoEdicion[] {
+  const borrar = [...nuevos]
+    .filter(id => db.obtenerDb("avances", id)?.deleted)
+    .flatMap(id => db.listarDonde("adjuntos", "ref_id", id, { sinBlob: true }))
+    .flatMap(({ id, ref_tbl }) => (ref_tbl === "avances" ? [id] : []));
+  return borrar.length > 0 ? [{ tabla: "adjuntos", borrar }] : [];
 }
 
 /** El que se borró vuelve, porque otro pudo cambiarlo entre tanto; el de un parte de campo se va con él. */

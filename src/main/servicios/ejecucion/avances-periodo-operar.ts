@@ -11,7 +11,7 @@ import type { ObraSesion } from "../../db/sesion";
 import { periodoDeLaObra } from "../horizonte";
 import type { Pedido } from "../operaciones";
 import { type HojaAvancesPeriodo, type LineaAvancesPeriodo, periodoAvances } from "./avances-periodo";
-import { idEnLaPlanilla } from "./avances-periodo-fila";
+import { idEnLaPlanilla, sinSustentoDeAntes } from "./avances-periodo-fila";
 import { resultadoDelPeriodo } from "./resultado-periodo";
 
 interface RespuestaAvances {
@@ -195,7 +195,10 @@ function aplicar(h: Hoja, cambios: readonly Cambio[], etiqueta: string): Respues
     .map(fila => (nuevos.has(fila.id) ? { ...fila, ref: escribir(primera!, n++), ...comunes } : fila));
   const cambiados = filas.length + borrar.length;
   if (cambiados === 0) return { ok: true, cambiados };
-  h.sesion.editarVarias(etiqueta, [{ tabla: "avances", filas, borrar }]);
+  h.sesion.editarVarias(etiqueta, [
+    ...sinSustentoDeAntes(h.sesion, nuevos),
+    { tabla: "avances", filas, borrar },
+  ]);
   const id = [...nuevos][0] ?? filas[0]?.id;
   return { ok: true, cambiados, ...(id && { id }), ...(borrar[0] && { borrado: borrar[0] }) };
 }
@@ -238,7 +241,10 @@ function crear(h: Hoja, { cod: pedido, doc }: Pedido): RespuestaAvances {
     estado: "Borrador",
     doc: soloTexto(doc) || documentoDe(h.periodo),
   };
-  h.sesion.editarVarias(`Avance de ${cod} con planilla`, [{ tabla: "avances", filas: [fila] }]);
+  h.sesion.editarVarias(`Avance de ${cod} con planilla`, [
+    ...sinSustentoDeAntes(h.sesion, [id]),
+    { tabla: "avances", filas: [fila] },
+  ]);
   return { ok: true, id };
 }
 

@@ -74,6 +74,19 @@ it("escribir la cantidad de una partida crea, cambia o borra su único avance", 
   expect(avancesDe("A")).toEqual([["AV-3", 6, "Aprobado"]]);
 });
 
+it("el avance que se escribe donde se borró otro no lleva su foto; al deshacerlo, la foto sigue con el de antes", () => {
+  const { operar, sesion } = obra();
+  const { id } = operar("cantidad", { cod: "A", cant: 5 });
+  escribir(sesion, "adjuntos", { ref_tbl: "avances", ref_id: id!, nombre: "muro.jpg" });
+  operar("cantidad", { cod: "A", cant: null });
+  expect(operar("cantidad", { cod: "A", cant: 7 })).toMatchObject({ id });
+  const fotos = () => sesion.db.listado("adjuntos").map(({ nombre }) => nombre);
+  expect(fotos()).toEqual([]);
+  sesion.deshacer();
+  sesion.deshacer();
+  expect(fotos()).toEqual(["muro.jpg"]);
+});
+
 it("dos equipos que escriben la misma partida del mes tienen la misma fila, y al sincronizar no se suma", () => {
   const equipos = [obra(["AV-1", "B", 1]), obra(["AV-1", "B", 1])];
   const escriben = (cod: string, cant: number | null = 5) => {
