@@ -112,6 +112,15 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
     sust: "Proforma 3",
   });
 
+  await u.ir("Presupuesto");
+  await u.clic("Resumen y firmas");
+  await u.clic("Firmas");
+  await u.clic("css:.dialogo input");
+  await u.escribir("Ana Ruiz");
+  await otroEscribe("proyecto", { id: "proyecto", ppto_firmas: '{"Elaborado por":"Beto Sol"}' });
+  await u.clic("Guardar");
+  await u.ve("otra persona puso «Beto Sol» en «Elaborado por (nombre y CIP)».");
+
   await u.ir("Proyecto");
   await u.clic("css:#pr-ubic");
   await u.escribir(" (km 12)");

@@ -1,5 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { SEC_GENERAL } from "../../common/informe-residente";
+import { guardarSeccion } from "../puente/informe-residente/almacen";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { conflictoDe, listarConflictos, recuperarConflicto } from "./conflictos";
@@ -69,4 +71,26 @@ it("recuperar lo medido dice qué cantidad reemplaza", async () => {
   expect(recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, medida!.id))).toEqual([
     expect.stringContaining("La cantidad pasó de 7.00 a 8.00"),
   ]);
+});
+
+it("cada uno pone su firma o su colegiatura: la que se perdió vuelve sin quitar la del otro", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const firmar = ({ sesion }: Persona, firmas: object, opciones: object) =>
+    luego(() => {
+      sesion.guardarFilas("proyecto", [{ id: "proyecto", ppto_firmas: JSON.stringify(firmas) }]);
+      guardarSeccion(sesion, 1, SEC_GENERAL, { opciones });
+    });
+  firmar(ana, { Elaborado: "Ana Ruiz" }, { cipResidente: "111" });
+  firmar(beto, { Revisado: "Beto Sol" }, { cipSupervisor: "222" });
+  await alDia();
+  recuperar(ana);
+  const { db } = ana.sesion;
+  expect(JSON.parse(db.obtener("proyecto", "proyecto")!.ppto_firmas!)).toEqual({
+    Elaborado: "Ana Ruiz",
+    Revisado: "Beto Sol",
+  });
+  expect(JSON.parse(db.listado("informe_residente")[0]!.opciones!)).toEqual({
+    cipResidente: "111",
+    cipSupervisor: "222",
+  });
 });

@@ -1,14 +1,21 @@
-// Las casillas de un trámite viajan juntas en una columna: si dos personas marcan a la vez casillas distintas, quedan las de
-// ambas.
+// Varias respuestas viajan juntas en una columna, como las casillas de un trámite: si dos personas escriben a la vez
+// respuestas distintas, quedan las de ambas.
 import { esRegistro, texto } from "@marevia/shared/leer";
 import { cambiadas } from "@marevia/shared/sync/filas";
+import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import { DE_SISTEMA, filaDeHoy, leerVersiones, RECHAZADA, type Versiones } from "./lo-perdido";
 import { editables } from "./repetidas";
 
-const COLUMNA = "checklist";
-const TABLAS = ["val_estado", "sup_informe"] as const;
+/** Lo que se desmarca o se vacía queda escrito así. */
+const JUNTAS: Readonly<Record<string, string>> = {
+  val_estado: "checklist",
+  sup_informe: "checklist",
+  informe_residente: "opciones",
+};
+/** La firma que se quita no deja rastro: estas no se juntan solas, y las trae de vuelta quien las perdió. */
+const FIRMAS: readonly string[] = ["ppto_firmas", "met_firmas"];
 
 function marcasDe(guardadas: unknown): Readonly<Record<string, unknown>> {
   try {
@@ -19,16 +26,22 @@ function marcasDe(guardadas: unknown): Readonly<Record<string, unknown>> {
   }
 }
 
-/** De las casillas de un trámite se perdieron solo las discutidas: las demás están como hoy. */
+const distintas = (una: unknown, otra: unknown): boolean =>
+  JSON.stringify(una || "") !== JSON.stringify(otra || "");
+
+/** De esas respuestas se perdieron solo las discutidas: las demás están como hoy. */
 export function sobreLasDeHoy(db: ObraDb, { tbl, row_id }: FilaConflicto, versiones: Versiones): Versiones {
   const { gana, pierde, difieren } = versiones;
-  const tabla = TABLAS.find(una => una === tbl);
-  const fila = tabla && difieren.includes(COLUMNA) && filaDeHoy(db, tabla, row_id, pierde);
+  const columnas = difieren.filter(columna => columna === JUNTAS[tbl] || FIRMAS.includes(columna));
+  const fila = columnas.length > 0 && filaDeHoy(db, tbl, row_id, pierde);
   if (!fila) return versiones;
-  const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[COLUMNA]));
-  const perdidas = Object.entries(suyas!).filter(([casilla, marcada]) => !!ganaron![casilla] !== !!marcada);
-  const todas = { ...hoy, ...Object.fromEntries(perdidas) };
-  return { ...versiones, pierde: { ...pierde, [COLUMNA]: JSON.stringify(todas) } };
+  const todas = columnas.flatMap(columna => {
+    const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[columna]));
+    const perdidas = Object.entries(suyas!).filter(([cual, suya]) => distintas(ganaron![cual], suya));
+    const soloQuito = perdidas.length === 0 && FIRMAS.includes(columna);
+    return soloQuito ? [] : [[columna, JSON.stringify({ ...hoy, ...Object.fromEntries(perdidas) })]];
+  });
+  return { ...versiones, pierde: { ...pierde, ...Object.fromEntries(todas) } };
 }
 
 /** Devuelve las tablas que cambió. */
@@ -36,23 +49,24 @@ export function juntarMarcas(db: ObraDb): string[] {
   const puede = editables(db);
   const cambiaron = new Set<string>();
   for (const conflicto of db.conflictos()) {
-    const tabla = TABLAS.find(una => una === conflicto.tbl);
-    if (!tabla || !puede(tabla) || conflicto.origen?.startsWith(RECHAZADA)) continue;
+    const { tbl: tabla } = conflicto;
+    const columna = JUNTAS[tabla];
+    if (!columna || !isTableName(tabla) || !puede(tabla) || conflicto.origen?.startsWith(RECHAZADA)) continue;
     const [gana, pierde] = leerVersiones(conflicto);
     const fila = filaDeHoy(db, tabla, conflicto.row_id, pierde);
     if (!fila || gana.borrada || pierde.borrada) continue;
-    const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[COLUMNA]));
+    const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[columna]));
     const solas = Object.entries(suyas!).filter(([casilla]) => !Object.hasOwn(ganaron!, casilla));
     if (solas.length === 0) continue;
     if (solas.some(([casilla]) => !Object.hasOwn(hoy!, casilla))) {
       const juntas = { ...Object.fromEntries(solas), ...hoy };
-      db.escribir(tabla, { id: fila.id, [COLUMNA]: JSON.stringify(juntas) });
+      db.escribir(tabla, { id: fila.id, [columna]: JSON.stringify(juntas) });
       cambiaron.add(tabla);
     }
     const discutidas = Object.keys(suyas!).some(
-      casilla => Object.hasOwn(ganaron!, casilla) && ganaron![casilla] !== suyas![casilla],
+      casilla => Object.hasOwn(ganaron!, casilla) && distintas(ganaron![casilla], suyas![casilla]),
     );
-    const otras = cambiadas(gana, pierde).some(columna => columna !== COLUMNA && !DE_SISTEMA.has(columna));
+    const otras = cambiadas(gana, pierde).some(otra => otra !== columna && !DE_SISTEMA.has(otra));
     if (!discutidas && !otras) db.olvidarConflicto(conflicto.id);
   }
   return [...cambiaron];

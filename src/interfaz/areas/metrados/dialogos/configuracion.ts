@@ -1,10 +1,11 @@
 // Quién firma cada planilla y qué reporte se imprime.
 
 import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
-import { loCambiado, mostrarInformacion, pedirDatos } from "../../../kit/dialogos";
+import { avisarReemplazados, loCambiado, mostrarInformacion, pedirDatos } from "../../../kit/dialogos";
 import { exportarPdf } from "../../../nucleo/peticiones";
+import { leerVista } from "../../../nucleo/vistas";
 import { especialidadesDe } from "../arbol/nodos";
-import { type NodoMetrados, operar } from "../datos";
+import { conPlanillas, type NodoMetrados, operar } from "../datos";
 import { pedirYEnviar } from "./pedir";
 
 const GENERAL = "General";
@@ -40,7 +41,13 @@ export async function dialogoFirmas(
       boton: "Guardar",
       nota: "Aparecen al pie del PDF de cada especialidad. Las especialidades salen de los títulos principales (selecciónelos en el árbol para elegirla).",
     },
-    valores => operar({ op: "guardarConfig", firmas: loCambiado(campos, valores) }, "Firmas guardadas."),
+    async valores => {
+      const escritas = loCambiado(campos, valores);
+      const hoy = conPlanillas(await leerVista("metrados", { planilla: true, arbol: false, filas: false }));
+      const guardadas = await operar({ op: "guardarConfig", firmas: escritas }, "Firmas guardadas.");
+      if (guardadas && hoy) avisarReemplazados(campos, escritas, hoy.firmas);
+      return guardadas;
+    },
   );
 }
 

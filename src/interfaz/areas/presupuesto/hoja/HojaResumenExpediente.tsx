@@ -6,7 +6,7 @@ import { Grilla } from "../../../grilla/Grilla";
 import { ALTO_FILAS, anchoColumna, type FilaGrilla } from "../../../grilla/tipos";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
-import { loCambiado, pedirDatos } from "../../../kit/dialogos";
+import { avisarReemplazados, loCambiado, pedirDatos } from "../../../kit/dialogos";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { formatoNumero, numeroOGuion } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
@@ -34,7 +34,12 @@ async function editarFirmas(firmas: readonly Firma[]) {
   const { firmas: hoy } = await leerVista("presupuesto");
   const nuevas = hoy.map(({ cargo, nombre }) => ({ cargo, nombre: cambiadas[cargo] ?? nombre }));
   const fila = { id: "proyecto", ppto_firmas: firmasPorGuardar(nuevas) };
-  await guardarEnTabla("proyecto", [fila], "Firmas del presupuesto");
+  if (await guardarEnTabla("proyecto", [fila], "Firmas del presupuesto"))
+    avisarReemplazados(
+      campos,
+      cambiadas,
+      Object.fromEntries(hoy.map(({ cargo, nombre }) => [cargo, nombre])),
+    );
 }
 
 /** Se lee «Revisar»: un importe que falta no es cero ni un vacío. */
