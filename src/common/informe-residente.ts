@@ -192,3 +192,14 @@ export interface OpcionesInforme {
   cipResidente: string;
   cipSupervisor: string;
 }
+
+export const ROTULO_OPCION: Readonly<Record<keyof OpcionesInforme | "excluir", string>> = {
+  numero: "Informe N°",
+  fecha: "Fecha del informe",
+  lugar: "Lugar",
+  cipResidente: "CIP del residente",
+  cipSupervisor: "CIP del supervisor / inspector",
+  fotosPorPagina: "Fotos por página (A4)",
+  indice: "Incluir índice en la portada",
+  excluir: "Asientos que no van en el informe",
+};

@@ -82,7 +82,13 @@ it("cada uno pone su firma o su colegiatura: la que se perdió vuelve sin quitar
     });
   firmar(ana, { Elaborado: "Ana Ruiz" }, { cipResidente: "111" });
   firmar(beto, { Revisado: "Beto Sol" }, { cipSupervisor: "222" });
+  luego(() => ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.1 }]));
+  luego(() => beto.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.085 }]));
   await alDia();
+  expect(listarConflictos(ana.sesion).flatMap(({ campos }) => campos)).toEqual([
+    { campo: "Utilidad (% del costo directo)", quedo: "8.5 %", perdio: "10 %" },
+    { campo: "Firma: Elaborado", quedo: "(vacío)", perdio: "Ana Ruiz" },
+  ]);
   recuperar(ana);
   const { db } = ana.sesion;
   expect(JSON.parse(db.obtener("proyecto", "proyecto")!.ppto_firmas!)).toEqual({

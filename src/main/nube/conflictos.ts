@@ -1,16 +1,12 @@
-// Lo que se perdió cuando dos equipos cambiaron lo mismo, y cómo se trae de vuelta.
-import { valorRegistro } from "@marevia/shared/cierres/contrato";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
-import { clave, esRegistro, texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/leer";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
-import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
@@ -23,6 +19,7 @@ import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { comoVuelve, conPerdidos, listaPerdida, MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
+import { nombresDe, rotuloDe, rotuloDiscutida, seLee, visible } from "./como-se-lee";
 import {
   DE_SISTEMA,
   esAprobacion,
@@ -33,7 +30,7 @@ import {
   versionesDe,
   yaEsta,
 } from "./lo-perdido";
-import { sobreLasDeHoy } from "./marcas";
+import { respuestasDiscutidas, sobreLasDeHoy } from "./marcas";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
@@ -44,8 +41,6 @@ const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los cierres.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
-/** De una fila de planilla, lo que pone el programa. */
-const SIN_LEER = new Set(["reg", "grupo", "forma", "acero"]);
 
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
 const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
@@ -63,54 +58,6 @@ const MOTIVOS: Readonly<Record<string, string>> = {
 };
 
 // ——— Verlos ———
-
-/** Con qué se distingue una fila de las demás de su partida, o la que no lleva código. */
-const CUAL = ["rec", "elem", "elemento", "insumo", "numero", "titulo", "hechos", "concepto", "comp", "cat"];
-const LARGO_CUAL = 80;
-
-/** `deQue` es el nombre de la partida o del monomio al que pertenece. */
-export function nombreDe(fila: DatosSync, deQue = ""): string {
-  const primero = (...campos: string[]) => campos.map(campo => texto(fila[campo])).find(Boolean);
-  // De un avance, su número no dice a qué partida corresponde.
-  const partes = [
-    primero("cod", "codigo", "ref", "num", "par"),
-    primero("desc", "nombre", "detalle", "asunto", "par"),
-    deQue,
-  ];
-  const nombre = [...new Set(partes)].filter(Boolean).join(" ");
-  const cual = primero(...CUAL) ?? "";
-  const corto = cual.length > LARGO_CUAL ? `${cual.slice(0, LARGO_CUAL)}…` : cual;
-  const periodo = fila.per ? `período ${fila.per}` : "";
-  const todo = [nombre, deQue === cual ? "" : corto, periodo].filter(Boolean).join(", ");
-  return todo.charAt(0).toUpperCase() + todo.slice(1);
-}
-
-/** Casillas, tablas y opciones se guardan en JSON: se leen como una lista. */
-function sinJson(escrito: string): string {
-  const leer = (valor: unknown): string => {
-    if (Array.isArray(valor)) return valor.map(leer).filter(Boolean).join("; ");
-    if (!esRegistro(valor)) return texto(valor);
-    return Object.entries(valor)
-      .filter(([, suyo]) => suyo !== false)
-      .map(([clave, suyo]) => [clave.replace(/^[A-Z]{2,3}(@.*)?:/, ""), suyo === true ? "" : leer(suyo)])
-      .map(partes => partes.filter(Boolean).join(": "))
-      .join("; ");
-  };
-  try {
-    return /^[[{]/.test(escrito) ? leer(JSON.parse(escrito)) : escrito;
-  } catch {
-    return escrito;
-  }
-}
-
-function visible(valor: DatosSync[string] | undefined): string {
-  if (typeof valor === "object" && valor) return "(archivo)";
-  if (esFecha(valor)) return fechaPe(valor);
-  // Un texto largo se lee entero: lo que cambió puede estar al final.
-  return typeof valor === "number" ? valorRegistro(valor) : sinJson(texto(valor)) || valorRegistro(null);
-}
-
-const rotuloDe = (tabla: string, columna: string): string => fieldOf(tabla, columna)?.label ?? columna;
 
 /** Lo demás de un cierre sale igual al cerrar otra vez. */
 function camposCierre({ pierde }: Versiones, hoy: DatosSync | null): ConflictoVisible["campos"] {
@@ -137,11 +84,7 @@ function camposDe(
   if (gana.borrada && !hoy) {
     // Si ya no se admite donde estaba, hay que escribirla otra vez: se lee entera.
     const datos = Object.keys(pierde).filter(
-      columna =>
-        !DE_SISTEMA.has(columna) &&
-        columna !== "snapshot" &&
-        pierde[columna] !== null &&
-        !(DE_SUSTENTO.includes(tabla) && SIN_LEER.has(columna)),
+      columna => !DE_SISTEMA.has(columna) && pierde[columna] !== null && seLee(tabla, columna),
     );
     return [
       {
@@ -152,18 +95,29 @@ function camposDe(
       ...datos.map(columna => ({
         campo: rotuloDe(tabla, columna),
         quedo: "",
-        perdio: visible(pierde[columna]),
+        perdio: visible(pierde[columna], fieldOf(tabla, columna)),
       })),
     ];
   }
   if (pierde.borrada) return [{ campo: "La fila", quedo: "Con sus datos", perdio: "Borrada" }];
   // Se aprueba la cantidad que se ve.
   const columnas = tabla === "avances" && esAprobacion(versiones) ? ["cant", ...difieren] : difieren;
-  return columnas.map(columna => ({
-    campo: rotuloDe(tabla, columna),
-    quedo: visible((hoy ?? gana)[columna]),
-    perdio: difieren.includes(columna) ? visible(pierde[columna]) : "",
-  }));
+  return columnas.flatMap(columna => {
+    const [quedo, perdio] = [hoy ?? gana, pierde].map(version => version[columna]);
+    const respuestas = respuestasDiscutidas(tabla, columna, quedo, perdio);
+    if (respuestas.length > 0)
+      return respuestas.map(([cual, suya, mia]) => ({
+        campo: rotuloDiscutida(columna, cual),
+        quedo: visible(suya),
+        perdio: visible(mia),
+      }));
+    const campo = fieldOf(tabla, columna);
+    return {
+      campo: rotuloDe(tabla, columna),
+      quedo: visible(quedo, campo),
+      perdio: difieren.includes(columna) ? visible(perdio, campo) : "",
+    };
+  });
 }
 
 const INSTANTE = /^\d{4}-\d\d-\d\dT[\d:.]+Z$/;
@@ -171,10 +125,9 @@ const INSTANTE = /^\d{4}-\d\d-\d\dT[\d:.]+Z$/;
 /** Un registro de gestión se ve entero: quien lo perdió quizá tenga que escribirlo otra vez. */
 function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versiones) {
   const ver = (campo: string, valor: unknown): string => {
-    if (typeof valor === "boolean") return valor ? "Sí" : "No";
     if (typeof valor === "string" && INSTANTE.test(valor)) return fechaHoraPe(new Date(valor));
     if (campo === "valor" && typeof valor === "number") return visible(valor / 100);
-    return visible(etiquetaGestion(g, campo, valor) as DatosSync[string]);
+    return visible(typeof valor === "boolean" ? valor : etiquetaGestion(g, campo, valor));
   };
   const campos = difieren
     .filter(campo => ROTULOS_GESTION[campo] && (gana[campo] || pierde[campo]))
@@ -198,19 +151,6 @@ function motivoDe(conflicto: FilaConflicto, hoy: DatosSync | null, cerrados: Rea
   if (cerraba && hoy) return MSG_DOS_CIERRES;
   const despues = cerraba ? MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
   return [motivo, despues].filter(Boolean).join(" ");
-}
-
-/** A qué pertenece una fila que solo lleva un código o un número. */
-function deQueSon(db: ObraDb): (tabla: string, datos: DatosSync) => string {
-  const partidas = new Map(
-    [...db.listado("contrato"), ...db.listado("partidas")].map(({ cod, desc }) => [clave(cod), texto(desc)]),
-  );
-  // Los títulos no tienen código.
-  partidas.delete("");
-  const monomio = ({ num, formula }: DatosSync) =>
-    db.listado("reajuste_monomio").find(m => m.num === num && texto(m.formula) === texto(formula))?.elem;
-  return (tabla, datos) =>
-    texto(tabla === "reajuste_indice" ? monomio(datos) : partidas.get(clave(datos.par)));
 }
 
 /** Si la nube no lo aceptó, está entre lo perdido. */
@@ -285,7 +225,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const conflictos = db.conflictos();
   if (conflictos.length === 0) return [];
   const gestion = conPerdidos(leerGestion(sesion), conflictos);
-  const deQue = deQueSon(db);
+  const nombre = nombresDe(db);
   const cerrados = periodosCerrados(db);
   const puede = editables(db);
   const esEditable = (tabla: string) => isTableName(tabla) && puede(tabla) && !DE_CIERRE.includes(tabla);
@@ -306,7 +246,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       id,
       fecha,
       tabla: isTableName(tbl) ? TABLES[tbl].label : tbl,
-      fila: nombreDe(datos, deQue(tbl, datos)),
+      fila: nombre(tbl, datos),
       campos: isTableName(tbl) ? camposDe(conflicto, versiones, hoy) : camposGestion(gestion, versiones),
       motivo:
         motivoAjeno ??

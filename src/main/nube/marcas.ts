@@ -17,7 +17,12 @@ const JUNTAS: Readonly<Record<string, string>> = {
 /** La firma que se quita no deja rastro: estas no se juntan solas, y las trae de vuelta quien las perdió. */
 const FIRMAS: readonly string[] = ["ppto_firmas", "met_firmas"];
 
-function marcasDe(guardadas: unknown): Readonly<Record<string, unknown>> {
+const vanJuntas = (tabla: string, columna: string): boolean =>
+  columna === JUNTAS[tabla] || FIRMAS.includes(columna);
+
+type Marcas = Readonly<Record<string, unknown>>;
+
+function marcasDe(guardadas: unknown): Marcas {
   try {
     const marcas: unknown = JSON.parse(texto(guardadas));
     return esRegistro(marcas) ? marcas : {};
@@ -29,10 +34,24 @@ function marcasDe(guardadas: unknown): Readonly<Record<string, unknown>> {
 const distintas = (una: unknown, otra: unknown): boolean =>
   JSON.stringify(una || "") !== JSON.stringify(otra || "");
 
+/** Cada respuesta en que difieren dos versiones de una de esas columnas, con lo que dice cada una. */
+export function respuestasDiscutidas(
+  tabla: string,
+  columna: string,
+  una: unknown,
+  otra: unknown,
+): [cual: string, una: unknown, otra: unknown][] {
+  if (!vanJuntas(tabla, columna)) return [];
+  const [unas, otras] = [una, otra].map(marcasDe) as [Marcas, Marcas];
+  return Object.keys({ ...unas, ...otras })
+    .filter(cual => distintas(unas[cual], otras[cual]))
+    .map(cual => [cual, unas[cual], otras[cual]]);
+}
+
 /** De esas respuestas se perdieron solo las discutidas: las demás están como hoy. */
 export function sobreLasDeHoy(db: ObraDb, { tbl, row_id }: FilaConflicto, versiones: Versiones): Versiones {
   const { gana, pierde, difieren } = versiones;
-  const columnas = difieren.filter(columna => columna === JUNTAS[tbl] || FIRMAS.includes(columna));
+  const columnas = difieren.filter(columna => vanJuntas(tbl, columna));
   const fila = columnas.length > 0 && filaDeHoy(db, tbl, row_id, pierde);
   if (!fila) return versiones;
   const todas = columnas.flatMap(columna => {

@@ -4,7 +4,7 @@ import { jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { fieldOf, isTableName, TABLES } from "../../common/schema/index";
 import { validarValorTipado } from "../../common/valores";
 import type { ObraDb } from "../db/obra-db";
-import { nombreDe } from "./conflictos";
+import { nombreDe } from "./como-se-lee";
 
 /** Las escribe el cierre, no una persona. */
 const SIN_HOJA: readonly string[] = ["cierres", "cierre_detalle", "registro", "adjuntos"];

@@ -1,18 +1,12 @@
 import { useState } from "react";
-import { type OpcionesInforme, SEC_GENERAL } from "../../../common/informe-residente";
+import { type OpcionesInforme, ROTULO_OPCION, SEC_GENERAL } from "../../../common/informe-residente";
 import { Bloque } from "../../kit/Bloque";
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
 import { fechaCorta } from "../../nucleo/formato";
 import { conFecha, guardarSeccion, type PropsParte } from "./datos";
 
-const CAMPOS = {
-  numero: { rotulo: "Informe N°", largo: 20 },
-  fecha: { rotulo: "Fecha del informe", largo: 10 },
-  lugar: { rotulo: "Lugar", largo: 200 },
-  cipResidente: { rotulo: "CIP del residente", largo: 40 },
-  cipSupervisor: { rotulo: "CIP del supervisor / inspector", largo: 40 },
-} as const;
-type Campo = keyof typeof CAMPOS;
+const LARGO = { numero: 20, fecha: 10, lugar: 200, cipResidente: 40, cipSupervisor: 40 } as const;
+type Campo = keyof typeof LARGO;
 
 const guardarOpcion = (per: number, opciones: Partial<Record<keyof OpcionesInforme, unknown>>) =>
   guardarSeccion(per, SEC_GENERAL, { opciones });
@@ -32,14 +26,14 @@ export function CamposInforme({ datos, editable, campos }: PropsParte & { campos
         const esFecha = campo === "fecha";
         return (
           <div key={campo} className={campo === "lugar" ? "campo ancho" : "campo"}>
-            <label htmlFor={`ir-${campo}`}>{CAMPOS[campo].rotulo}</label>
+            <label htmlFor={`ir-${campo}`}>{ROTULO_OPCION[campo]}</label>
             <CampoAutoguardado
               id={`ir-${campo}`}
               contexto={`${per}:${campo}:${vaciados}`}
               valor={esFecha ? fechaCorta(opciones.fecha) : opciones[campo]}
               guardar={esFecha ? conFecha(guardar) : guardar}
               placeholder={esFecha ? "dd/mm/aaaa" : undefined}
-              maxLength={CAMPOS[campo].largo}
+              maxLength={LARGO[campo]}
               disabled={!editable}
             />
           </div>
@@ -53,7 +47,7 @@ const TAMANOS = { 2: "2 por página (grandes)", 4: "4 por página", 6: "6 por p�
 
 export const FotosPorPagina = ({ datos, editable }: PropsParte) => (
   <div className="campo">
-    <label htmlFor="ir-por-pagina">Fotos por página (A4)</label>
+    <label htmlFor="ir-por-pagina">{ROTULO_OPCION.fotosPorPagina}</label>
     <select
       id="ir-por-pagina"
       value={datos.opciones.fotosPorPagina}
@@ -77,7 +71,7 @@ export function DatosDelInforme({ datos, editable }: PropsParte) {
         Número, fecha y lugar que van en la portada y en las firmas. La identificación de la obra sale de
         Proyecto.
       </p>
-      <CamposInforme datos={datos} editable={editable} campos={Object.keys(CAMPOS) as Campo[]} />
+      <CamposInforme datos={datos} editable={editable} campos={Object.keys(LARGO) as Campo[]} />
       <div className="ir-campos">
         <FotosPorPagina datos={datos} editable={editable} />
         <label className="marca-casilla">
@@ -87,7 +81,7 @@ export function DatosDelInforme({ datos, editable }: PropsParte) {
             disabled={!editable}
             onChange={({ target }) => guardarOpcion(per, { indice: target.checked })}
           />
-          Incluir índice en la portada
+          {ROTULO_OPCION.indice}
         </label>
       </div>
     </Bloque>

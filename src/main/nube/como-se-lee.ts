@@ -1,0 +1,129 @@
+// Cómo se leen una fila de la obra y sus valores fuera de su hoja, como en Conflictos.
+import { valorRegistro } from "@marevia/shared/cierres/contrato";
+import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
+import { clave, esRegistro, texto } from "@marevia/shared/leer";
+import type { DatosSync } from "@marevia/shared/sync/filas";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { cifra, porcentaje } from "../../common/formato-num";
+import { esClaveSeccion, ROTULO_OPCION, SECCION } from "../../common/informe-residente";
+import { fechaPe } from "../../common/plazos-habiles";
+import { type DefCampo, fieldOf } from "../../common/schema/index";
+import type { ObraDb } from "../db/obra-db";
+import { CHECKLIST_SUPERVISOR } from "../servicios/ejecucion/supervisor-informe";
+
+// ——— La fila ———
+
+/** Con qué se distingue una fila de las demás de su partida, o la que no lleva código. */
+const CUAL = ["rec", "elem", "elemento", "insumo", "numero", "titulo", "hechos", "concepto", "comp", "cat"];
+const LARGO_CUAL = 80;
+
+/** `deQue` es el nombre de la partida o del monomio al que pertenece. */
+export function nombreDe(fila: DatosSync, deQue = ""): string {
+  const primero = (...campos: string[]) => campos.map(campo => texto(fila[campo])).find(Boolean);
+  // De un avance, su número no dice a qué partida corresponde.
+  const partes = [
+    primero("cod", "codigo", "ref", "num", "par"),
+    primero("desc", "nombre", "detalle", "asunto", "par"),
+    deQue,
+  ];
+  const nombre = [...new Set(partes)].filter(Boolean).join(" ");
+  const cual = primero(...CUAL) ?? "";
+  const corto = cual.length > LARGO_CUAL ? `${cual.slice(0, LARGO_CUAL)}…` : cual;
+  const periodo = fila.per ? `período ${fila.per}` : "";
+  const todo =
+    [nombre, deQue === cual ? "" : corto, periodo].filter(Boolean).join(", ") || (primero("doc") ?? "");
+  return todo.charAt(0).toUpperCase() + todo.slice(1);
+}
+
+/** Los de una obra: lo que solo lleva un código se lee con el nombre de lo que nombra. */
+export function nombresDe(db: ObraDb): (tabla: string, datos: DatosSync) => string {
+  const porCodigo = (...filas: (readonly FilaObra[])[]) => {
+    const nombres = new Map(filas.flat().map(({ cod, desc }) => [clave(cod), texto(desc)]));
+    // Los títulos no tienen código.
+    nombres.delete("");
+    return (cod: DatosSync[string] | undefined) => nombres.get(clave(cod)) ?? "";
+  };
+  const partida = porCodigo(db.listado("contrato"), db.listado("partidas"));
+  const recurso = porCodigo(db.listado("recursos"));
+  const indice = porCodigo(db.listado("iu"));
+  const monomio = ({ num, formula }: DatosSync) =>
+    db.listado("reajuste_monomio").find(m => m.num === num && texto(m.formula) === texto(formula))?.elem;
+  const propio = (tabla: string, { rec, iu, sec, tipo, numero, garantia }: DatosSync): DatosSync => {
+    switch (tabla) {
+      case "apu":
+      case "cotizaciones":
+        return { rec: `${texto(rec)} ${recurso(rec)}`.trim() };
+      case "polinomica":
+        return { concepto: `${texto(iu)} ${indice(iu)}`.trim() };
+      case "informe_residente":
+        return { titulo: esClaveSeccion(sec) ? SECCION[sec].titulo : null };
+      case "adelantos":
+        return { numero: `${texto(tipo)} ${texto(numero)}`.trim() };
+      case "garantia_renov":
+        return { numero: garantia ?? null };
+      default:
+        return {};
+    }
+  };
+  return (tabla, datos) =>
+    nombreDe(
+      { ...datos, ...propio(tabla, datos) },
+      tabla === "reajuste_indice" ? texto(monomio(datos)) : partida(datos.par),
+    );
+}
+
+// ——— Sus valores ———
+
+export const rotuloDe = (tabla: string, columna: string): string => fieldOf(tabla, columna)?.label ?? columna;
+
+const DE_PLANILLA = ["reg", "grupo", "forma", "acero"];
+/** Lo que pone el programa. */
+const SIN_LEER: Readonly<Record<string, readonly string[]>> = {
+  planilla_avance: DE_PLANILLA,
+  planilla_modif: DE_PLANILLA,
+  metrados: ["grupo"],
+  programa_version: ["snapshot"],
+  adjuntos: ["ref_tbl", "ref_id", "mime", "sha256", "bytes"],
+};
+export const seLee = (tabla: string, columna: string): boolean => !SIN_LEER[tabla]?.includes(columna);
+
+/** De las respuestas que viajan juntas en una columna, cómo la nombra su pantalla. */
+const rotuloRespuesta = (cual: string): string =>
+  CHECKLIST_SUPERVISOR.find(una => una.clave === cual)?.texto ??
+  (Object.hasOwn(ROTULO_OPCION, cual) ? ROTULO_OPCION[cual as keyof typeof ROTULO_OPCION] : null) ??
+  cual.replace(/^[A-Z]{2,3}(@.*)?:/, "");
+
+/** Las firmas se guardan por cargo o especialidad. */
+export const rotuloDiscutida = (columna: string, cual: string): string =>
+  columna.endsWith("_firmas") ? `Firma: ${cual}` : rotuloRespuesta(cual);
+
+/** Casillas, tablas y opciones se guardan en JSON: se leen como una lista. */
+function sinJson(escrito: string): string {
+  const leer = (valor: unknown): string => {
+    if (Array.isArray(valor)) return valor.map(leer).filter(Boolean).join("; ");
+    if (!esRegistro(valor)) return esFecha(valor) ? fechaPe(valor) : texto(valor);
+    return Object.entries(valor)
+      .filter(([, suyo]) => suyo !== false)
+      .map(([cual, suyo]) => [rotuloRespuesta(cual), suyo === true ? "" : leer(suyo)])
+      .map(partes => partes.filter(Boolean).join(": "))
+      .join("; ");
+  };
+  try {
+    return /^[[{]/.test(escrito) ? leer(JSON.parse(escrito)) : escrito;
+  } catch {
+    return escrito;
+  }
+}
+
+export function visible(valor: unknown, campo?: DefCampo): string {
+  if (Array.isArray(valor)) return String(valor.length);
+  if (typeof valor === "object" && valor) return "(archivo)";
+  if (typeof valor === "boolean") return valor ? "Sí" : "No";
+  if (esFecha(valor)) return fechaPe(valor);
+  if (typeof valor === "number") {
+    if (campo?.kind === "pct") return porcentaje(valor, 0, 4);
+    return campo?.kind === "int" ? String(valor) : cifra(valor, Number.isInteger(valor) ? 0 : 2, 6);
+  }
+  // Un texto largo se lee entero: lo que cambió puede estar al final.
+  return sinJson(texto(valor)) || valorRegistro(null);
+}
