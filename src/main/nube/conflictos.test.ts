@@ -52,13 +52,33 @@ it.each([
   },
 );
 
-it("de lo que dos crearon a la vez, lo que uno dejó vacío no le quita al otro su cantidad", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P", sust: "Acta 3" }]));
-  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", par: "P", cant_final: 20 }]));
-  await alDia();
-  recuperar(ana);
-  expect(ana.sesion.db.listado("metrado_final")).toMatchObject([{ cant_final: 20, sust: "Acta 3" }]);
+const FINAL = { par: "P", cant_final: 20 };
+it.each<[caso: string, hacer: () => unknown]>([
+  [
+    "los dos lo crearon a la vez",
+    () => {
+      const { ana, beto, luego } = obra;
+      luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P", sust: "Acta 3" }]));
+      luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", ...FINAL }]));
+    },
+  ],
+  [
+    "el otro borró el suyo y creó otro",
+    async () => {
+      const { ana, beto, luego, alDia } = obra;
+      luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P" }]));
+      await alDia();
+      luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", sust: "Acta 3" }]));
+      luego(() => beto.sesion.borrarFilas("metrado_final", ["y"]));
+      await alDia();
+      luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", ...FINAL }]));
+    },
+  ],
+])("lo recuperado va a la fila de hoy y no le quita su cantidad: %s", async (_, hacer) => {
+  await hacer();
+  await obra.alDia();
+  recuperar(obra.ana);
+  expect(obra.ana.sesion.db.listado("metrado_final")).toMatchObject([{ ...FINAL, sust: "Acta 3" }]);
 });
 
 it("recuperar lo medido dice qué cantidad reemplaza", async () => {

@@ -52,18 +52,17 @@ export const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const { tbl, row_id, fecha, origen } = conflicto;
   const [ganadora, pierde] = leerVersiones(conflicto);
-  // La que se borró o no se aceptó pudo volver después, con otros datos.
-  const volvio = ganadora.borrada && isTableName(tbl) ? db.obtener(tbl, row_id) : null;
+  // La que se borró o no se aceptó pudo volver después, con otros datos; o alguien creó otra en su lugar.
+  const volvio = ganadora.borrada && isTableName(tbl) ? filaDeHoy(db, tbl, row_id, pierde) : null;
+  const esOtra = origen === MOTIVO_REPETIDA || (!!volvio && volvio.id !== row_id);
   const gana = volvio ? filaAJson(volvio) : ganadora;
   const despues = new Set(
     db
       .conflictosDe(tbl, row_id)
       .flatMap(otro => (otro.fecha > fecha ? cambiadas(...leerVersiones(otro)) : [])),
   );
-  // De dos filas que se crearon a la vez, lo que uno dejó vacío no se lo quita al otro.
-  const perdidas = cambiadas(gana, pierde).filter(
-    columna => origen !== MOTIVO_REPETIDA || pierde[columna] !== null,
-  );
+  // Lo que su fila tenía vacío no se lo quita a la de otro.
+  const perdidas = cambiadas(gana, pierde).filter(columna => !esOtra || pierde[columna] !== null);
   const difieren = perdidas.filter(columna => !DE_SISTEMA.has(columna) && !despues.has(columna));
   const superada = perdidas.length > 0 && perdidas.every(columna => despues.has(columna));
   const codigoAjeno =

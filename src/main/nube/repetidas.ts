@@ -3,7 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
-import { conoce, LAS_DEMAS } from "@marevia/shared/nube/combinar";
+import { conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
@@ -59,7 +59,7 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
   return tabla => suyas.includes(tabla);
 };
 
-type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
+type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc, escrito: Partial<FilaObra>];
 
 export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
   parseHlc(hlc ?? "")?.nodo === db.nodeId;
@@ -80,11 +80,21 @@ function loDeAqui(db: ObraDb, tabla: string, id: string): [columna: string, sell
     .at(-1);
 }
 
-function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
-  if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
+/** Lo que puso este equipo en ella: lo demás lo lee quien lo puso. */
+function escritoAqui(db: ObraDb, tabla: string, fila: FilaObra): Partial<FilaObra> {
+  const sellada = selladaEn(db, tabla, fila.id);
+  const suyas = Object.entries(fila).filter(([columna]) => esDeAqui(db, selloDeColumna(sellada, columna)));
+  return Object.fromEntries(suyas);
+}
+
+function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc, escrito]: Sobrante): void {
   // Sin clave única, lo perdido vuelve a la fila que quedó.
   const { id } = tieneClaveUnica(tabla) ? sobra : queda;
-  db.registrarConflicto(tabla, id, queda, { ...sobra, id }, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
+  // Lo que dejó vacío no se lo quita a la de otro.
+  const lleno = Object.entries(escrito).filter(([columna, valor]) => columna !== "ord" && valor !== null);
+  const suya = { ...queda, ...Object.fromEntries(lleno), id };
+  if (soloCambia(filaAJson(queda), filaAJson(suya), ["ord"])) return;
+  db.registrarConflicto(tabla, id, queda, suya, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
@@ -94,7 +104,7 @@ export function sobranteDe(db: ObraDb, llega: FilaNube): Sobrante | null {
   const [columna, sello] = (deleted && conClave && loDeAqui(db, tbl, id)) || [];
   // Quien la había visto la borró a sabiendas.
   const fila = sello && !conoce(llega, columna!, sello) ? db.obtener(tbl, id) : null;
-  return fila && [tbl, fila, sello!];
+  return fila && [tbl, fila, sello!, escritoAqui(db, tbl, fila)];
 }
 
 /** Lo que otro equipo quitó porque ya había una fila con su clave: lo sabe quien lo escribió. */
@@ -120,7 +130,7 @@ export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: 
 
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
   const [, sello] = loDeAqui(db, tabla, sobra.id) ?? [];
-  if (sello) anotar(db, queda, [tabla, sobra, sello]);
+  if (sello) anotar(db, queda, [tabla, sobra, sello, sobra]);
   for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
     if (ref_tbl === tabla) db.escribir("adjuntos", { id, ref_id: queda.id });
   const planilla = tablaSustentoDe(tabla);
