@@ -10,6 +10,7 @@ import type { ConflictoVisible } from "../../common/nube";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
+import { comprobarRolDeEscritura } from "../db/permisos";
 import { periodosCerrados, verificarPeriodos } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
@@ -34,7 +35,7 @@ import { respuestasDiscutidas, sobreLasDeHoy } from "./marcas";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
-import { editables, MOTIVO_REPETIDA } from "./repetidas";
+import { MOTIVO_REPETIDA } from "./repetidas";
 
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
@@ -204,8 +205,10 @@ function noLoAdmite(
   versiones: Versiones,
   fila: FilaObra | null,
 ): string | null {
-  if (DE_SUSTENTO.includes(tabla)) return null;
   try {
+    const { rol, pendiente } = sesion.db.rolGuardado();
+    comprobarRolDeEscritura({ rol, rolPendiente: pendiente }, tabla);
+    if (DE_SUSTENTO.includes(tabla)) return null;
     const repuesta = porReponer(tabla, id, versiones, fila);
     if (repuesta) sesion.validarSinGuardar(tabla, [repuesta]);
     else exigirBorrable(tabla);
@@ -227,8 +230,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const gestion = conPerdidos(leerGestion(sesion), conflictos);
   const nombre = nombresDe(db);
   const cerrados = periodosCerrados(db);
-  const puede = editables(db);
-  const esEditable = (tabla: string) => isTableName(tabla) && puede(tabla) && !DE_CIERRE.includes(tabla);
+  const esEditable = (tabla: string) => isTableName(tabla) && !DE_CIERRE.includes(tabla);
   return conflictos.flatMap(conflicto => {
     const { id, fecha, tbl } = conflicto;
     const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
