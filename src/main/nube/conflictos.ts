@@ -1,3 +1,4 @@
+// Lo que se perdió cuando dos equipos cambiaron lo mismo, y cómo se trae de vuelta.
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -18,7 +19,13 @@ import { exigirBorrable, tablaSustentoDe } from "../db/vias-edicion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
 import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
-import { comoVuelve, conPerdidos, listaPerdida, MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
+import {
+  comoVuelve,
+  conPerdidos,
+  listaPerdida,
+  MOTIVO_VOLVERA,
+  motivoSinVuelta,
+} from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
 import { nombresDe, rotuloDe, rotuloDiscutida, seLee, visible } from "./como-se-lee";
 import {
@@ -227,7 +234,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const { db } = sesion;
   const conflictos = db.conflictos();
   if (conflictos.length === 0) return [];
-  const gestion = conPerdidos(leerGestion(sesion), conflictos);
+  const { rol } = db.rolGuardado();
+  const deHoy = leerGestion(sesion);
+  const gestion = conPerdidos(deHoy, conflictos);
   const nombre = nombresDe(db);
   const cerrados = periodosCerrados(db);
   const esEditable = (tabla: string) => isTableName(tabla) && !DE_CIERRE.includes(tabla);
@@ -239,11 +248,16 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const porAprobar = tbl === "avances" && esAprobacion(versiones);
+    const sinVuelta = SIN_VUELTA.includes(conflicto.origen ?? "");
     const motivoAjeno =
       motivoMesCerrado(db, tbl, datos, versiones) ??
       faltaLoMedido(db, tbl, datos) ??
       (fila && noSeRepone(db, tbl, fila, versiones)) ??
-      (esEditable(tbl) ? noLoAdmite(sesion, conflicto, versiones, fila) : null);
+      (sinVuelta
+        ? null
+        : esEditable(tbl)
+          ? noLoAdmite(sesion, conflicto, versiones, fila)
+          : motivoSinVuelta(deHoy, conflicto, rol));
     return {
       id,
       fecha,
@@ -257,9 +271,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
           : conflicto.origen?.startsWith(RECHAZADA)
             ? MSG_SIN_APROBAR
             : MSG_POR_APROBAR),
-      recuperable:
-        !SIN_VUELTA.includes(conflicto.origen ?? "") &&
-        (isTableName(tbl) ? esEditable(tbl) && !motivoAjeno : listaPerdida(conflicto) !== undefined),
+      recuperable: !sinVuelta && !motivoAjeno && (esEditable(tbl) || listaPerdida(conflicto) !== undefined),
       accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
     };
   });
@@ -323,8 +335,7 @@ function porReponer(
   if (tabla === "avances" && actual && actual.id !== id)
     return { id: actual.id, cant: pierde.cant as number };
   const campos = jsonAFila(camposPorReponer(tabla, versiones, !!actual));
-  // Sin id, una fila con clave propia se une a la que hoy la tiene.
-  return !actual && tieneClaveUnica(tabla) ? campos : { ...campos, id: actual?.id ?? id };
+  return { ...campos, id: actual?.id ?? id };
 }
 
 function camposPorReponer(

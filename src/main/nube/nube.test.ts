@@ -716,6 +716,12 @@ it("si el servidor vuelve a un respaldo queda lo que cada uno registró, y solo 
   expect(conflictos.map(c => c.campos)).toEqual([
     [{ campo: "Detalle", quedo: "Acero de 3/8", perdio: "Acero de 1/2" }],
   ]);
+  // Lo que ya no se edita no se ofrece.
+  expect(conflictos[0]!.recuperable).toBe(true);
+  await operar("liberar", { id: comun, tabla: "restricciones", evidencia: "Guía 12" });
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    { motivo: expect.stringContaining("El registro está confirmado"), recuperable: false },
+  ]);
 });
 
 it("la gestión que no subió no deja la obra al día, y la copia vacía de otro no la borra", async () => {

@@ -1,6 +1,6 @@
 // Crear y editar un registro. Solo se escriben en su estado inicial: lo demás tiene su propia operación.
 import { addDays, diffDays } from "../dates";
-import { ErrorUsuario } from "../errores";
+import { ErrorUsuario, mensajeDe } from "../errores";
 import { memorizar } from "../memorizar";
 import { seguirCodigos } from "./cronograma-enlaces";
 import { validarSeguimiento } from "./cronograma-seguimiento";
@@ -130,15 +130,24 @@ const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
   },
 };
 
-/** Si el registro todavía se edita; lo confirmado tiene sus propias operaciones. */
-export function admiteEdicion(g: DocumentoGestion, tabla: TablaG, previo: RegistroG): boolean {
+/** Por qué ya no se guarda ese registro; nulo si se guarda. */
+export function motivoSinGuardar(
+  g: DocumentoGestion,
+  tabla: TablaG,
+  datos: Entrada,
+  previo?: RegistroG,
+): string | null {
   try {
-    (REGLAS[tabla] as Regla<TablaG> | undefined)?.admitir?.(g, {}, previo);
-    return true;
-  } catch {
-    return false;
+    (REGLAS[tabla] as Regla<TablaG> | undefined)?.admitir?.(g, datos, previo);
+    return null;
+  } catch (error) {
+    return mensajeDe(error);
   }
 }
+
+/** Si el registro todavía se edita; lo confirmado tiene sus propias operaciones. */
+export const admiteEdicion = (g: DocumentoGestion, tabla: TablaG, previo: RegistroG): boolean =>
+  motivoSinGuardar(g, tabla, {}, previo) === null;
 
 function guardarEn<T extends TablaG>(
   g: Borrador,

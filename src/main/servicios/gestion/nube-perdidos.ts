@@ -8,10 +8,13 @@ import {
   CAMPOS_G,
   type CampoG,
   NOMBRES_G,
+  type RegistroG,
   TABLAS_G,
   type TablaG,
 } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { motivoSinGuardar } from "@marevia/shared/gestion/operaciones-registro";
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import type { ValorFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "../../db/obra-db";
 import type { FilaConflicto } from "../../db/remotas";
@@ -71,6 +74,24 @@ const A_MANO: Readonly<Record<string, string>> = {
 /** La lista a la que vuelve lo perdido. */
 export const listaPerdida = ({ tbl }: Pick<FilaConflicto, "tbl">): TablaG | undefined =>
   TABLAS_G.find(tabla => tabla !== "actividades" && nombreDe(tabla) === tbl);
+
+/** Por qué un registro de la lista no vuelve; nulo si vuelve. */
+export function motivoSinVuelta(
+  gestion: DocumentoGestion,
+  { tbl, row_id, perdedor }: FilaConflicto,
+  rol: string | null,
+): string | null {
+  const lista = listaPerdida({ tbl });
+  if (!lista) return null;
+  const perdido = JSON.parse(perdedor);
+  const hoy = deId<{ readonly id: string }>(gestion[lista], row_id) as RegistroG | undefined;
+  // El compromiso que se perdió con su semana vuelve después de ella.
+  const esperaSemana = !hoy && !deId(gestion.semanas, perdido.semana);
+  return (
+    permisoGestion(rol, "guardar", lista) ??
+    (esperaSemana ? null : motivoSinGuardar(gestion, lista, perdido, hoy))
+  );
+}
 
 /** Qué falta hacer para tenerlo como estaba: un registro vuelve en su estado inicial. */
 export function comoVuelve({ tbl, perdedor }: Pick<FilaConflicto, "tbl" | "perdedor">): string {
