@@ -292,7 +292,7 @@ export function motivosDeRechazo(sesion: ObraSesion, rechazos: readonly string[]
     }),
   );
   const motivos = listarConflictos(sesion).flatMap(({ id, motivo }) => (suyos.has(id) ? motivo : []));
-  return motivos.length > 0 ? [...new Set(motivos)] : [...rechazos];
+  return [...new Set(motivos)];
 }
 
 // ——— Recuperar ———

@@ -323,15 +323,16 @@ export class ServicioNube {
     ];
     for (const [aviso, cuales] of porRevisar)
       if (cuales.length > 0) this.app.aviso(ventana, "aviso", aviso, cuales.slice(0, A_LA_VISTA).join("\n"));
-    if (rechazos.length > 0) {
-      const siguen = cierresDe(sesion).map(({ per }) => per);
-      const abierto = cerrados.find(per => !siguen.includes(per));
-      const texto =
-        abierto === undefined
-          ? "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos."
-          : `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.`;
-      this.app.aviso(ventana, "aviso", texto, motivosDeRechazo(sesion, rechazos).join("\n"));
-    }
+    if (rechazos.length === 0) return;
+    const motivos = motivosDeRechazo(sesion, rechazos);
+    const siguen = cierresDe(sesion).map(({ per }) => per);
+    const abierto = cerrados.find(per => !siguen.includes(per));
+    // Lo que se deshizo antes de saber que no quedó no se perdió.
+    if (!abierto && motivos.length === 0) return;
+    const texto = abierto
+      ? `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.`
+      : "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.";
+    this.app.aviso(ventana, "aviso", texto, (motivos.length > 0 ? motivos : rechazos).join("\n"));
   }
 
   /** Un servidor que volvió a un respaldo olvidó cierres, y no todos los roles pueden reponerlos. */
