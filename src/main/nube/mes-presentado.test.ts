@@ -124,3 +124,26 @@ it("el índice definitivo de un mes ya presentado sigue, y nadie perdió el prov
     expect(sesion.db.conflictos()).toEqual([]);
   }
 });
+
+it.each([
+  [
+    "penalidades",
+    { per: 1, tipo: "Otra penalidad", monto: 10, momento: "Valorización", fecha: "2026-03-15" },
+  ],
+  ["regularizaciones", { per: 0, cobro: 1, monto: 50 }],
+] as const)("no entra en el mes presentado lo que su cierre no pagó: %s", async (tabla, fila) => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 }),
+  );
+  const respaldo = servidor.copiar();
+  luego(() =>
+    ana.sesion.db.transaccion(() => ana.sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" })),
+  );
+  await ana.subir();
+  servidor.restaurar(respaldo);
+  luego(() => beto.sesion.guardarFilas(tabla, [fila]));
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.listado(tabla)).toEqual([]);
+  expect(beto.sesion.db.conflictos()).toHaveLength(1);
+});

@@ -2,11 +2,12 @@
 // cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
-import { ErrorReglaCierre } from "@marevia/shared/cierres/politica";
+import { alimentaElCierre, ErrorReglaCierre } from "@marevia/shared/cierres/politica";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { jsonAFila } from "@marevia/shared/sync/filas";
+import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
@@ -14,10 +15,12 @@ import { crearAlmacen } from "./almacen";
 
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
 const FIJAS = ["planilla_avance", "avances"] as const;
-/** Lo que solo cambia con el documento que lo autoriza, anotado en el registro. */
-const CON_DOCUMENTO = ["contrato", "reajuste_indice", "reajuste_monomio"] as const;
 const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
-const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, "registro", "reajuste_tipo"] as const;
+/** Lo que solo cambia con el documento que lo autoriza, anotado en el registro. */
+const CON_DOCUMENTO = TABLAS_OBRA.filter(
+  tabla => alimentaElCierre(tabla) && ![...FIJAS, ...DEL_CIERRE, "proyecto"].includes(tabla),
+);
+const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, "registro"] as const;
 
 /** La época del servidor con que esta obra quedó al día la última vez. */
 const EPOCA = "sync_epoca_meses";
