@@ -7,6 +7,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra, porcentaje } from "../../common/formato-num";
 import { esClaveSeccion, ROTULO_OPCION, SECCION } from "../../common/informe-residente";
 import { fechaPe } from "../../common/plazos-habiles";
+import { refAvanceVisible } from "../../common/ref-avance";
 import { type DefCampo, fieldOf } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { CHECKLIST_SUPERVISOR } from "../servicios/ejecucion/supervisor-informe";
@@ -48,8 +49,10 @@ export function nombresDe(db: ObraDb): (tabla: string, datos: DatosSync) => stri
   const indice = porCodigo(db.listado("iu"));
   const monomio = ({ num, formula }: DatosSync) =>
     db.listado("reajuste_monomio").find(m => m.num === num && texto(m.formula) === texto(formula))?.elem;
-  const propio = (tabla: string, { rec, iu, sec, tipo, numero, garantia }: DatosSync): DatosSync => {
+  const propio = (tabla: string, { rec, iu, sec, ref, tipo, numero, garantia }: DatosSync): DatosSync => {
     switch (tabla) {
+      case "avances":
+        return { ref: refAvanceVisible(ref) };
       case "apu":
       case "cotizaciones":
         return { rec: `${texto(rec)} ${recurso(rec)}`.trim() };
@@ -125,5 +128,5 @@ export function visible(valor: unknown, campo?: DefCampo): string {
     return campo?.kind === "int" ? String(valor) : cifra(valor, Number.isInteger(valor) ? 0 : 2, 6);
   }
   // Un texto largo se lee entero: lo que cambió puede estar al final.
-  return sinJson(texto(valor)) || valorRegistro(null);
+  return sinJson(refAvanceVisible(valor)) || valorRegistro(null);
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { fmtHlc } from "../hlc";
-import { combinar } from "./combinar";
+import { combinar, perdidasDe } from "./combinar";
 import type { CambioNube, Citas, FilaNube } from "./formato";
 
 const sello = (ms: number, equipo: string) => fmtHlc(ms, 0, equipo);
@@ -31,4 +31,19 @@ it.each<[caso: string, data: ReturnType<typeof linea>, citas: Citas | undefined,
   const cambio: CambioNube = { ...fila, hlc: sello(2, "beto"), data, base: actual.data, citas };
   const combinada = combinar(actual, cambio, () => sello(3, "nube"));
   expect([combinada?.data, combinada?.citas]).toEqual([data, queda]);
+});
+
+it.each([
+  ["sin haberlo visto, todos saben que falta", "GEST-1", undefined, ["deleted"]],
+  [
+    "a sabiendas, nadie perdió nada",
+    "GEST-1",
+    { "*": sello(1, "nube"), deleted: `${sello(2, "beto")} ${sello(1, "nube")}` },
+    [],
+  ],
+  ["y no vino de un parte, solo lo lee quien lo escribió", "a", undefined, []],
+])("si alguien quita un avance que escribió el servidor %s", (_, id, sellos, perdidas) => {
+  const avance: FilaNube = { tbl: "avances", id, deleted: 0, hlc: sello(1, "nube"), data: linea("C-1", 2) };
+  const quitado: FilaNube = { ...avance, deleted: 1, hlc: sello(2, "beto"), sellos };
+  expect(perdidasDe(avance, quitado, "ana")).toEqual(perdidas);
 });

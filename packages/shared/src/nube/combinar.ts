@@ -1,4 +1,5 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
+import { referenciaDe } from "../gestion/vinculos";
 import { parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
@@ -97,9 +98,12 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): str
   // Quien la trajo de vuelta trajo también lo que otros habían escrito en ella.
   const vuelta = suya.deleted ? "" : (suya.sellos?.[BORRADA]?.split(" ", 1)[0] ?? "");
   const trajo = autorDe(vuelta) === equipo;
+  // El avance de un parte de campo lo escribió el servidor: si alguien lo quita sin saberlo, lo leen todos.
+  const deUnParte = tbl === "avances" && !!queda.deleted && suya.id.startsWith(referenciaDe({ id: "" }));
   const sePierde = (columna: string): boolean => {
     const sello = selloDeColumna(suya, columna);
-    return (autorDe(sello) === equipo || (trajo && sello < vuelta)) && !conoce(queda, columna, sello);
+    const suyo = deUnParte || autorDe(sello) === equipo || (trajo && sello < vuelta);
+    return suyo && !conoce(queda, columna, sello);
   };
   // La borró y sigue, o la trajo de vuelta y no está.
   if (!suya.deleted !== !queda.deleted && sePierde(BORRADA)) return [BORRADA];
