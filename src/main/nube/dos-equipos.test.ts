@@ -57,6 +57,8 @@ it.each([
   // Aunque quien lo repone se quede sin conexión, y después ya no pueda cerrar.
   "Ana sube 4 despues, Beto sube, Servidor respalda, Beto cierra 29, Beto sube 3 despues, Carla escribe cant 32 a5 a3 a3, Servidor vuelve, Carla sube, Beto sube 3 despues, Beto nombra Beto supervisor",
   "Carla sube 0 Ana sube, Beto sube 4 vacia, Servidor respalda, Beto cierra 11, Beto sube 4 antes, Servidor vuelve, Carla borra a1, Carla sube, Beto sube 3 antes, Ana nombra Beto lector",
+  // Aunque a quien lo cerró le devuelva el rol el mismo respaldo, y se lo quiten otra vez.
+  "Ana sube, Beto sube, Servidor respalda, Beto cierra 57, Beto sube, Ana nombra Beto supervisor, Ana escribe cant 27 a3, Beto sube, Servidor vuelve, Ana sube, Beto sube 3 despues, Beto nombra Beto supervisor",
   // Aunque otro lo reabra sin saber que el siguiente también se cerró.
   "Ana sube 1 Ana escribe resp 143 a1 a3 a3, Servidor respalda, Beto sube, Beto cierra 28, Beto sube 0 Carla escribe resp 166 a3, Beto cierra 55, Carla sube 5 vacia, Beto sube, Carla reabre 73, Servidor vuelve, Carla sube, Beto sube, Beto cierra 85, Carla sube 4 antes, Carla reabre 117",
   // No se cierra sin lo que otro escribió en una fila que aquí se creó y se deshizo.

@@ -82,7 +82,11 @@ export async function sincronizarObra(
     mirar,
     citasDe: (tabla, id) => arreglos.codigos.citasDe(tabla, id),
     nombradasPor: (tabla, fila) => arreglos.codigos.nombradasPor(tabla, fila),
-    mirarRespaldo: filas => arreglos.mirarRespaldo(filas),
+    mirarRespaldo: filas => {
+      // El rol también volvió al de antes.
+      fijarRol(db, cliente.rol);
+      arreglos.mirarRespaldo(filas);
+    },
   });
   try {
     let resultado: ResultadoSync | undefined;

@@ -66,7 +66,8 @@ const fecha = (ms: number): string =>
     .replace(",", "");
 
 export class SyncClient {
-  #rol = "";
+  /** El que dijo el servidor la última vez. */
+  rol = "";
   readonly #tablas = new Set<string>();
   readonly #rechazos = new Set<string>();
   readonly #ruta: string;
@@ -108,7 +109,7 @@ export class SyncClient {
   }
 
   #resultado(reselladas: number, subidas: number): ResultadoSync {
-    return { tablas: this.#tablas, reselladas, subidas, rechazos: [...this.#rechazos], rol: this.#rol };
+    return { tablas: this.#tablas, reselladas, subidas, rechazos: [...this.#rechazos], rol: this.rol };
   }
 
   // ——— Subir ———
@@ -205,10 +206,10 @@ export class SyncClient {
     if (typeof hasta !== "number" || typeof mas !== "boolean") {
       throw new ApiError(502, "respuesta", MSG_INCOMPLETA);
     }
-    this.#rol = soloTexto(datos.rol);
+    this.rol = soloTexto(datos.rol);
     return {
       epoca: soloTexto(datos.epoca),
-      rol: this.#rol,
+      rol: this.rol,
       filas: datos.filas as unknown[],
       hasta,
       mas,
