@@ -68,12 +68,13 @@ class EnObra extends Persona {
     nombra: (quien = "", rol = "") => this.partida.darRol(this.nombre, quien, rol),
   };
 
-  /** Un mes cerrado tiene un solo cierre, y lo que tenía al cerrarlo. */
+  /** Un mes cerrado tiene un solo cierre, con su detalle y lo que tenía al cerrarlo. */
   override lugares = (): string[] => {
     const [avances, cierres] = [this.db.listado("avances"), this.db.listado("cierres")];
+    const deCierres = [...cierres, ...this.db.listado("cierre_detalle")];
     return cierres.map(({ id, per }) => {
       const suyos = avances.filter(({ id }) => fechaDe(id) === MESES[Number(per) - 1]);
-      const otros = cierres.filter(otro => otro.per === per && otro.id !== id);
+      const otros = deCierres.filter(otro => otro.per === per && otro.id !== id);
       return `${id} con ${[...suyos.map(({ id, cant }) => `${id} ${cant}`).sort(), ...otros.map(({ id }) => id)]}`;
     });
   };

@@ -464,12 +464,16 @@ export class ServidorNube {
     const cierra = nuevos.some(({ tbl }) => tbl === "cierres");
     if (cierra && rol !== "propietario" && !puedeCerrar(rol)) return "Su rol no puede cerrar períodos.";
     const reabre = nuevos.filter(({ tbl, deleted }) => tbl === "cierres" && deleted);
-    const cerrados = lector.listar("cierres").map(({ per }) => Number(per));
+    const quedan = lector.listar("cierres").filter(({ id }) => !reabre.some(cambio => cambio.id === id));
+    const cerrados = new Set(quedan.map(({ per }) => Number(per)));
     const ultimo = Math.max(0, ...cerrados);
-    const unico = (per: number) => cerrados.indexOf(per) === cerrados.lastIndexOf(per);
-    if (reabre.some(({ data }) => Number(data?.per) < ultimo && unico(Number(data?.per)))) {
+    const sigueCerrado = ({ data }: CambioNube) => cerrados.has(Number(data?.per));
+    if (reabre.some(cambio => Number(cambio.data?.per) < ultimo && !sigueCerrado(cambio))) {
       return "Otro equipo cerró un período posterior: reabra primero ese.";
     }
+    // Al subir la obra entera, el detalle de un cierre que se reabrió viene aparte.
+    const sinDetalle = nuevos.find(c => c.tbl === "cierre_detalle" && c.deleted && sigueCerrado(c));
+    if (sinDetalle && !cierra) return `El período ${sinDetalle.data?.per} sigue cerrado.`;
     const cierran = nuevos.filter(
       c =>
         c.tbl === "cierres" &&

@@ -61,6 +61,10 @@ it.each([
   "Ana sube, Beto sube, Servidor respalda, Beto cierra 57, Beto sube, Ana nombra Beto supervisor, Ana escribe cant 27 a3, Beto sube, Servidor vuelve, Ana sube, Beto sube 3 despues, Beto nombra Beto supervisor",
   // Aunque otro lo reabra sin saber que el siguiente también se cerró.
   "Ana sube 1 Ana escribe resp 143 a1 a3 a3, Servidor respalda, Beto sube, Beto cierra 28, Beto sube 0 Carla escribe resp 166 a3, Beto cierra 55, Carla sube 5 vacia, Beto sube, Carla reabre 73, Servidor vuelve, Carla sube, Beto sube, Beto cierra 85, Carla sube 4 antes, Carla reabre 117",
+  // Si la reapertura de otro no vale porque ya se cerró el siguiente, conserva su detalle.
+  "Ana cierra 1, Ana sube, Beto sube, Ana sube, Servidor respalda, Beto reabre 3, Beto sube, Servidor vuelve, Ana cierra 2",
+  // Tampoco quedan dos cierres del mismo mes si otro cerró dos más sobre el que se había reabierto.
+  "Ana sube, Beto sube, Beto cierra 8, Servidor respalda, Beto sube, Ana sube, Beto reabre 7, Beto cierra 2, Beto sube, Servidor vuelve, Ana cierra 81, Ana cierra 45",
   // No se cierra sin lo que otro escribió en una fila que aquí se creó y se deshizo.
   "Ana sube, Beto sube 1 Beto escribe cant 131 a1, Beto deshace, Beto cierra 21",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
