@@ -170,6 +170,7 @@ it.each([
   "Servidor respalda, Beto mide 1 157725, Beto sube, Ana sube, Ana corrige 1 383775, Beto mueve 1 2, Beto sube, Carla sube, Servidor vuelve, Carla quita 2",
   "Ana mide 1 212, Ana corta, Beto sube, Ana mueve 1 2, Beto corrige 1 770, Ana sube, Ana quita 2, Beto sube",
   "Ana escribe 1 943, Ana agrega 1 642, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Carla sube, Carla corrige 2 756, Carla corta, Carla quita 2",
+  "Ana escribe 1 786, Ana agrega 1 300, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Beto sube, Ana sube, Beto corrige 2 175, Beto corta, Beto quita 2",
   // No queda aprobada una cantidad que nadie aprobó, aunque los dos crearan el avance o la sumen sus planillas.
   "Ana escribe 2 400, Carla escribe 2 673, Carla aprueba 2, Ana escribe 2 642",
   "Beto mide 1 989, Beto corta, Beto mueve 1 3, Ana sube, Ana corrige 1 367, Beto aprueba 3",

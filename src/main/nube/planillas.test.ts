@@ -114,14 +114,18 @@ it("uno escribe la cantidad y el otro la mide: lo que queda escrito no lleva la 
   expect(perdio(obra.ana)).toEqual(["muro 8", "8"]);
 });
 
-it("lo que se mide sin saber que el avance pasó a otro mes no se va con él", async () => {
-  medir(obra.beto, "avance", ["muro", 8]);
+it.each<[caso: string, sinSaber: Fila, perdidas: string[]]>([
+  ["se mide", ["eje 3", 4], ["eje 3 4", "34"]],
+  ["se corrige", ["eje 1", 14], ["14", "34"]],
+])("lo que %s sin saber que el avance pasó a otro mes no se va con él", async (_, sinSaber, perdidas) => {
+  medir(obra.beto, "avance", ...EJES);
   await obra.alDia();
   obra.luego(() => obra.ana.sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-04-10" }]));
-  medir(obra.beto, "avance", ["losa", 3]);
+  medir(obra.beto, "avance", sinSaber);
   await obra.alDia();
-  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["8 = muro", "8 = muro"]);
-  expect(perdio(obra.beto)).toEqual(["losa 3", "11"]);
+  const queda = "30 = eje 1 + eje 2";
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual([queda, queda]);
+  expect(perdio(obra.beto)).toEqual(perdidas);
 });
 
 it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async () => {

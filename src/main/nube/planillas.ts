@@ -8,6 +8,7 @@ import {
   conoce,
   historiaDe,
   LAS_DEMAS,
+  LUGAR,
   selloDeColumna,
   seMovio,
   seQuitoSinVer,
@@ -52,28 +53,9 @@ interface Antes {
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
 export class Planillas {
   readonly #antes = new Map<string, Antes>();
-  /** Los avances que aquí pasaron a otro mes, y nadie lo sabe todavía. */
-  readonly #movidos = new Set<string>();
-  readonly memoria: Memoria = { planillasAntes: this.#antes, avancesMovidos: this.#movidos };
+  readonly memoria: Memoria = { planillasAntes: this.#antes };
 
   constructor(private readonly db: ObraDb) {}
-
-  /** Antes de subir. */
-  antes(): void {
-    const movidos = this.db.sql.listas(
-      `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl = 'avances' AND substr(valor ->> '$.base.fecha', 1, 7) <> substr(valor ->> '$.data.fecha', 1, 7)`,
-    );
-    for (const [id] of movidos) this.#movidos.add(String(id));
-  }
-
-  /** En un servidor que volvió a un respaldo, los que tiene todavía en otro mes. */
-  mirarRespaldo(filas: readonly FilaNube[]): void {
-    for (const { tbl, id, data } of filas) {
-      const suyo = tbl === "avances" && this.db.obtener(tbl, id);
-      if (suyo && seMovio(tbl, data, filaAJson(suyo))) this.#movidos.add(id);
-    }
-  }
 
   /** Las planillas antes de escribir lo primero que llega: con miles de filas, no se agrupan con cada una. */
   readonly #planillas = new Map<AmbitoSustento, ReadonlyMap<unknown, FilaSustento[]>>();
@@ -112,7 +94,7 @@ export class Planillas {
       const tablas = ambitos.flatMap(ambito =>
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
-          return antes?.cuadraba === false ? [] : cuadrar(db, ambito, reg, antes, this.#movidos.has(reg));
+          return antes?.cuadraba === false ? [] : cuadrar(db, ambito, reg, antes);
         }),
       );
       return [...new Set(tablas)];
@@ -165,6 +147,17 @@ function esDeLaCantidad(fila: Sellada, cantidad: Sellada, corregida: boolean): b
   );
 }
 
+/** Quien la cambió cambió también la cantidad, y es posterior: si no quedó, era la de otro mes. */
+function sinSuCantidad({ sellos }: Sellada, cantidad: Sellada): boolean {
+  const { ord: _, ...columnas } = sellos ?? {};
+  const corregida = unir(...Object.values(columnas)).split(" ", 1)[0]!;
+  return (
+    selloDeColumna(cantidad, LUGAR) !== "" &&
+    corregida > selloDeColumna(cantidad, "cant") &&
+    !conoce(cantidad, "cant", corregida)
+  );
+}
+
 const esta = (fila: FilaSustento, filas: readonly FilaSustento[]): boolean =>
   filas.some(({ id }) => id === fila.id);
 const cambio = (antes: FilaSustento, hoy: FilaSustento | null): boolean =>
@@ -209,13 +202,7 @@ function ponerSuma(
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando);
 }
 
-function cuadrar(
-  db: ObraDb,
-  ambito: AmbitoSustento,
-  reg: string,
-  antes: Antes | undefined,
-  movido: boolean,
-): string[] {
+function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const enJson = (fila: FilaObra | null | undefined) => (fila ? filaAJson(fila) : null);
   const esDeOtroMes = seMovio(tablaDueno, enJson(antes?.dueno), enJson(db.obtener(tablaDueno, reg)));
@@ -241,7 +228,9 @@ function cuadrar(
   // De lo que había, lo que otro quitó cuando la cantidad era suya, o cambió creyendo que era de otro mes.
   const faltan =
     deAqui?.filter(fila =>
-      movido ? cambio(fila, db.obtener(tabla, fila.id)) : quitadaSinVer(db, tabla, fila.id),
+      filas.length > 0 && sinSuCantidad(selladaEn(db, tabla, fila.id), cantidad)
+        ? cambio(fila, db.obtener(tabla, fila.id))
+        : quitadaSinVer(db, tabla, fila.id),
     ) ?? [];
   if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
 
@@ -256,8 +245,9 @@ function cuadrar(
   const planilla = [[...conocidas, ...faltan], conocidas, deSuAutor].find(unas =>
     mismaCantidad(total(unas), dueno.cant),
   );
-  if (planilla || conocidas.length === 0) {
-    quitar(filas.filter(fila => !planilla || !esta(fila, planilla)));
+  // La de un avance que otro movió la completa quien la tenía.
+  if (planilla || conocidas.length === 0 || esDeOtroMes) {
+    quitar(filas.filter(fila => !esta(fila, planilla ?? conocidas)));
     for (const fila of faltan.filter(fila => planilla?.includes(fila))) {
       reponer(db, tabla, fila, antes!.sellos[antes!.filas.indexOf(fila)]!);
     }

@@ -11,7 +11,7 @@ export const LAS_DEMAS = "*";
 /** Borrar la fila, o traerla de vuelta, es escribir una columna más. */
 export const BORRADA = "deleted";
 /** Pasar un avance a otro mes, o a otra partida, también. */
-const LUGAR = "lugar";
+export const LUGAR = "lugar";
 
 /** Entre las citas, las filas que se llamaban igual. */
 export const IGUALES = "=";
