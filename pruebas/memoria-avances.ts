@@ -79,7 +79,8 @@ export class Memoria {
     const [habia, hay] = [antes, despues].map(filas => filas.flatMap(leer)) as [string[], string[]];
     // Quien vuelve a escribir un avance borrado sabe lo que tuvo.
     const cambiados = antes.filter(fila => !despues.some(otra => isDeepStrictEqual(otra, fila)));
-    const tenian = cambiados.flatMap(fila => leer({ ...fila, deleted: 0 }));
+    // Mientras se sincroniza, la de un avance medido puede ser todavía la que escribió otro.
+    const tenian = cambiados.flatMap(fila => [...leer({ ...fila, deleted: 0 }), String(fila.suma)]);
     // Dos filas de una partida en la planilla de un mes se nombran igual.
     const deMenos = (que: string) =>
       hay.filter(otro => otro === que).length < habia.filter(otro => otro === que).length;
