@@ -29,6 +29,7 @@ interface Arreglo {
 export class Arreglos {
   readonly codigos: CodigosCruzados;
   readonly numeradas: Numeradas;
+  readonly planillas: Planillas;
   readonly llegaron = new Set<string>();
   /** En su orden. */
   readonly #todos: readonly Arreglo[];
@@ -36,12 +37,13 @@ export class Arreglos {
   constructor(db: ObraDb, meses: MesesPresentados) {
     this.codigos = new CodigosCruzados(db);
     this.numeradas = new Numeradas(db);
+    this.planillas = new Planillas(db);
     this.#todos = [
       meses,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       this.codigos,
       new MismoMes(db),
-      new Planillas(db),
+      this.planillas,
       new Intercaladas(db),
       this.numeradas,
       { arreglar: () => juntarMarcas(db) },

@@ -85,13 +85,25 @@ export class Planillas {
     }
   }
 
+  #ambitos(): readonly AmbitoSustento[] {
+    const puede = editables(this.db);
+    return AMBITOS.filter(ambito => [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]].every(puede));
+  }
+
+  /** También si la conexión se corta: no son del registro que se escriba entre tanto en lugar del que no está. */
+  quitarSueltas(): void {
+    const { db } = this;
+    db.transaccion(() => {
+      for (const ambito of this.#ambitos())
+        for (const reg of this.#antes.keys()) quitarSueltas(db, ambito, reg);
+    });
+  }
+
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
-    const puede = editables(db);
-    const ambitos = AMBITOS.filter(ambito => [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]].every(puede));
     return db.transaccion(() => {
-      const tablas = ambitos.flatMap(ambito =>
+      const tablas = this.#ambitos().flatMap(ambito =>
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
           return antes?.cuadraba === false ? [] : cuadrar(db, ambito, reg, antes);
@@ -202,22 +214,28 @@ function ponerSuma(
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando);
 }
 
+function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], motivo: string): void {
+  // Los conflictos se leen del último al primero.
+  for (const fila of filas.toReversed()) quitarSinVer(db, tabla, fila, motivo);
+}
+
+/** Quien borró el registro no conocía esas filas de su planilla. */
+function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
+  const tabla = TABLA_SUSTENTO[ambito];
+  if (!db.obtenerDb(DUENO_SUSTENTO[ambito], reg)?.deleted) return [];
+  const sueltas = filasDe({ db }, ambito, reg);
+  quitarDe(db, tabla, sueltas, MOTIVO_SIN_REGISTRO);
+  return sueltas.length > 0 ? [tabla] : [];
+}
+
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const enJson = (fila: FilaObra | null | undefined) => (fila ? filaAJson(fila) : null);
   const esDeOtroMes = seMovio(tablaDueno, enJson(antes?.dueno), enJson(db.obtener(tablaDueno, reg)));
-  const quitar = (filas: readonly FilaSustento[], motivo = esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA) => {
-    // Los conflictos se leen del último al primero.
-    for (const fila of filas.toReversed()) quitarSinVer(db, tabla, fila, motivo);
-  };
-  if (db.obtenerDb(tablaDueno, reg)?.deleted) {
-    // Quien borró el registro no las conocía: no son del que se escriba después en su lugar.
-    const sueltas = filasDe({ db }, ambito, reg);
-    quitar(sueltas, MOTIVO_SIN_REGISTRO);
-    return sueltas.length > 0 ? [tabla] : [];
-  }
+  const quitar = (filas: readonly FilaSustento[]) =>
+    quitarDe(db, tabla, filas, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
   const hoja = hojaDe(db, ambito, reg);
-  if (!hoja) return [];
+  if (!hoja) return quitarSueltas(db, ambito, reg);
   const { dueno, filas, total, cuadra } = hoja;
   const cantidad = selladaEn(db, tablaDueno, reg);
   const ultimo = selloDeColumna(cantidad, "cant");

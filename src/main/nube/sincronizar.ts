@@ -129,6 +129,7 @@ export async function sincronizarObra(
       exigirAbierta();
       meses.arreglar();
       arreglos.codigos.arreglar();
+      arreglos.planillas.quitarSueltas();
       renombrar?.(arreglos.codigos.renombrados());
       dejarAMedias(db, memoria());
     }
