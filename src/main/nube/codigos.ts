@@ -63,6 +63,7 @@ export class CodigosCruzados {
   mirar(fila: FilaNube): void {
     const { tbl, id, deleted, data, citas = {} } = fila;
     if (!importa(tbl)) return;
+    this.#aqui?.olvidarReciente(tbl, id);
     const llegaron = this.#llegaron.get(tbl) ?? new Map<string, Citas>();
     this.#llegaron.set(tbl, llegaron.set(id, citas));
     if (data && !deleted && llevaLoSuyo(tbl))
@@ -109,9 +110,10 @@ export class CodigosCruzados {
         const codigo = clave(fila[campo]);
         if (!codigo) continue;
         const llego = this.#llegaron.get(cita)?.get(fila.id);
-        const id = llego
-          ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
-          : this.#aqui!.citada(cita, campo, fila, tabla);
+        const id =
+          llego && this.#aqui!.reciente(cita, campo, fila.id) === undefined
+            ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
+            : this.#aqui!.citada(cita, campo, fila, tabla);
         if (id) yield { cita, campo, fila, id };
       }
   }

@@ -100,15 +100,31 @@ export class LoDeAqui {
     const desde = this.#hasta;
     this.#hasta = this.#ultima();
     if (this.#hasta <= desde) return;
-    const escritas = this.db.sql.listas("SELECT DISTINCT tbl, row_id FROM outbox WHERE seq > ?", desde);
-    for (const [tabla, id] of escritas) {
+    const escritas = this.db.sql.listas(
+      `SELECT tbl, row_id, valor -> '$.base', valor -> '$.data' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE seq > ? AND json_type(valor, '$.base') IS NOT NULL ORDER BY seq`,
+      desde,
+    );
+    for (const [tabla, id, ...versiones] of escritas) {
       this.entretanto.add(id);
+      const [antes, despues] = versiones.map(version => JSON.parse(String(version)) as FilaObra | null);
       for (const { campo, citada } of CITAN.get(String(tabla)) ?? []) {
-        const codigo = clave(this.#hoy.de(String(tabla)).fila(String(id))?.[campo]);
-        const suya = codigo ? this.#hoy.de(citada).llamadas(codigo)[0] : undefined;
-        if (suya) this.#recientes.set(`${tabla} ${campo} ${id}`, suya.id);
+        const codigo = clave(despues?.[campo]);
+        if (codigo === clave(antes?.[campo])) continue;
+        const suya = this.#hoy.de(citada).llamadas(codigo)[0];
+        this.#recientes.set(`${tabla} ${campo} ${id}`, suya?.id ?? "");
       }
     }
+  }
+
+  /** La fila que nombra esa línea, si se escribió mientras se sincronizaba. */
+  reciente(tabla: string, campo: string, id: string): string | undefined {
+    return this.#recientes.get(`${tabla} ${campo} ${id}`);
+  }
+
+  /** Llega como la escribió otro. */
+  olvidarReciente(tabla: string, id: string): void {
+    for (const { campo } of CITAN.get(tabla) ?? []) this.#recientes.delete(`${tabla} ${campo} ${id}`);
   }
 
   /** La fila que nombra esa línea, si se escribió aquí. */
@@ -118,8 +134,7 @@ export class LoDeAqui {
     linea: Readonly<Record<string, unknown>>,
     citada: Citada,
   ): string | undefined {
-    const reciente = this.#recientes.get(`${tabla} ${campo} ${linea.id}`);
-    return reciente ?? this.duena(citada, clave(linea[campo]))?.id;
+    return this.reciente(tabla, campo, String(linea.id)) ?? this.duena(citada, clave(linea[campo]))?.id;
   }
 
   vista(tabla: string): Vista {
