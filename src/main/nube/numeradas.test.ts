@@ -42,25 +42,56 @@ it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sa
 });
 
 it.each([
-  ["se registra después de cerrar su mes", "antes", ["CDI-001 A", "CDI-002 B"]],
-  ["no conocía quien cerró su mes", "despues", ["CDI-001 B", "CDI-002 A"]],
-])("lo que %s también queda con su número", async (_, cuando, quedan) => {
+  [
+    "se registra después de cerrar su mes",
+    "Ana cierra, suben, Ana anota, Beto anota",
+    "CDI-001 Ana, CDI-002 Beto",
+  ],
+  [
+    "no conocía quien cerró su mes",
+    "Ana anota, Beto anota, Beto cierra, Beto sube",
+    "CDI-001 Beto, CDI-002 Ana",
+  ],
+  [
+    "subió sin que lo viera quien cerró su mes",
+    "Ana anota, Ana sube, Beto anota, Beto cierra",
+    "CDI-001 Beto, CDI-002 Ana",
+  ],
+  [
+    "llega a un mes que ya se presentó",
+    "Beto anota, Ana anota, Ana sube, Ana cierra",
+    "CDI-001 Ana, CDI-002 Beto",
+  ],
+  [
+    "ya se había recibido al cerrar su mes",
+    "Beto anota, Ana anota, Ana sube, Beto sube, Ana cierra",
+    "CDI-001 Ana, CDI-002 Beto",
+  ],
+])("lo que %s también queda con su número, y lo sabe quien lo escribió", async (_, guion, quedan) => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
-  const registrar = ({ sesion }: typeof ana, titulo: string) =>
-    luego(() => sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo }]));
-  const cerrar = ({ sesion: { db } }: typeof ana) =>
-    luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
-  if (cuando === "antes") {
-    cerrar(ana);
-    await alDia();
+  const renumeradas: string[] = [];
+  const subir = async (quien: string) => {
+    const { renumeradas: suyas } = await (quien === "Ana" ? ana : beto).subir();
+    renumeradas.push(...suyas.map(cual => `${quien}: ${cual}`));
+  };
+  for (const paso of [...guion.split(", "), "Beto sube", "Ana sube", "Beto sube", "suben"]) {
+    const [quien = "", que] = paso.split(" ");
+    const { sesion } = quien === "Ana" ? ana : beto;
+    if (paso === "suben") await alDia();
+    else if (que === "sube") await luego(() => subir(quien));
+    else
+      luego(() =>
+        que === "cierra"
+          ? sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }))
+          : sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo: quien }]),
+      );
   }
-  registrar(ana, "A");
-  registrar(beto, "B");
-  if (cuando === "despues") {
-    cerrar(beto);
-    await beto.subir();
-  }
-  await alDia();
-  const refs = ana.sesion.db.listado("bitacora").map(({ ref, titulo }) => `${ref} ${titulo}`);
-  expect(refs.sort()).toEqual(quedan);
+  const asientos = ({ sesion }: typeof ana) =>
+    sesion.db
+      .listado("bitacora")
+      .map(({ ref, titulo }) => `${ref} ${titulo}`)
+      .sort()
+      .join(", ");
+  expect([ana, beto].map(asientos)).toEqual([quedan, quedan]);
+  expect(renumeradas).toEqual([`${quedan.split(" ").at(-1)}: Bitácora: CDI-001 ahora es CDI-002`]);
 });

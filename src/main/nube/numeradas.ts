@@ -1,8 +1,9 @@
 // El programa numera lo que se registra. Sin conexión, dos personas usan el mismo número: lo de una no se distinguiría de
 // lo de la otra en los papeles, y del cuaderno solo saldría un asiento.
+import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { clave, texto } from "@marevia/shared/leer";
-import { selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
@@ -23,6 +24,14 @@ const DE_UN_PARTE = clave(referenciaDe({ id: "" }));
 /** Como numera el programa: de «12-2026» no se sabe qué sigue. Con más de 15 cifras tampoco. */
 const NUMERADA = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u;
 
+interface Numerada {
+  id: string;
+  fecha: FilaObra[string];
+  /** Su número, como se compara. */
+  suyo: string;
+  llego: boolean;
+}
+
 export class Numeradas {
   readonly #llegaron = new Set<string>();
   /** Lo que se creó aquí y nadie conocía todavía. */
@@ -37,6 +46,7 @@ export class Numeradas {
 
   /** Cada fila que llega, antes de escribirla. */
   mirar({ tbl, id, deleted, data }: FilaNube): void {
+    if (tbl === "cierres" && !deleted && !this.db.obtener(tbl, id)) this.#llegaron.add(id);
     if (deleted || !Object.hasOwn(NUMERO, tbl)) return;
     const numero = NUMERO[tbl as Tabla];
     if (clave(this.db.obtenerDb(tbl, id)?.[numero]) !== clave(data?.[numero])) this.#llegaron.add(id);
@@ -55,38 +65,12 @@ export class Numeradas {
   #renumerarEn(tabla: Tabla): boolean {
     const { db } = this;
     const numero = NUMERO[tabla];
-    const cerrados = periodosCerrados(db);
-    const cierre = db
-      .listado("cierres")
-      .map(({ id }) => db.hlcDe("cierres", id) ?? "")
-      .sort()
-      .at(-1);
     const filas = (db.listado(tabla) as readonly FilaObra[]).map(fila => ({
       ...{ id: fila.id, fecha: fila.fecha ?? null, escrito: texto(fila[numero]), suyo: clave(fila[numero]) },
       porEnviar: tabla === "bitacora" && fila.estado_cdi !== "Enviado" ? fila.asiento : undefined,
       llego: this.#llegaron.has(fila.id),
     }));
-    const sello = (id: string) => selloDeColumna(selladaEn(db, tabla, id), numero);
-    /** Lo que había al cerrar su mes ya se presentó con su número; lo que no conocía quien lo cerró, no. */
-    const sePresento = ({ id, fecha }: (typeof filas)[number]) =>
-      cierre !== undefined &&
-      sello(id) <= cierre &&
-      avanceProtegido(db, { fecha }, cerrados) &&
-      (!this.#nuevas.has(id) || esDeAqui(db, cierre));
-    /** El primero que usó cada número, de lo que llegó: lo presentado va antes. */
-    const deOtros = new Map<string, string>();
-    for (const fila of filas) {
-      const { id, suyo, llego } = fila;
-      if (!llego || !suyo || suyo.startsWith(DE_UN_PARTE)) continue;
-      const otro = sePresento(fila) ? "" : sello(id);
-      if (otro < (deOtros.get(suyo) ?? "~")) deOtros.set(suyo, otro);
-    }
-    const ceden = filas.filter(fila => {
-      const otro = deOtros.get(fila.suyo);
-      if (otro === undefined || fila.llego) return false;
-      const propio = sello(fila.id);
-      return esDeAqui(db, propio) && propio > otro && !sePresento(fila);
-    });
+    const ceden = this.#queCeden(tabla, filas);
     const usados = new Set(filas.map(({ suyo }) => suyo));
     const ultimos = new Map<string, number>();
     let hechos = 0;
@@ -109,5 +93,57 @@ export class Numeradas {
       }
     });
     return hechos > 0;
+  }
+
+  /** Las de aquí cuyo número es de otra. */
+  #queCeden<F extends Numerada>(tabla: Tabla, filas: readonly F[]): F[] {
+    const { db } = this;
+    const cerrados = periodosCerrados(db);
+    const cierres = db
+      .listado("cierres")
+      .map(({ id, per }) => ({ id, per, hlc: db.hlcDe("cierres", id) ?? "" }));
+    const cierre = cierres
+      .map(({ hlc }) => hlc)
+      .sort()
+      .at(-1);
+    const sello = (id: string) => selloDeColumna(selladaEn(db, tabla, id), NUMERO[tabla]);
+    /** Lo que había al cerrar su mes ya se presentó con su número; lo que no conocía quien lo cerró, no. */
+    const sePresento = ({ id, fecha }: Numerada) =>
+      cierre !== undefined &&
+      sello(id) <= cierre &&
+      avanceProtegido(db, { fecha }, cerrados) &&
+      (!this.#nuevas.has(id) || esDeAqui(db, cierre));
+    /** El primero que usó cada número, de lo que llegó: lo presentado va antes. */
+    const deOtros = new Map<string, string>();
+    for (const fila of filas) {
+      const { id, suyo, llego } = fila;
+      if (!llego || !suyo || suyo.startsWith(DE_UN_PARTE)) continue;
+      const otro = sePresento(fila) ? "" : sello(id);
+      if (otro < (deOtros.get(suyo) ?? "~")) deOtros.set(suyo, otro);
+    }
+    /** Los meses que otro acaba de cerrar, sin que tuviera que conocer lo anotado aquí. */
+    const recientes = alimentaElCierre(tabla)
+      ? []
+      : cierres.filter(({ id, hlc }) => this.#llegaron.has(id) && !esDeAqui(db, hlc));
+    const inicio = db.obtener("proyecto", "proyecto")?.inicio;
+    const recienCerrado = ({ fecha }: Numerada) =>
+      recientes.find(({ per }) => per === periodoDeFecha(inicio, fecha))?.hlc;
+    /** Los que presentó quien los cerró: de conocer el de aquí, habría usado otro. */
+    const deSuCierre = new Set<string>();
+    for (const fila of recientes.length > 0 ? filas : []) {
+      const [suCierre = "", suyo] = [recienCerrado(fila), sello(fila.id)];
+      if (suyo <= suCierre && autorDe(suyo) === autorDe(suCierre)) deSuCierre.add(fila.suyo);
+    }
+    for (const suyo of deSuCierre) deOtros.set(suyo, "");
+    return filas.filter(fila => {
+      const otro = deOtros.get(fila.suyo);
+      if (otro === undefined || fila.llego) return false;
+      const propio = sello(fila.id);
+      return (
+        esDeAqui(db, propio) &&
+        propio > otro &&
+        (!sePresento(fila) || (deSuCierre.has(fila.suyo) && !!recienCerrado(fila)))
+      );
+    });
   }
 }
