@@ -1,5 +1,6 @@
 // Lo que había en este equipo antes de recibir nada: a qué fila nombraba entonces cada código.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import type { SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
 import { IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
@@ -85,24 +86,22 @@ export class LoDeAqui {
       this.#porSubir.set(String(tabla), suyas.set(String(id), JSON.parse(String(base ?? "null"))));
     }
     for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
-    this.#hasta = this.#ultima();
+    this.#hasta = db.reloj.last();
   }
 
-  /** Hasta dónde se leyó la cola, y lo que nombra cada línea que se escribió después. */
-  #hasta: number;
+  /** Hasta cuándo se leyó lo escrito aquí, y lo que nombra cada línea que se escribió después. */
+  #hasta: SelloHlc;
   readonly #recientes = new Map<string, string>();
   /** Las filas que se escribieron aquí mientras se sincronizaba. */
   readonly entretanto = new Set<unknown>();
-  #ultima = (): number => Number(this.db.sql.valor("SELECT max(seq) FROM outbox") ?? 0);
 
   /** Lo que se escribe mientras se sincroniza nombra lo que había antes de la respuesta que llega. */
   alContestar(): void {
     const desde = this.#hasta;
-    this.#hasta = this.#ultima();
-    if (this.#hasta <= desde) return;
+    this.#hasta = this.db.reloj.last();
     const escritas = this.db.sql.listas(
       `SELECT tbl, row_id, valor -> '$.base', valor -> '$.data' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE seq > ? AND json_type(valor, '$.base') IS NOT NULL ORDER BY seq`,
+       WHERE hlc > ? AND json_type(valor, '$.base') IS NOT NULL ORDER BY seq`,
       desde,
     );
     for (const [tabla, id, ...versiones] of escritas) {
@@ -219,7 +218,7 @@ export class LoDeAqui {
               this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true);
       }
     });
-    this.#hasta = this.#ultima();
+    this.#hasta = this.db.reloj.last();
   }
 
   #dejados(tabla: Citada): ReadonlySet<string> {
