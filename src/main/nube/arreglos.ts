@@ -3,6 +3,7 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import { CodigosCruzados } from "./codigos";
+import { DeLosDos } from "./de-los-dos";
 import { Intercaladas } from "./intercaladas";
 import { juntarMarcas } from "./marcas";
 import type { MesesPresentados } from "./mes-presentado";
@@ -28,6 +29,7 @@ interface Arreglo {
 
 export class Arreglos {
   readonly codigos: CodigosCruzados;
+  readonly deLosDos: DeLosDos;
   readonly numeradas: Numeradas;
   readonly planillas: Planillas;
   readonly llegaron = new Set<string>();
@@ -36,12 +38,14 @@ export class Arreglos {
 
   constructor(db: ObraDb, meses: MesesPresentados) {
     this.codigos = new CodigosCruzados(db);
+    this.deLosDos = new DeLosDos(db);
     this.numeradas = new Numeradas(db);
     this.planillas = new Planillas(db);
     this.#todos = [
       meses,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       this.codigos,
+      this.deLosDos,
       new MismoMes(db),
       this.planillas,
       new Intercaladas(db),

@@ -4,7 +4,6 @@ import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, BORRADA, conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { TABLES } from "../../common/schema/index";
 import type { Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
@@ -14,7 +13,6 @@ import { CITADAS, type Citada, CON_NOMBRE, importa, LoDeAqui, VistasDeHoy } from
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
-const MEDIDAS = ["metrados", "apu"] as const;
 const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 
 interface Linea {
@@ -220,18 +218,5 @@ export class CodigosCruzados {
       return [tabla, codigos] as const;
     });
     return new Map(cambios.filter(([, codigos]) => codigos.size > 0));
-  }
-
-  /** Las partidas en que los dos escribían su metrado, o su análisis, y quedaron las filas de ambos. */
-  deLosDos(): string[] {
-    return MEDIDAS.flatMap(tabla => {
-      const partidas = (ids: Iterable<string>) =>
-        new Set([...ids].map(id => texto(this.#hoy.de(tabla).fila(id)?.par)).filter(Boolean));
-      const llegaron = [...(this.#llegaron.get(tabla)?.keys() ?? [])];
-      const alla = partidas(llegaron.filter(id => !this.#aqui?.vista(tabla).fila(id)));
-      const nuevas = [...(this.#aqui?.porSubir(tabla) ?? [])].flatMap(([id, antes]) => (antes ? [] : id));
-      const comunes = [...partidas(nuevas)].filter(par => alla.has(par));
-      return comunes.length > 0 ? [`${TABLES[tabla].label}: ${comunes.join(", ")}`] : [];
-    });
   }
 }

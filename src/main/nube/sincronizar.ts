@@ -51,13 +51,16 @@ export async function sincronizarObra(
   exigirAbierta: () => void,
   { porFijar, renombrar, guardar }: DeLaSesion = {},
 ): Promise<ResultadoObra> {
-  const observados: string[] = [];
-  const renumeradas: string[] = [];
+  const avisos = {
+    observados: new Set<string>(),
+    deLosDos: new Set<string>(),
+    renumeradas: new Set<string>(),
+  };
   const porCompletar = new Map<string, unknown>();
   const sobrantes = new Set<NonNullable<ReturnType<typeof sobranteDe>>>();
   const meses = new MesesPresentados(db);
   let arreglos = new Arreglos(db, meses);
-  const memoria = () => ({ porCompletar, sobrantes, ...arreglos.memoria });
+  const memoria = () => ({ porCompletar, sobrantes, ...avisos, ...arreglos.memoria });
   let aMedias = false;
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
@@ -72,7 +75,7 @@ export async function sincronizarObra(
   const mirar = (fila: FilaNube) => {
     if (!arreglos.llegaron.has(fila.tbl) && porCompletar.size === 0)
       for (const [campo, valor] of Object.entries(porFijar?.(fila.tbl) ?? {})) porCompletar.set(campo, valor);
-    observados.push(...observar(db, fila));
+    for (const observado of observar(db, fila)) avisos.observados.add(observado);
     arreglos.mirar(fila);
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.add(sobrante);
@@ -90,7 +93,6 @@ export async function sincronizarObra(
   });
   try {
     let resultado: ResultadoSync | undefined;
-    let deLosDos: readonly string[] | undefined;
     for (let vuelta = 0; vuelta < VUELTAS; vuelta++) {
       const ultimo = await cliente.sincronizar();
       aMedias = false;
@@ -104,8 +106,8 @@ export async function sincronizarObra(
       if (completar(db, porCompletar) || otroPeriodo) arreglos.llegaron.add("proyecto");
       const arregladas = arreglos.arreglar();
       renombrar?.(arreglos.codigos.renombrados());
-      deLosDos ??= arreglos.codigos.deLosDos();
-      renumeradas.push(...arreglos.numeradas.cambios);
+      for (const aviso of arreglos.deLosDos.avisos) avisos.deLosDos.add(aviso);
+      for (const cambio of arreglos.numeradas.cambios) avisos.renumeradas.add(cambio);
       resultado = {
         ...(resultado ?? ultimo),
         tablas: new Set([
@@ -118,12 +120,19 @@ export async function sincronizarObra(
       };
       if (arregladas.length === 0) break;
       arreglos = new Arreglos(db, meses);
+      // Si lo arreglado no termina de subir, se avisa la próxima vez.
+      dejarAMedias(db, avisos);
       await guardar?.();
       exigirAbierta();
     }
     meses.alDia();
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return { ...resultado!, observados, deLosDos: deLosDos!, renumeradas };
+    return {
+      ...resultado!,
+      observados: [...avisos.observados],
+      deLosDos: [...avisos.deLosDos],
+      renumeradas: [...avisos.renumeradas],
+    };
   } catch (error) {
     if (aMedias) {
       exigirAbierta();
