@@ -67,6 +67,11 @@ it.each([
     "Beto anota, Ana anota, Ana sube, Beto sube, Ana cierra",
     "CDI-001 Ana, CDI-002 Beto",
   ],
+  [
+    "se presentó y otro tenía antes, si el mes se reabre",
+    "Beto anota, Ana anota, Beto sube, Ana cierra, Ana sube, Ana reabre, Ana sube",
+    "CDI-001 Beto, CDI-002 Ana",
+  ],
 ])("lo que %s también queda con su número, y lo sabe quien lo escribió", async (_, guion, quedan) => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
   const renumeradas: string[] = [];
@@ -74,17 +79,18 @@ it.each([
     const { renumeradas: suyas } = await (quien === "Ana" ? ana : beto).subir();
     renumeradas.push(...suyas.map(cual => `${quien}: ${cual}`));
   };
+  const pasos: Record<string, (persona: typeof ana, quien: string) => unknown> = {
+    anota: ({ sesion }, titulo) =>
+      sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo }]),
+    cierra: ({ sesion: { db } }) =>
+      db.transaccion(() => db.escribir("cierres", { id: "c1", per: 1, estado: "Cerrado" })),
+    reabre: ({ sesion: { db } }) => db.transaccion(() => db.borrar("cierres", "c1")),
+    sube: (_, quien) => subir(quien),
+  };
   for (const paso of [...guion.split(", "), "Beto sube", "Ana sube", "Beto sube", "suben"]) {
-    const [quien = "", que] = paso.split(" ");
-    const { sesion } = quien === "Ana" ? ana : beto;
+    const [quien = "", que = ""] = paso.split(" ");
     if (paso === "suben") await alDia();
-    else if (que === "sube") await luego(() => subir(quien));
-    else
-      luego(() =>
-        que === "cierra"
-          ? sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }))
-          : sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo: quien }]),
-      );
+    else await luego(() => pasos[que]!(quien === "Ana" ? ana : beto, quien));
   }
   const asientos = ({ sesion }: typeof ana) =>
     sesion.db

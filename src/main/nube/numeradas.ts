@@ -8,7 +8,6 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
-import { avanceProtegido, periodosCerrados } from "../db/reglas";
 import type { Memoria } from "./a-medias";
 import { editables, esDeAqui, selladaEn } from "./repetidas";
 
@@ -23,6 +22,8 @@ const SIN_AVISO: readonly Tabla[] = ["avances"];
 const DE_UN_PARTE = clave(referenciaDe({ id: "" }));
 /** Como numera el programa: de «12-2026» no se sabe qué sigue. Con más de 15 cifras tampoco. */
 const NUMERADA = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u;
+
+const EN_ESPERA = "sync_numeros_en_espera";
 
 interface Numerada {
   id: string;
@@ -42,24 +43,34 @@ export class Numeradas {
 
   antes(): void {
     for (const id of TABLAS.flatMap(tabla => this.db.creadasSinSubir(tabla))) this.#nuevas.add(id);
+    for (const id of JSON.parse(this.db.getLocal(EN_ESPERA) ?? "[]")) this.#llegaron.add(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */
   mirar({ tbl, id, deleted, data }: FilaNube): void {
-    if (tbl === "cierres" && !deleted && !this.db.obtener(tbl, id)) this.#llegaron.add(id);
     if (deleted || !Object.hasOwn(NUMERO, tbl)) return;
     const numero = NUMERO[tbl as Tabla];
     if (clave(this.db.obtenerDb(tbl, id)?.[numero]) !== clave(data?.[numero])) this.#llegaron.add(id);
   }
+
+  /** Las de otro que deberían tomar otro número: si antes alguien cierra o reabre el mes, quizá le toca a la de aquí. */
+  readonly #enEspera: string[] = [];
 
   /** «Modificaciones: MM-01 ahora es MM-02»: los que alguien pudo escribir ya en un documento. */
   readonly cambios: string[] = [];
 
   /** De dos con el mismo número, la última toma otro en el equipo que la escribió. Devuelve las tablas que cambió. */
   arreglar(): string[] {
+    const { db } = this;
     if (this.#llegaron.size === 0) return [];
-    const puede = editables(this.db);
-    return TABLAS.filter(tabla => puede(tabla) && this.#renumerarEn(tabla));
+    const puede = editables(db);
+    const cambiadas = TABLAS.filter(tabla => puede(tabla) && this.#renumerarEn(tabla));
+    const esperan = this.#enEspera.length > 0 ? JSON.stringify(this.#enEspera) : null;
+    if (db.getLocal(EN_ESPERA) !== esperan) {
+      db.setLocal(EN_ESPERA, esperan);
+      db.version++;
+    }
+    return cambiadas;
   }
 
   #renumerarEn(tabla: Tabla): boolean {
@@ -98,52 +109,36 @@ export class Numeradas {
   /** Las de aquí cuyo número es de otra. */
   #queCeden<F extends Numerada>(tabla: Tabla, filas: readonly F[]): F[] {
     const { db } = this;
-    const cerrados = periodosCerrados(db);
-    const cierres = db
-      .listado("cierres")
-      .map(({ id, per }) => ({ id, per, hlc: db.hlcDe("cierres", id) ?? "" }));
-    const cierre = cierres
-      .map(({ hlc }) => hlc)
-      .sort()
-      .at(-1);
-    const sello = (id: string) => selloDeColumna(selladaEn(db, tabla, id), NUMERO[tabla]);
-    /** Lo que había al cerrar su mes ya se presentó con su número; lo que no conocía quien lo cerró, no. */
-    const sePresento = ({ id, fecha }: Numerada) =>
-      cierre !== undefined &&
-      sello(id) <= cierre &&
-      avanceProtegido(db, { fecha }, cerrados) &&
-      (!this.#nuevas.has(id) || esDeAqui(db, cierre));
+    const cierres = db.listado("cierres").map(({ id, per }) => ({ per, hlc: db.hlcDe("cierres", id) ?? "" }));
+    const inicio = db.obtener("proyecto", "proyecto")?.inicio;
+    const cierreDe = ({ fecha }: Numerada) =>
+      cierres.find(({ per }) => per === periodoDeFecha(inicio, fecha))?.hlc ?? "";
+    const sello = ({ id }: Numerada) => selloDeColumna(selladaEn(db, tabla, id), NUMERO[tabla]);
     /** El primero que usó cada número, de lo que llegó: lo presentado va antes. */
     const deOtros = new Map<string, string>();
+    /** Se cierra sin lo último que otros escribieron en ella. */
+    const sinConocer = !alimentaElCierre(tabla);
+    /** Los que presentó quien cerró el mes: de conocer el de aquí, habría usado otro. */
+    const deQuienCerro = new Set<string>();
     for (const fila of filas) {
-      const { id, suyo, llego } = fila;
+      const { suyo, llego } = fila;
       if (!llego || !suyo || suyo.startsWith(DE_UN_PARTE)) continue;
-      const otro = sePresento(fila) ? "" : sello(id);
+      const [numerado, cierre] = [sello(fila), cierreDe(fila)];
+      const presentado = numerado <= cierre;
+      if (presentado && sinConocer && autorDe(numerado) === autorDe(cierre)) deQuienCerro.add(suyo);
+      const otro = presentado ? "" : numerado;
       if (otro < (deOtros.get(suyo) ?? "~")) deOtros.set(suyo, otro);
     }
-    /** Los meses que otro acaba de cerrar, sin que tuviera que conocer lo anotado aquí. */
-    const recientes = alimentaElCierre(tabla)
-      ? []
-      : cierres.filter(({ id, hlc }) => this.#llegaron.has(id) && !esDeAqui(db, hlc));
-    const inicio = db.obtener("proyecto", "proyecto")?.inicio;
-    const recienCerrado = ({ fecha }: Numerada) =>
-      recientes.find(({ per }) => per === periodoDeFecha(inicio, fecha))?.hlc;
-    /** Los que presentó quien los cerró: de conocer el de aquí, habría usado otro. */
-    const deSuCierre = new Set<string>();
-    for (const fila of recientes.length > 0 ? filas : []) {
-      const [suCierre = "", suyo] = [recienCerrado(fila), sello(fila.id)];
-      if (suyo <= suCierre && autorDe(suyo) === autorDe(suCierre)) deSuCierre.add(fila.suyo);
-    }
-    for (const suyo of deSuCierre) deOtros.set(suyo, "");
-    return filas.filter(fila => {
-      const otro = deOtros.get(fila.suyo);
-      if (otro === undefined || fila.llego) return false;
-      const propio = sello(fila.id);
-      return (
-        esDeAqui(db, propio) &&
-        propio > otro &&
-        (!sePresento(fila) || (deSuCierre.has(fila.suyo) && !!recienCerrado(fila)))
-      );
-    });
+    /** Lo que había al cerrar su mes ya se presentó con su número; lo que no conocía quien lo cerró, no. */
+    const sePresento = (fila: Numerada) => {
+      const cierre = cierreDe(fila);
+      const loConocia = esDeAqui(db, cierre) || !(this.#nuevas.has(fila.id) || deQuienCerro.has(fila.suyo));
+      return sello(fila) <= cierre && loConocia;
+    };
+    const propias = filas.filter(fila => !fila.llego && deOtros.has(fila.suyo) && esDeAqui(db, sello(fila)));
+    const ceden = new Set(propias.filter(fila => sello(fila) > deOtros.get(fila.suyo)! && !sePresento(fila)));
+    const quedan = new Set(propias.flatMap(fila => (ceden.has(fila) ? [] : fila.suyo)));
+    this.#enEspera.push(...filas.flatMap(({ id, suyo, llego }) => (llego && quedan.has(suyo) ? id : [])));
+    return [...ceden];
   }
 }
