@@ -41,6 +41,26 @@ it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sa
   }
 });
 
+it("también si llega un avance que aquí se había deshecho", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const registrar = ({ sesion }: typeof ana, id: string, par: string) =>
+    luego(() => {
+      const fila = { id, ref: siguienteRefAvance(sesion), fecha: "2024-05-26", par, cant: 1 };
+      sesion.guardarFilas("avances", [fila]);
+    });
+  registrar(beto, "de-los-dos", "A");
+  await beto.subir();
+  registrar(ana, "de-los-dos", "A");
+  ana.sesion.deshacer();
+  registrar(ana, "otro", "B");
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect([sesion.db.obtener("avances", "de-los-dos"), sesion.db.obtener("avances", "otro")]).toMatchObject([
+      { ref: "AV-7" },
+      { ref: "AV-8" },
+    ]);
+});
+
 it.each([
   [
     "se registra después de cerrar su mes",

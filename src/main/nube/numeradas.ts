@@ -50,7 +50,8 @@ export class Numeradas {
   mirar({ tbl, id, deleted, data }: FilaNube): void {
     if (deleted || !Object.hasOwn(NUMERO, tbl)) return;
     const numero = NUMERO[tbl as Tabla];
-    if (clave(this.db.obtenerDb(tbl, id)?.[numero]) !== clave(data?.[numero])) this.#llegaron.add(id);
+    if (clave((this.db.obtener(tbl, id) as FilaObra | null)?.[numero]) !== clave(data?.[numero]))
+      this.#llegaron.add(id);
   }
 
   /** Las de otro que deberían tomar otro número: si antes alguien cierra o reabre el mes, quizá le toca a la de aquí. */
