@@ -1,13 +1,6 @@
-// El id de lo que el programa crea con lo que la obra ya tiene: dos personas que lo piden sin conexión crean la misma
-// fila, y no dos.
-import { createHash } from "node:crypto";
+// Las filas que el programa crea con lo que la obra ya tiene: dos personas que las piden sin conexión crean las mismas.
+import { idComun } from "@marevia/shared/id-comun";
 import type { ObraDb } from "./obra-db";
-
-export const idComun = (...partes: readonly unknown[]): string =>
-  createHash("sha256")
-    .update(JSON.stringify(partes))
-    .digest("hex")
-    .replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, "$1-$2-$3-$4-$5");
 
 /** `claveDe` dice qué es cada fila; `salen`, las que la misma edición borra. */
 export function conIdComun<F extends object>(

@@ -8,6 +8,7 @@ import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
+import { idSembrado } from "@marevia/shared/gestion/sembrados";
 import { soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
 import { comprobarRolDeEscritura } from "../db/permisos";
@@ -35,7 +36,6 @@ import { gestionNube } from "../servicios/gestion/nube";
 import {
   type Ejecutar,
   ensayar,
-  idSembrado,
   type ModoSiembra,
   nombresNuevos,
   sembrarLeanDesdeObra,

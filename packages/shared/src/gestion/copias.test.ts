@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { juntar } from "./copias";
 import { GestionDePrueba, LUNES } from "./gestion-de-prueba";
 import type { DocumentoGestion } from "./modelo";
+import { idSembrado } from "./sembrados";
 
 const anotacion = { id: "juntas", fecha: "" };
 
@@ -31,6 +32,33 @@ it("dos gestiones que nacieron aparte quedan enteras, aunque usen los mismos có
   ]);
   expect(juntas.materiales.map(({ codigo }) => codigo)).toEqual(["CEM", "CEM-2"]);
   expect([juntas.partes, juntas.movimientos].map(({ length }) => length)).toEqual([2, 2]);
+});
+
+it("una partida que uno planeó y otro llenó desde la obra se planea una vez, y lo registrado en ella sigue", () => {
+  const { obra: ana, actividad } = GestionDePrueba.conBase();
+  const zanja = actividad("P1", { partida: "01" });
+  const { obra: beto, frente, responsable } = GestionDePrueba.conBase();
+  const sembrada = { frente, responsable, cantidad: 100, unidad: "m3", duracion: 3, desde: LUNES };
+  const actividades = ["01", "02"].map(codigo => ({
+    ...{ ...sembrada, id: idSembrado([], "actividades", codigo), codigo, nombre: codigo },
+    predecesoras: codigo === "02" ? "01:FC+1d" : "",
+  }));
+  beto.operar("planificar", { actividades });
+  const parte = { fecha: LUNES, cantidad: 60, horas: 8, horasEquipo: 0, evidencia: "Cuaderno", responsable };
+  const suyo = beto.guardar("partes", { ...parte, actividad: actividades[0]!.id });
+  const sinTocar = deOtro(beto.g);
+  beto.guardar("actividades", { id: actividades[0]!.id, duracion: 9 });
+  for (const [deNube, local, perdidos] of [
+    [sinTocar, ana.g, undefined],
+    [ana.g, sinTocar, undefined],
+    [deOtro(beto.g), ana.g, [actividades[0]!.id]],
+  ] as const) {
+    const juntas = juntar(deNube, local, anotacion)!;
+    expect(juntas.actividades.map(({ codigo }) => codigo).sort()).toEqual(["02", "P1"]);
+    expect(juntas.actividades.find(({ codigo }) => codigo === "02")!.predecesoras).toBe("P1:FC+1d");
+    expect(juntas.partes).toMatchObject([{ id: suyo.replace("operacion", "otra"), actividad: zanja }]);
+    expect(juntas.auditoria.at(-1)!.perdidos).toEqual(perdidos);
+  }
 });
 
 it("si los dos cambiaron el plan, queda el de la nube con las actividades que se crearon aquí", () => {

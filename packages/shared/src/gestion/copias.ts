@@ -4,6 +4,7 @@ import { type AuditoriaGestion, type DocumentoGestion, LIMITES_G, porId } from "
 import { colisionesCodigos } from "./modelo-codigos";
 import { TABLAS_G } from "./modelo-tablas";
 import { validarGestion } from "./operaciones-validar";
+import { esSembrada, sembradasDeMas } from "./sembrados";
 
 type ConId = { readonly id: string };
 type ConAuditoria = Pick<DocumentoGestion, "auditoria">;
@@ -40,9 +41,9 @@ const delPlan = (operaciones: readonly AuditoriaGestion[]): readonly AuditoriaGe
   operaciones.filter(({ planDespues }) => planDespues);
 const cambiaronPlan = (operaciones: readonly AuditoriaGestion[]): boolean => delPlan(operaciones).length > 0;
 
-/** Lo que se perdería de un plan: sus actividades y las veces que se cambió. */
+/** Lo que se perdería de un plan: las actividades que alguien escribió y las veces que se cambió. */
 const trabajoEnPlan = ({ actividades, auditoria }: DocumentoGestion): number =>
-  actividades.length + delPlan(auditoria).length;
+  actividades.filter(una => !esSembrada(una)).length + delPlan(auditoria).length;
 
 type ListaG = (typeof SUELTAS)[number] | "actividades";
 
@@ -107,6 +108,16 @@ function conCodigosLibres(juntas: DocumentoGestion, deNube: DocumentoGestion): D
   return { ...juntas, ...Object.fromEntries(listas) };
 }
 
+/** El id de la actividad que queda en lugar de cada una que se llenó de más. */
+type DeMas = ReadonlyMap<string, string>;
+const NINGUNA: DeMas = new Map();
+
+/** Los mismos registros, con la actividad que queda donde nombraban una de más. */
+const conLaQueQueda = <R>(registros: R, deMas: DeMas): R =>
+  deMas.size === 0
+    ? registros
+    : JSON.parse(JSON.stringify(registros), (_, valor) => deMas.get(valor) ?? valor);
+
 type Anotacion = Pick<AuditoriaGestion, "id" | "fecha">;
 
 /** Lo que puede no caber junto: la misma necesidad dos veces, más producción que alcance, más salidas que existencias. */
@@ -121,9 +132,14 @@ export function juntar(
   local: DocumentoGestion,
   anotacion: Anotacion,
 ): DocumentoGestion | null {
+  const deMas = planesAparte(deNube, local)
+    ? new Map([...sembradasDeMas(deNube, local), ...sembradasDeMas(local, deNube)])
+    : NINGUNA;
   for (const deLaNube of [[], ...NO_CABEN, NO_CABEN.flat()]) {
-    const juntas = juntarCon(deNube, local, anotacion, deLaNube);
-    if (juntas) return juntas;
+    for (const sobran of deMas.size > 0 ? [deMas, NINGUNA] : [NINGUNA]) {
+      const juntas = juntarCon(deNube, local, anotacion, deLaNube, sobran);
+      if (juntas) return juntas;
+    }
   }
   return null;
 }
@@ -133,6 +149,7 @@ function juntarCon(
   local: DocumentoGestion,
   anotacion: Anotacion,
   deLaNube: readonly string[],
+  deMas: DeMas,
 ): DocumentoGestion | null {
   const cambio = quienCambio(deNube, local);
   const propias = losQueFaltan(deNube.auditoria, local.auditoria);
@@ -156,9 +173,9 @@ function juntarCon(
   );
   const suyas = porId(plan.actividades);
   const actividades = aparte
-    ? [...deNube.actividades, ...losQueFaltan(deNube.actividades, local.actividades)].map(
-        una => suyas.get(una.id) ?? una,
-      )
+    ? [...deNube.actividades, ...losQueFaltan(deNube.actividades, local.actividades)]
+        .filter(({ id }) => !deMas.has(id))
+        .map(una => suyas.get(una.id) ?? una)
     : juntarPlan(plan, otro, nombradas);
   if (actividades.length > LIMITES_G.actividades) return null;
   const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
@@ -171,6 +188,9 @@ function juntarCon(
         return quien === "ambas" || (sale && quien === "local") ? id : [];
       });
   });
+  // Quien cambió su plan después de llenarlo pudo escribir en ellas.
+  for (const { actividades: suyas, auditoria } of [deNube, local])
+    if (delPlan(auditoria).length > 1) perdidos.push(...suyas.flatMap(({ id }) => (deMas.has(id) ? id : [])));
   // Termina en una operación que ninguna de las dos tenía: nadie la toma por la suya.
   const nota = {
     ...anotacion,
@@ -182,7 +202,7 @@ function juntarCon(
   };
   const todo: DocumentoGestion = {
     ...deNube,
-    ...Object.fromEntries(sueltas),
+    ...conLaQueQueda(Object.fromEntries(sueltas), deMas),
     actividades,
     config: plan.config,
     revision: Math.max(deNube.revision, local.revision) + 1,
@@ -191,7 +211,7 @@ function juntarCon(
   const conCodigo = conCodigosLibres(todo, deNube);
   const delPlanQueda = new Set(plan.actividades);
   const origen = new Map(actividades.map(una => [una.id, (delPlanQueda.has(una) ? plan : otro).actividades]));
-  const juntas = { ...conCodigo, actividades: conservarEnlaces(conCodigo.actividades, origen) };
+  const juntas = { ...conCodigo, actividades: conservarEnlaces(conCodigo.actividades, origen, deMas) };
   try {
     validarGestion(juntas, deNube);
   } catch {

@@ -142,13 +142,15 @@ export function conservarEnlaces(
   juntas: Actividades,
   /** El plan de cada una, por su id. */
   planes: ReadonlyMap<string, Actividades>,
+  /** Las que no están, con la que queda en su lugar. */
+  reemplazadas: ReadonlyMap<string, string>,
 ): Actividades {
   const codigos = new Map(juntas.map(({ id, codigo }) => [id, codigo]));
   return juntas.map(una => {
     const enlaces = una.predecesoras ? enlacesEntre(una, planes.get(una.id)!) : null;
     if (!enlaces || JSON.stringify(enlacesEntre(una, juntas)) === JSON.stringify(enlaces)) return una;
     const predecesoras = enlaces.flatMap(enlace => {
-      const codigo = codigos.get(enlace.id);
+      const codigo = codigos.get(reemplazadas.get(enlace.id) ?? enlace.id);
       if (!codigo) return [];
       return enlace.tipo === "FC" && enlace.demora === 0 ? codigo : textoEnlace(codigo, enlace);
     });

@@ -67,7 +67,7 @@ export function olvidarVueltos(db: ObraDb, gestion: DocumentoGestion): void {
 /** Lo que no vuelve solo: el cronograma es entero de uno, y el almacén comprueba cada movimiento en su fecha. */
 const A_MANO: Readonly<Record<string, string>> = {
   [nombreDe("actividades")]:
-    "El cronograma de este equipo vuelve con «Deshacer cambio», en Cronograma operativo, antes de cerrar la obra.",
+    "Escríbalo otra vez en Cronograma operativo. Antes de cerrar la obra, «Deshacer cambio» trae de vuelta todo el cronograma de este equipo.",
   [nombreDe("movimientos")]: "Regístrelo otra vez en el almacén.",
 };
 

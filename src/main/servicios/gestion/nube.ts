@@ -8,6 +8,7 @@ import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos";
+import { sembradasDeMas } from "@marevia/shared/gestion/sembrados";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
@@ -75,9 +76,11 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const cambio = quienCambio(deNube, local);
   // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí.
   const perdidosAlJuntar = new Set(nuevas.flatMap(({ perdidos = [] }) => perdidos));
-  /** Lo que solo estaba aquí y se juntó: a lo más, con otro código. */
+  const deMas = deNube === documento ? null : sembradasDeMas(local, deNube);
+  /** Lo que solo estaba aquí y se juntó: a lo más, con otro código o en lo que ya estaba planeado. */
   const seJunto = (tabla: Parameters<typeof cambio>[0], id: string) =>
-    porId<{ id: string }>(documento[tabla]).has(id) && !porId<{ id: string }>(deNube[tabla]).has(id);
+    !porId<{ id: string }>(deNube[tabla]).has(id) &&
+    (porId<{ id: string }>(documento[tabla]).has(id) || !!deMas?.has(id));
   let perdidos = 0;
   sesion.enTransaccion(() => {
     if (aparta || perdidosAlJuntar.size > 0) {
@@ -91,20 +94,19 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   });
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
+  const perdioPlan = aparta
+    ? cambio("actividades", "") !== "nube"
+    : local.actividades.some(({ id }) => perdidosAlJuntar.has(id));
+  const sigueAqui = () =>
+    JSON.stringify(local.config) === JSON.stringify(documento.config) &&
+    local.actividades.every(
+      una =>
+        seJunto("actividades", una.id) ||
+        JSON.stringify(deId(documento.actividades, una.id)) === JSON.stringify(una),
+    );
+  const otroPlan = repone && perdioPlan && huellaPlan(local) !== huellaPlan(documento) && !sigueAqui();
+  if (otroPlan) registrarPlanDeNube(sesion, local, documento);
   if (aparta) {
-    const sigueAqui =
-      JSON.stringify(local.config) === JSON.stringify(documento.config) &&
-      local.actividades.every(
-        una =>
-          seJunto("actividades", una.id) ||
-          JSON.stringify(deId(documento.actividades, una.id)) === JSON.stringify(una),
-      );
-    const otroPlan =
-      repone &&
-      !sigueAqui &&
-      huellaPlan(local) !== huellaPlan(documento) &&
-      cambio("actividades", "") !== "nube";
-    if (otroPlan) registrarPlanDeNube(sesion, local, documento);
     const apartada = repone ? MSG_APARTADA : MSG_FALTAN;
     const texto = deNube === documento ? apartada : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
     conectar(sesion).avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));

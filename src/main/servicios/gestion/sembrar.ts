@@ -8,9 +8,9 @@ import { type Entrada, esFecha, redondear } from "@marevia/shared/gestion/modelo
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { idSembrado } from "@marevia/shared/gestion/sembrados";
 import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
 import { hoyGestion } from "../../../common/hora-local";
-import { idComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, leerProyecto, texto } from "../filas";
 import { leerEquiposHm } from "../presupuesto/equipos-hm-guardado";
@@ -46,19 +46,6 @@ const usadosEn = (registros: readonly { readonly codigo: string }[]): Set<string
   new Set(registros.map(({ codigo }) => normalizarCodigo(codigo)));
 
 // ——— La siembra ———
-
-/** Dos personas que la traen de la obra sin saber una de la otra crean el mismo registro. */
-export function idSembrado(
-  ocupados: readonly { readonly id: string }[],
-  ...clave: readonly [tabla: TablaG, ...unknown[]]
-): string {
-  const usados = porId(ocupados);
-  let n = 0;
-  let id: string;
-  do id = idComun(...clave, ++n);
-  while (usados.has(id));
-  return id;
-}
 
 class Siembra {
   readonly creados: Sembrados = {
