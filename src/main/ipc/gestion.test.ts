@@ -7,6 +7,7 @@ import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-
 import type { ObraSesion } from "../db/sesion";
 import { MSG_SIN_CONECTAR } from "../nube/servicio";
 import type { Vistas } from "../puente/vistas";
+import { instalarConexionGestion } from "../servicios/gestion/nube";
 import { leerGestion, ponerGestion } from "../servicios/gestion/servicio";
 import type { VistaGestion } from "../servicios/gestion/vista";
 import type { RespuestasGestion } from "./gestion";
@@ -161,6 +162,24 @@ it("dos personas la traen del presupuesto sin saber una de la otra: al juntarlas
     ["02", 3, "LOSA"],
     ["TARRAJEO", 3, "LOSA"],
   ]);
+});
+
+it("lo que otro ya trajo del presupuesto no se crea de nuevo, aunque este equipo no lo supiera", async () => {
+  const antes = leerGestion(sesion);
+  await prueba.pedir("gestion:catalogoInsumos");
+  const enNube = leerGestion(sesion);
+  ponerGestion(sesion.db, antes);
+  sesion.db.setMeta({ cloud_obra_id: "nube-1" });
+  sesion.db.setLocal("rol_nube", "propietario");
+  const nada = async () => ({});
+  instalarConexionGestion(() => ({
+    get: async () => ({ gestion: enNube }),
+    ...{ post: nada, pull: nada, avisar: () => {} },
+  }));
+  expect(await prueba.pedir("gestion:catalogoInsumos")).toMatchObject({
+    creados: 0,
+    gestion: { materiales: [{ codigo: "CEM" }] },
+  });
 });
 
 it("cambiar el código de una partida dice qué actividades la citan", async () => {

@@ -163,8 +163,15 @@ async function historial(p: Pedido) {
   return vista(p);
 }
 
+/** Lo que otro ya creó no se crea de nuevo. */
+async function leerAlDia(p: Pedido): Promise<DocumentoGestion> {
+  const g = await (p.compartida ? gestionNube.traer(p.s) : leerGestion(p.s));
+  exigirMismaObra(p);
+  return g;
+}
+
 async function catalogoInsumos(p: Pedido) {
-  let g = leerGestion(p.s);
+  let g = await leerAlDia(p);
   const faltan = materialesPorCrear(p.s, g);
   for (const { id, codigo, nombre, unidad } of faltan) {
     const datos = id
@@ -188,7 +195,7 @@ async function catalogoInsumos(p: Pedido) {
 async function sembrar(p: Pedido) {
   exigirEdicion(p, { accion: "guardar", tabla: "personas" });
   const modo = (["campo", "todo"] as const).find(m => m === p.datos.modo) ?? ("lean" satisfies ModoSiembra);
-  const g = leerGestion(p.s);
+  const g = await leerAlDia(p);
   const sembrarCon = (ejecutar: Ejecutar) =>
     sembrarLeanDesdeObra(p.s, g, inicioObra(p.s, g), ejecutar, modo, p.motor.resultado());
   if (p.datos.previa === true) {
