@@ -104,3 +104,26 @@ it("los feriados sin aplicar siguen escritos al volver de otra pantalla, con los
   await irAlCalendario();
   await expect.poll(escritos).toMatch(/^08\/12\/2026.*\n24\/12\/2026$/s);
 });
+
+it("corregir una duración restante conserva el avance que otro corrigió con la ventana abierta", async () => {
+  const u = await usuarioDe(programa, "Calendario de trabajo");
+  const sesion = u.ventana.sesion!;
+  const corregida = () => leerGestion(sesion).actividades.find(({ codigo }) => codigo === "P07")!;
+  const enCampo = async (rotulo: string, texto: string) => {
+    await u.clic(rotulo);
+    await u.teclas("Control+a");
+    await u.escribir(texto);
+  };
+  await u.clic("Cronograma operativo", { n: -1 });
+  await u.clic(`css:.crono-nombre[title*="P07 ·"]`);
+  await u.clic("Corregir seguimiento / reabrir");
+  await enCampo("Duración restante corregida (días)", "33");
+  const datos = { id: corregida().id, avanceDuracion: 66, restante: 20, motivo: "Se midió" };
+  const { revision } = leerGestion(sesion);
+  ejecutarGestion(sesion, { id: "avance-de-otro", revision, accion: "corregir_seguimiento", datos }, "Luis");
+  await u.ve("Ahora dice «20». Si guarda, queda lo que usted escribió.");
+  await enCampo("Motivo de corrección", "Falta el acabado");
+  await u.clic("Confirmar corrección auditada");
+  await u.ve("Cronograma actualizado");
+  expect(corregida()).toMatchObject({ avanceDuracion: 66, restante: 33 });
+});

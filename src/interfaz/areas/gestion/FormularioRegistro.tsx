@@ -4,7 +4,6 @@ import { Boton } from "../../kit/Boton";
 import { CampoCifra } from "../../kit/CampoCifra";
 import { Modal } from "../../kit/Modal";
 import { useDescarte } from "../../kit/useDescarte";
-import { fechaCorta } from "../../nucleo/formato";
 import { igualJson } from "../../nucleo/pendientes";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
 import {
@@ -14,6 +13,7 @@ import {
   validarFormularioRegistro,
   valoresIniciales,
 } from "./campos";
+import { DeOtro } from "./DeOtro";
 import type { PedidoEditor } from "./gestion";
 import { type Opcion, opcionesDe } from "./rotulos";
 import { ayudaDeCampo, derivados } from "./sugeridos";
@@ -85,15 +85,7 @@ function Campo({ g, campo, valor, problema, ayuda, ajeno, primero, alCambiar }: 
       {problema}
     </p>
   );
-  const suyo = t === "date" ? fechaCorta(ajeno) : String(ajeno ?? "");
-  const otro = ajeno !== undefined && (
-    <p className="campo-ayuda">
-      <span className="est-rev">
-        Ahora dice «{opciones?.find(({ v }) => v === suyo)?.l ?? (suyo || "vacío")}». Si guarda, queda lo que
-        usted escribió.
-      </span>
-    </p>
-  );
+  const otro = <DeOtro valor={ajeno} tipo={t} rotulo={suyo => opciones?.find(({ v }) => v === suyo)?.l} />;
   if (t === "checkbox") {
     return (
       <label className="marca-casilla ancho">

@@ -1,6 +1,7 @@
 // El campo de las ventanas del cronograma.
 import { useId } from "react";
 import { CampoCifra } from "../../../kit/CampoCifra";
+import { DeOtro } from "../DeOtro";
 
 export interface DatosCampo<K extends string = string> {
   clave: K;
@@ -16,12 +17,13 @@ export interface DatosCampo<K extends string = string> {
 interface PropsCampo {
   campo: DatosCampo;
   valor: unknown;
+  ajeno: unknown;
   alCambiar: (valor: string | number) => void;
 }
 
 const MAX_TEXTO = 500;
 
-function CampoPlan({ campo, valor, alCambiar }: PropsCampo) {
+function CampoPlan({ campo, valor, ajeno, alCambiar }: PropsCampo) {
   const { rotulo, tipo = "text", opciones, obligatorio, max } = campo;
   const id = useId();
   const comunes = { id, value: String(valor ?? ""), "aria-required": obligatorio };
@@ -48,6 +50,7 @@ function CampoPlan({ campo, valor, alCambiar }: PropsCampo) {
       ) : (
         <input {...comunes} type={tipo} max={max} onChange={({ target }) => alCambiar(target.value)} />
       )}
+      <DeOtro valor={ajeno} tipo={tipo} rotulo={suyo => opciones?.find(([clave]) => clave === suyo)?.[1]} />
     </div>
   );
 }
@@ -56,10 +59,13 @@ function CampoPlan({ campo, valor, alCambiar }: PropsCampo) {
 export function CamposPlan<K extends string>({
   campos,
   valores,
+  ajeno,
   alCambiar,
 }: {
   campos: readonly DatosCampo<K>[];
   valores: Readonly<Partial<Record<K, unknown>>>;
+  /** Lo que otra persona escribió en él entre tanto. */
+  ajeno?: (clave: K) => unknown;
   alCambiar: (clave: K, valor: string | number) => void;
 }) {
   return (
@@ -69,6 +75,7 @@ export function CamposPlan<K extends string>({
           key={campo.clave}
           campo={campo}
           valor={valores[campo.clave]}
+          ajeno={ajeno?.(campo.clave)}
           alCambiar={valor => alCambiar(campo.clave, valor)}
         />
       ))}

@@ -5,19 +5,14 @@ import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { useDescarte } from "../../../kit/useDescarte";
 import { igualJson } from "../../../nucleo/pendientes";
-import { avisosConCambio } from "./actividad";
+import { escritoPorOtro } from "../campos";
+import { avisosConCambio, cambiosActividad } from "./actividad";
 import { Alerta, CamposPlan, type DatosCampo, Pronosticos } from "./CampoPlan";
 
-export interface CorreccionSeguimiento {
-  readonly id: string;
-  readonly inicioReal: string;
-  readonly finReal: string;
-  readonly avanceDuracion: number | string;
-  readonly restante: number | string;
-  readonly motivo: string;
-}
+/** Solo lo que se escribió: lo demás pudo corregirlo otra persona entre tanto. */
+export type CorreccionSeguimiento = Partial<ActividadGestion> & { readonly motivo: string };
 
-const CAMPOS: readonly DatosCampo<Exclude<keyof CorreccionSeguimiento, "id">>[] = [
+const CAMPOS: readonly DatosCampo<"inicioReal" | "finReal" | "avanceDuracion" | "restante" | "motivo">[] = [
   { clave: "inicioReal", rotulo: "Inicio real corregido", tipo: "date" },
   { clave: "finReal", rotulo: "Fin real corregido", tipo: "date" },
   { clave: "avanceDuracion", rotulo: "Avance de duración corregido (%)", tipo: "number" },
@@ -36,8 +31,7 @@ interface PropsCorregir {
 
 export function CorregirSeguimiento({ fila, g, hoy, libre, cerrar, guardar }: PropsCorregir) {
   const { id, codigo, inicioReal, finReal, avanceDuracion, restante } = fila;
-  const [limpia] = useState<CorreccionSeguimiento>({
-    id,
+  const [limpia] = useState({
     inicioReal,
     finReal,
     avanceDuracion: avanceDuracion || 0,
@@ -46,10 +40,9 @@ export function CorregirSeguimiento({ fila, g, hoy, libre, cerrar, guardar }: Pr
   });
   const [correccion, corregir] = useState(limpia);
   const [error, fijarError] = useState("");
-  const avisos = useMemo(() => {
-    const { motivo: _, ...seguimiento } = correccion;
-    return avisosConCambio(g, { ...fila, ...seguimiento }, hoy);
-  }, [g, fila, correccion, hoy]);
+  const { motivo } = correccion;
+  const editada = useMemo(() => ({ ...fila, ...correccion }), [fila, correccion]);
+  const avisos = useMemo(() => avisosConCambio(g, editada, hoy), [g, editada, hoy]);
   const { pedirCierre, pregunta } = useDescarte(correccion, () => !igualJson(correccion, limpia), cerrar);
   return (
     <Modal
@@ -65,7 +58,8 @@ export function CorregirSeguimiento({ fila, g, hoy, libre, cerrar, guardar }: Pr
               variante="primario"
               disabled={!libre}
               onClick={() => {
-                if (correccion.motivo.trim()) return guardar(correccion);
+                const escrito = cambiosActividad({ ...fila, ...limpia }, editada);
+                if (motivo.trim()) return guardar({ ...escrito, id, motivo });
                 fijarError("Complete el campo obligatorio «Motivo de corrección».");
               }}
             >
@@ -85,6 +79,7 @@ export function CorregirSeguimiento({ fila, g, hoy, libre, cerrar, guardar }: Pr
       <CamposPlan
         campos={CAMPOS}
         valores={correccion}
+        ajeno={clave => escritoPorOtro(g, { tabla: "actividades", datos: fila }, correccion, clave)}
         alCambiar={(clave, valor) => {
           corregir(antes => ({ ...antes, [clave]: valor }));
           fijarError("");

@@ -4,6 +4,7 @@ import { type FormEvent, useId, useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { useDescarte } from "../../../kit/useDescarte";
+import { escritoPorOtro } from "../campos";
 import {
   type ActividadEditada,
   avisosConCambio,
@@ -57,6 +58,7 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
         <CamposPlan
           campos={campos}
           valores={editada}
+          ajeno={clave => escritoPorOtro(g, { tabla: "actividades", datos: fila }, editada, clave)}
           alCambiar={(clave, valor) => {
             editar(antes => ({ ...antes, [clave]: valor }));
             fijarError("");

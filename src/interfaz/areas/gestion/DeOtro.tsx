@@ -1,0 +1,21 @@
+import { fechaCorta } from "../../nucleo/formato";
+
+interface PropsDeOtro {
+  valor: unknown;
+  tipo: string;
+  /** El texto de cada opción, si se elige entre varias. */
+  rotulo?: (valor: string) => string | undefined;
+}
+
+/** Lo que otra persona escribió en un campo mientras el formulario seguía abierto; nada si nadie lo hizo. */
+export function DeOtro({ valor, tipo, rotulo }: PropsDeOtro) {
+  if (valor === undefined) return null;
+  const suyo = tipo === "date" ? fechaCorta(valor) : String(valor ?? "");
+  return (
+    <p className="campo-ayuda">
+      <span className="est-rev">
+        Ahora dice «{rotulo?.(suyo) ?? (suyo || "vacío")}». Si guarda, queda lo que usted escribió.
+      </span>
+    </p>
+  );
+}
