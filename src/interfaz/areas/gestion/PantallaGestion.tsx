@@ -152,7 +152,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           error={error}
           cerrar={pantalla.cerrarEditor}
           guardar={async valores => {
-            const datos = datosEscritos(editor, valores);
+            const datos = datosEscritos(editor, valores, g);
             if (await operar(editor.accion, datos, editor.tabla, undefined, editor.despues)) {
               pantalla.cerrarEditor();
             }

@@ -66,7 +66,7 @@ test("al editar se envía lo escrito, y lo que otro guardó mientras tanto queda
   };
   const valores = valoresIniciales(pedido, { hoy: LUNES, inicioObra: "" });
   obra.operar("guardar", { id, pagado: 4000 }, "subcontratos");
-  const datos = datosEscritos(pedido, { ...valores, proveedor: "Andes SAC" });
+  const datos = datosEscritos(pedido, { ...valores, proveedor: "Andes SAC" }, obra.g);
   expect(datos).toEqual({ id, proveedor: "Andes SAC" });
   const escritos = { ...valores, proveedor: "Andes SAC", pagado: 3000 };
   expect(["pagado", "proveedor"].map(k => escritoPorOtro(obra.g, pedido, escritos, k))).toEqual([
@@ -75,6 +75,19 @@ test("al editar se envía lo escrito, y lo que otro guardó mientras tanto queda
   ]);
   obra.operar("guardar", datos, "subcontratos");
   expect(obra.g.subcontratos[0]).toMatchObject({ ...base, proveedor: "Andes SAC", pagado: 4000 });
+});
+
+test("una operación que pide todos sus datos lleva como está ahora lo que no se escribió", () => {
+  const { g } = GestionDePrueba.conBase().obra;
+  const pedido = {
+    campos: ["causa", "accion"].map(k => campoRegistro(k, k)),
+    datos: { id: "c1", causa: "Lluvia", accion: "" },
+    accion: "causa",
+    vigente: () => ({ causa: "Falta de acero", accion: "Pedir antes" }),
+  };
+  const valores = { ...pedido.datos, causa: "Paro" };
+  expect(datosEscritos(pedido, valores, g)).toEqual({ id: "c1", causa: "Paro", accion: "Pedir antes" });
+  expect(escritoPorOtro(g, pedido, valores, "causa")).toBe("Falta de acero");
 });
 
 test("se dice el primer campo que falta, en su orden", () => {

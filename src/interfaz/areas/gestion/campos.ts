@@ -222,16 +222,28 @@ export function valoresIniciales(
   return { ...Object.fromEntries(campos.map(campo => [campo.k, inicial(campo)])), ...datos };
 }
 
+/** Lo que un formulario mostró al abrirse, y lo que de eso hay ahora. */
+interface Mostrado {
+  readonly datos: ValoresRegistro;
+  readonly tabla?: TablaG;
+  readonly vigente?: (g: DocumentoGestion) => ValoresRegistro | undefined;
+}
+
 /**
  * Lo que se envía al guardar: de un registro que ya estaba, solo lo que se escribió. Lo demás pudo cambiarlo otra
- * persona mientras el formulario seguía abierto.
+ * persona mientras el formulario seguía abierto; una operación que pide todos sus datos lo lleva como está ahora.
  */
 export function datosEscritos(
-  { campos, datos, accion }: { campos: readonly CampoRegistro[]; datos: ValoresRegistro; accion: string },
+  { campos, datos, accion, vigente }: Mostrado & { campos: readonly CampoRegistro[]; accion: string },
   valores: ValoresRegistro,
+  g: DocumentoGestion,
 ): ValoresRegistro {
   const { id } = datos;
-  if (accion !== "guardar" || !id) return valores;
+  if (accion !== "guardar" || !id) {
+    const hoy = vigente?.(g) ?? {};
+    const siguen = campos.filter(({ k }) => valores[k] === datos[k] && !vacio(hoy[k]));
+    return { ...valores, ...Object.fromEntries(siguen.map(({ k }) => [k, hoy[k]])) };
+  }
   // Un registro antiguo puede no tener un campo obligatorio: va el valor que se mostró.
   const escrito = ({ k, opcional }: CampoRegistro) =>
     k in datos ? valores[k] !== datos[k] : !opcional || !!valores[k];
@@ -241,12 +253,12 @@ export function datosEscritos(
 /** Lo que otra persona puso en un campo que también se cambió aquí: al guardar, queda lo de aquí. */
 export function escritoPorOtro(
   g: DocumentoGestion,
-  { tabla, datos }: { tabla?: TablaG; datos: ValoresRegistro },
+  { tabla, datos, vigente }: Mostrado,
   valores: ValoresRegistro,
   k: string,
 ): unknown {
   const registro: ValoresRegistro | undefined =
-    tabla && datos.id ? deId<{ id: string }>(g[tabla], String(datos.id)) : undefined;
+    vigente?.(g) ?? (tabla && datos.id ? deId<{ id: string }>(g[tabla], String(datos.id)) : undefined);
   const [antes, hoy, mio] = [datos, registro, valores].map(de => de?.[k] ?? "");
   return registro && hoy !== antes && mio !== antes && hoy !== mio ? hoy : undefined;
 }

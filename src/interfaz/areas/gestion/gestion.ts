@@ -13,6 +13,8 @@ export interface PedidoEditor {
   datos: ValoresRegistro;
   accion: AccionGestion;
   tabla?: TablaG;
+  /** Si la acción no guarda un registro de su lista: lo que ahora tiene de lo que el formulario muestra. */
+  vigente?: (g: DocumentoGestion) => ValoresRegistro | undefined;
   nota?: string;
   /** Precede a la confirmación. */
   despues?: string;

@@ -71,6 +71,7 @@ export function pedidoCorregir(parte: ParteGestion): PedidoEditor {
     titulo: "Corregir producción del parte",
     accion: "corregir_parte",
     datos: { id: parte.id, cantidadCorregida: cantidadParte(parte) },
+    vigente: ({ partes }) => ({ cantidadCorregida: cantidadParte(porId(partes).get(parte.id) ?? parte) }),
     campos: [
       campoRegistro("cantidadCorregida", "Cantidad corregida", { t: "number" }),
       campoRegistro("motivo", "Motivo de la corrección", { t: "textarea" }),
