@@ -36,6 +36,8 @@ export interface PlanImportado {
     actividades: ActividadGestion[];
     config: ConfigGestion;
     lineasBaseAgregar: LineaBase[];
+    /** La del documento con que se preparó. */
+    revision: number;
   };
   avisos: string[];
   bloqueos: string[];
@@ -376,7 +378,7 @@ export function importarProject(
   xml.resumir(lineasBaseAgregar);
   if (bloqueos.size === 0) xml.compararFines(calculadas);
   return {
-    plan: { actividades, config, lineasBaseAgregar },
+    plan: { actividades, config, lineasBaseAgregar, revision: g.revision },
     avisos: [...avisos],
     bloqueos: [...bloqueos],
   };

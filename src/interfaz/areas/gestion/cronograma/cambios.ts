@@ -27,23 +27,24 @@ export interface CambioPlan {
   readonly config?: ConfigGestion;
   readonly lineasBaseAgregar?: readonly LineaBase[];
   readonly avisos?: readonly string[];
+  /** La del documento con que se preparó, si no es el de ahora: lo que otro cambió entre tanto no se reemplaza. */
+  readonly revision?: number;
 }
 
 export interface VistaPrevia {
   readonly motivo: string;
   readonly revision: number;
   readonly avisos: readonly string[];
-  readonly datos: Omit<CambioPlan, "motivo" | "avisos">;
+  readonly datos: Omit<CambioPlan, "motivo" | "avisos" | "revision">;
   readonly filas: readonly FilaCronograma[];
 }
 
 /** Aplica el cambio a una copia; lo que el programa no admitiría falla aquí con su misma frase. */
 export function vistaPreviaPlan(
   g: DocumentoGestion,
-  { motivo, avisos = [], ...datos }: CambioPlan,
+  { motivo, avisos = [], revision = g.revision, ...datos }: CambioPlan,
   hoy: string,
 ): VistaPrevia {
-  const { revision } = g;
   const simulado = aplicarGestion(
     g,
     { id: "vista-previa", revision, accion: "planificar", datos },

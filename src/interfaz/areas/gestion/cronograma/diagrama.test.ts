@@ -60,6 +60,9 @@ it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admit
   expect(obra.g.config, "confirmar no fija la fecha de estado").toBe(g.config);
   const ciclo = enlazar(obra.g, { id: a02, punta: "F" }, { id: a01, punta: "C" });
   expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
+  // Un plan importado se preparó antes de lo que otro acaba de registrar.
+  const importado = { ...cambio, revision: g.revision };
+  expect(() => vistaPreviaPlan(obra.g, importado, LUNES)).toThrow("Otra ventana actualizó esta obra");
 });
 
 it("agrupar, subir de nivel y reordenar conservan el resto de la estructura", () => {
