@@ -34,10 +34,11 @@ it("dos gestiones que nacieron aparte quedan enteras, aunque usen los mismos có
   expect([juntas.partes, juntas.movimientos].map(({ length }) => length)).toEqual([2, 2]);
 });
 
-it("una partida que uno planeó y otro llenó desde la obra se planea una vez, y lo registrado en ella sigue", () => {
-  const { obra: ana, actividad } = GestionDePrueba.conBase();
+it("lo que uno tenía y otro llenó desde la obra queda una vez, y lo registrado en ello sigue", () => {
+  const { obra: ana, actividad, responsable: capataz } = GestionDePrueba.conBase();
   const zanja = actividad("P1", { partida: "01" });
-  const { obra: beto, frente, responsable } = GestionDePrueba.conBase();
+  const { obra: beto, frente } = GestionDePrueba.conBase();
+  const responsable = beto.guardar("personas", { nombre: "Luis Paz", funcion: "Capataz" });
   const sembrada = { frente, responsable, cantidad: 100, unidad: "m3", duracion: 3, desde: LUNES };
   const actividades = ["01", "02"].map(codigo => ({
     ...{ ...sembrada, id: idSembrado([], "actividades", codigo), codigo, nombre: codigo },
@@ -46,17 +47,23 @@ it("una partida que uno planeó y otro llenó desde la obra se planea una vez, y
   beto.operar("planificar", { actividades });
   const parte = { fecha: LUNES, cantidad: 60, horas: 8, horasEquipo: 0, evidencia: "Cuaderno", responsable };
   const suyo = beto.guardar("partes", { ...parte, actividad: actividades[0]!.id });
-  const sinTocar = deOtro(beto.g);
+  const luis = idSembrado([], "personas", "Luis Paz", undefined, undefined);
+  const llenada = () => deOtro(JSON.parse(JSON.stringify(beto.g).replaceAll(responsable, luis)));
+  const sinTocar = llenada();
   beto.guardar("actividades", { id: actividades[0]!.id, duracion: 9 });
   for (const [deNube, local, perdidos] of [
     [sinTocar, ana.g, undefined],
     [ana.g, sinTocar, undefined],
-    [deOtro(beto.g), ana.g, [actividades[0]!.id]],
+    [llenada(), ana.g, [actividades[0]!.id]],
   ] as const) {
     const juntas = juntar(deNube, local, anotacion)!;
-    expect(juntas.actividades.map(({ codigo }) => codigo).sort()).toEqual(["02", "P1"]);
-    expect(juntas.actividades.find(({ codigo }) => codigo === "02")!.predecesoras).toBe("P1:FC+1d");
-    expect(juntas.partes).toMatchObject([{ id: suyo.replace("operacion", "otra"), actividad: zanja }]);
+    const plan = juntas.actividades.map(una => [una.codigo, una.predecesoras, una.responsable]);
+    expect(plan.sort()).toEqual([
+      ["02", "P1:FC+1d", capataz],
+      ["P1", "", capataz],
+    ]);
+    const id = suyo.replace("operacion", "otra");
+    expect(juntas.partes).toMatchObject([{ id, actividad: zanja, responsable: capataz }]);
     expect(juntas.auditoria.at(-1)!.perdidos).toEqual(perdidos);
   }
 });

@@ -4,7 +4,7 @@ import { type AuditoriaGestion, type DocumentoGestion, LIMITES_G, porId } from "
 import { colisionesCodigos } from "./modelo-codigos";
 import { TABLAS_G } from "./modelo-tablas";
 import { validarGestion } from "./operaciones-validar";
-import { esSembrada, sembradasDeMas } from "./sembrados";
+import { esSembrada, sembradosDeMas } from "./sembrados";
 
 type ConId = { readonly id: string };
 type ConAuditoria = Pick<DocumentoGestion, "auditoria">;
@@ -108,15 +108,14 @@ function conCodigosLibres(juntas: DocumentoGestion, deNube: DocumentoGestion): D
   return { ...juntas, ...Object.fromEntries(listas) };
 }
 
-/** El id de la actividad que queda en lugar de cada una que se llenó de más. */
+/** El id de lo que queda en lugar de cada registro que se llenó de más. */
 type DeMas = ReadonlyMap<string, string>;
-const NINGUNA: DeMas = new Map();
+const NINGUNO: DeMas = new Map();
 
-/** Los mismos registros, con la actividad que queda donde nombraban una de más. */
-const conLaQueQueda = <R>(registros: R, deMas: DeMas): R =>
+const sinLosDeMas = (registros: readonly ConId[], deMas: DeMas): readonly ConId[] =>
   deMas.size === 0
     ? registros
-    : JSON.parse(JSON.stringify(registros), (_, valor) => deMas.get(valor) ?? valor);
+    : JSON.parse(JSON.stringify(registros.filter(({ id }) => !deMas.has(id))), (_, v) => deMas.get(v) ?? v);
 
 type Anotacion = Pick<AuditoriaGestion, "id" | "fecha">;
 
@@ -133,10 +132,10 @@ export function juntar(
   anotacion: Anotacion,
 ): DocumentoGestion | null {
   const deMas = planesAparte(deNube, local)
-    ? new Map([...sembradasDeMas(deNube, local), ...sembradasDeMas(local, deNube)])
-    : NINGUNA;
+    ? new Map([...sembradosDeMas(deNube, local), ...sembradosDeMas(local, deNube)])
+    : NINGUNO;
   for (const deLaNube of [[], ...NO_CABEN, NO_CABEN.flat()]) {
-    for (const sobran of deMas.size > 0 ? [deMas, NINGUNA] : [NINGUNA]) {
+    for (const sobran of deMas.size > 0 ? [deMas, NINGUNO] : [NINGUNO]) {
       const juntas = juntarCon(deNube, local, anotacion, deLaNube, sobran);
       if (juntas) return juntas;
     }
@@ -202,7 +201,7 @@ function juntarCon(
   };
   const todo: DocumentoGestion = {
     ...deNube,
-    ...conLaQueQueda(Object.fromEntries(sueltas), deMas),
+    ...Object.fromEntries(sueltas.map(([lista, registros]) => [lista, sinLosDeMas(registros, deMas)])),
     actividades,
     config: plan.config,
     revision: Math.max(deNube.revision, local.revision) + 1,
@@ -211,7 +210,8 @@ function juntarCon(
   const conCodigo = conCodigosLibres(todo, deNube);
   const delPlanQueda = new Set(plan.actividades);
   const origen = new Map(actividades.map(una => [una.id, (delPlanQueda.has(una) ? plan : otro).actividades]));
-  const juntas = { ...conCodigo, actividades: conservarEnlaces(conCodigo.actividades, origen, deMas) };
+  const enlazadas = conservarEnlaces(conCodigo.actividades, origen, deMas);
+  const juntas = { ...conCodigo, actividades: sinLosDeMas(enlazadas, deMas) } as DocumentoGestion;
   try {
     validarGestion(juntas, deNube);
   } catch {

@@ -18,28 +18,61 @@ export function idSembrado(
   return id;
 }
 
-/** También si le cambiaron el código. */
+/** El de una actividad sale de su partida, aunque después le cambien el código. */
 export const esSembrada = ({ id, codigo, partida }: ActividadGestion): boolean =>
   [codigo, partida].some(suyo => id === idSembrado([], "actividades", suyo));
 const partidaDe = ({ partida, codigo }: ActividadGestion): string => normalizarCodigo(partida || codigo);
 
-/**
- * Las actividades que se llenaron desde la obra cuando la otra copia ya planeaba su partida, y la de ella que queda en
- * su lugar. Una que no admitiría lo registrado en las dos sigue aparte.
- */
-export function sembradasDeMas(g: DocumentoGestion, otra: DocumentoGestion): ReadonlyMap<string, string> {
+type DeMas = [id: string, queda: string][];
+
+/** La que no admitiría lo registrado en las dos sigue aparte. */
+function actividadesDeMas(g: DocumentoGestion, otra: DocumentoGestion): DeMas {
   const suyas = porId(otra.actividades);
   const aMano = otra.actividades.filter(una => !una.resumen && !esSembrada(una));
   const planeadas = new Map(aMano.toReversed().map(una => [partidaDe(una), una]));
   const [aqui, alla] = [totalesPorActividad(g.partes), totalesPorActividad(otra.partes)];
-  return new Map(
-    g.actividades.flatMap(una => {
-      const queda = planeadas.get(partidaDe(una));
-      if (!queda || suyas.has(una.id) || una.padre || !esSembrada(una)) return [];
-      const producido = (aqui.get(una.id) ?? 0) + (alla.get(queda.id) ?? 0);
-      const prometido = g.compromisos.flatMap(c => (c.actividad === una.id ? c.cantidad : []));
-      const cabe = Math.max(producido, ...prometido) <= queda.cantidad;
-      return cabe && una.unidad === queda.unidad ? [[una.id, queda.id]] : [];
-    }),
-  );
+  return g.actividades.flatMap((una): DeMas => {
+    const queda = planeadas.get(partidaDe(una));
+    if (!queda || una.padre || suyas.has(una.id) || !esSembrada(una)) return [];
+    const producido = (aqui.get(una.id) ?? 0) + (alla.get(queda.id) ?? 0);
+    const prometido = g.compromisos.flatMap(c => (c.actividad === una.id ? c.cantidad : []));
+    const cabe = Math.max(producido, ...prometido) <= queda.cantidad;
+    return cabe && una.unidad === queda.unidad ? [[una.id, queda.id]] : [];
+  });
 }
+
+interface Catalogado {
+  readonly id: string;
+  readonly nombre: string;
+  readonly codigo?: string;
+  readonly unidad?: string;
+}
+/** De qué sale el id de cada registro que se llena. */
+const CATALOGOS = {
+  personas: ({ nombre }: Catalogado) => [nombre, undefined, undefined],
+  equipos: ({ nombre }: Catalogado) => [nombre, undefined, undefined],
+  frentes: ({ nombre }: Catalogado) => [nombre, undefined, undefined],
+  materiales: ({ codigo, nombre }: Catalogado) => [codigo, nombre],
+} as const;
+
+/** Si alguno se corrigió después de llenarlos, siguen todos: no se sabe cuál. */
+function registrosDeMas(g: DocumentoGestion, otra: DocumentoGestion, tabla: keyof typeof CATALOGOS): DeMas {
+  const [suyos, ajenos] = [g, otra].map(de => porId<Catalogado>(de[tabla]));
+  if (g.auditoria.some(a => a.accion === "guardar" && a.detalle === tabla && !suyos!.has(a.id))) return [];
+  const esSembrado = (uno: Catalogado) => uno.id === idSembrado([], tabla, ...CATALOGOS[tabla](uno));
+  const clave = ({ nombre, unidad }: Catalogado) => normalizarCodigo(`${nombre} ${unidad}`);
+  const aMano = new Map(otra[tabla].flatMap(uno => (esSembrado(uno) ? [] : [[clave(uno), uno.id]])));
+  return g[tabla].flatMap((uno): DeMas => {
+    const queda = aMano.get(clave(uno));
+    return queda && !ajenos!.has(uno.id) && esSembrado(uno) ? [[uno.id, queda]] : [];
+  });
+}
+
+/** Lo que se llenó desde la obra cuando la otra copia ya lo tenía por su cuenta, y lo de ella que queda en su lugar. */
+export const sembradosDeMas = (g: DocumentoGestion, otra: DocumentoGestion): ReadonlyMap<string, string> =>
+  new Map([
+    ...actividadesDeMas(g, otra),
+    ...(["personas", "equipos", "frentes", "materiales"] as const).flatMap(tabla =>
+      registrosDeMas(g, otra, tabla),
+    ),
+  ]);

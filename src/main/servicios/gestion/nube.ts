@@ -8,7 +8,7 @@ import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos";
-import { sembradasDeMas } from "@marevia/shared/gestion/sembrados";
+import { sembradosDeMas } from "@marevia/shared/gestion/sembrados";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
@@ -76,7 +76,7 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const cambio = quienCambio(deNube, local);
   // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí.
   const perdidosAlJuntar = new Set(nuevas.flatMap(({ perdidos = [] }) => perdidos));
-  const deMas = deNube === documento ? null : sembradasDeMas(local, deNube);
+  const deMas = deNube === documento ? null : sembradosDeMas(local, deNube);
   /** Lo que solo estaba aquí y se juntó: a lo más, con otro código o en lo que ya estaba planeado. */
   const seJunto = (tabla: Parameters<typeof cambio>[0], id: string) =>
     !porId<{ id: string }>(deNube[tabla]).has(id) &&
