@@ -67,7 +67,7 @@ export function olvidarVueltos(db: ObraDb, gestion: DocumentoGestion): void {
 /** Lo que no vuelve solo: el cronograma es entero de uno, y el almacén comprueba cada movimiento en su fecha. */
 const A_MANO: Readonly<Record<string, string>> = {
   [nombreDe("actividades")]:
-    "Escríbalo otra vez en Cronograma operativo. Antes de cerrar la obra, «Deshacer cambio» trae de vuelta todo el cronograma de este equipo.",
+    "Escríbalo otra vez en Cronograma operativo. Si allí se puede deshacer «Cronograma de la nube», vuelve entero el de este equipo.",
   [nombreDe("movimientos")]: "Regístrelo otra vez en el almacén.",
 };
 

@@ -94,19 +94,20 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   });
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
-  const perdioPlan = aparta
-    ? cambio("actividades", "") !== "nube"
-    : local.actividades.some(({ id }) => perdidosAlJuntar.has(id));
-  const sigueAqui = () =>
-    JSON.stringify(local.config) === JSON.stringify(documento.config) &&
-    local.actividades.every(
-      una =>
-        seJunto("actividades", una.id) ||
-        JSON.stringify(deId(documento.actividades, una.id)) === JSON.stringify(una),
-    );
-  const otroPlan = repone && perdioPlan && huellaPlan(local) !== huellaPlan(documento) && !sigueAqui();
-  if (otroPlan) registrarPlanDeNube(sesion, local, documento);
   if (aparta) {
+    const sigueAqui =
+      JSON.stringify(local.config) === JSON.stringify(documento.config) &&
+      local.actividades.every(
+        una =>
+          seJunto("actividades", una.id) ||
+          JSON.stringify(deId(documento.actividades, una.id)) === JSON.stringify(una),
+      );
+    const otroPlan =
+      repone &&
+      !sigueAqui &&
+      huellaPlan(local) !== huellaPlan(documento) &&
+      cambio("actividades", "") !== "nube";
+    if (otroPlan) registrarPlanDeNube(sesion, local, documento);
     const apartada = repone ? MSG_APARTADA : MSG_FALTAN;
     const texto = deNube === documento ? apartada : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
     conectar(sesion).avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));
