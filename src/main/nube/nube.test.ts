@@ -736,6 +736,10 @@ it("la gestión que no subió no deja la obra al día, y la copia vacía de otro
     estado: "desconectado",
     mensaje: expect.stringContaining("La gestión de obra no se sincronizó"),
   });
+  const { ruta } = sesion;
+  await p.app.nuevaObra(p.ventana, { nombre: "Otra" });
+  await p.app.abrirObra(p.ventana, ruta!);
+  expect(await p.pedir("sync:estado")).toMatchObject({ estado: "pendiente", pendientes: 1 });
   const [obra] = [...servidor.obras.values()];
   servidor.cortar = () => undefined;
   servidor.atender(
@@ -746,7 +750,7 @@ it("la gestión que no subió no deja la obra al día, y la copia vacía de otro
   );
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
   expect(obra!.gestion?.frentes).toMatchObject([frente]);
-  expect(leerGestion(sesion).frentes).toMatchObject([frente]);
+  expect(leerGestion(p.ventana.sesion!).frentes).toMatchObject([frente]);
   // Un servidor que la perdió la recibe con lo próximo que se registre.
   obra!.gestion = null;
   const otro = { codigo: "F2", nombre: "Cerco" };

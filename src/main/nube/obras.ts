@@ -14,7 +14,7 @@ import { exigirMismaObra, type ObraDeVentana } from "../programa/guardas";
 import type { VentanaObra } from "../programa/ventana";
 import { encolarObra } from "./almacen";
 import type { ServicioNube } from "./servicio";
-import { exigirEnlazada } from "./servicio";
+import { exigirEnlazada, GESTION_POR_SUBIR } from "./servicio";
 import { bajarObra, fijarRol } from "./sincronizar";
 
 const OBRAS = "/api/v1/obras";
@@ -39,6 +39,7 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
       encolarObra(db);
       fijarRol(db, soloTexto(rol) || "propietario");
       db.setLocal(POR_COMPARTIR, null);
+      db.setLocal(GESTION_POR_SUBIR, "1");
     });
     nube.app.notificarObra(v);
   }

@@ -22,6 +22,8 @@ export const MSG_SIN_CONECTAR =
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const MSG_PERDIO =
   "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
+/** Desde que se comparte la obra hasta que la nube tiene también su gestión, aunque se cierre entre tanto. */
+export const GESTION_POR_SUBIR = "gestion_por_subir";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
 const A_LA_VISTA = 20;
@@ -174,7 +176,8 @@ export class ServicioNube {
     const { nube } = this.app.estadoObra(ventana);
     const { sesion } = ventana;
     const marcha = (sesion && this.#marchas.get(sesion)) ?? {};
-    const { pendientes = 0, conflictos = 0 } = nube ?? {};
+    const { pendientes: filas = 0, conflictos = 0 } = nube ?? {};
+    const pendientes = filas + Number(sesion?.db.getLocal(GESTION_POR_SUBIR) ?? 0);
     const motivo = cuenta ? (marcha.fallo ?? marcha.deGestion)?.mensaje : MSG_SIN_CONECTAR;
     return {
       estado: !nube?.obraId ? "sin_nube" : !cuenta ? "desconectado" : situacion(marcha, pendientes),
@@ -227,6 +230,10 @@ export class ServicioNube {
     let deGestion: Fallo | undefined;
     try {
       await this.app.gestion?.refrescar(sesion);
+      if (!sesion.estaCerrada && sesion.db.getLocal(GESTION_POR_SUBIR)) {
+        sesion.db.setLocal(GESTION_POR_SUBIR, null);
+        sesion.db.version++;
+      }
     } catch (error) {
       this.app.log("warn", "Gestión tras sincronizar", error);
       const { sinRed, mensaje } = falloDe(error);
