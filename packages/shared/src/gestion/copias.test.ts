@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { juntar } from "./copias";
 import { GestionDePrueba, LUNES } from "./gestion-de-prueba";
 import type { DocumentoGestion } from "./modelo";
-import { idSembrado } from "./sembrados";
+import { idSembrado, TRAIDAS } from "./sembrados";
 
 const anotacion = { id: "juntas", fecha: "" };
 
@@ -44,7 +44,7 @@ it("lo que uno tenía y otro llenó desde la obra queda una vez, y lo registrado
     ...{ ...sembrada, id: idSembrado([], "actividades", codigo), codigo, nombre: codigo },
     predecesoras: codigo === "02" ? "01:FC+1d" : "",
   }));
-  beto.operar("planificar", { actividades });
+  beto.operar("planificar", { actividades, nombre: TRAIDAS });
   const parte = { fecha: LUNES, cantidad: 60, horas: 8, horasEquipo: 0, evidencia: "Cuaderno", responsable };
   const suyo = beto.guardar("partes", { ...parte, actividad: actividades[0]!.id });
   const luis = idSembrado([], "personas", "Luis Paz", undefined, undefined);

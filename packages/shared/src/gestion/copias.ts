@@ -4,7 +4,7 @@ import { type AuditoriaGestion, type DocumentoGestion, LIMITES_G, porId } from "
 import { colisionesCodigos } from "./modelo-codigos";
 import { TABLAS_G } from "./modelo-tablas";
 import { validarGestion } from "./operaciones-validar";
-import { esSembrada, sembradosDeMas } from "./sembrados";
+import { esSembrada, sembradosDeMas, TRAIDAS } from "./sembrados";
 
 type ConId = { readonly id: string };
 type ConAuditoria = Pick<DocumentoGestion, "auditoria">;
@@ -187,9 +187,10 @@ function juntarCon(
         return quien === "ambas" || (sale && quien === "local") ? id : [];
       });
   });
-  // Quien cambió su plan después de llenarlo pudo escribir en ellas.
+  // Si alguien cambió el plan que se llenó, pudo escribir en ellas.
   for (const { actividades: suyas, auditoria } of [deNube, local])
-    if (delPlan(auditoria).length > 1) perdidos.push(...suyas.flatMap(({ id }) => (deMas.has(id) ? id : [])));
+    if (delPlan(auditoria).some(({ detalle }) => detalle !== TRAIDAS))
+      perdidos.push(...suyas.flatMap(({ id }) => (deMas.has(id) ? id : [])));
   // Termina en una operación que ninguna de las dos tenía: nadie la toma por la suya.
   const nota = {
     ...anotacion,

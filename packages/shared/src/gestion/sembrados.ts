@@ -5,6 +5,9 @@ import { normalizarCodigo } from "./modelo-codigos";
 import { totalesPorActividad } from "./modelo-partes";
 import type { ActividadGestion, TablaG } from "./modelo-tablas";
 
+/** Lo que el historial dice de un plan que se llenó: lo demás que lo cambió lo escribió alguien. */
+export const TRAIDAS = "Traídas del presupuesto";
+
 /** Dos personas que la traen de la obra sin saber una de la otra crean el mismo registro. */
 export function idSembrado(
   ocupados: readonly { readonly id: string }[],

@@ -8,7 +8,7 @@ import { type Entrada, esFecha, redondear } from "@marevia/shared/gestion/modelo
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
-import { idSembrado } from "@marevia/shared/gestion/sembrados";
+import { idSembrado, TRAIDAS } from "@marevia/shared/gestion/sembrados";
 import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
 import { hoyGestion } from "../../../common/hora-local";
 import type { ObraSesion } from "../../db/sesion";
@@ -214,6 +214,7 @@ async function sembrarActividades(
   const datos = {
     actividades: [...actividades, ...numeradas],
     config: actividades.length === 0 ? { ...config, inicio } : config,
+    nombre: TRAIDAS,
   };
   await s.operar({ id: randomUUID(), accion: "planificar", datos });
   s.creados.actividades = nuevas.length;
