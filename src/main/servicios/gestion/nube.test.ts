@@ -241,6 +241,19 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
   expect(servidor.archivos.size).toBe(1);
 });
 
+test("lo de aquí entra aunque otro registre algo a cada momento", async () => {
+  await gestionNube.refrescar(sesion);
+  const recibir = servidor.post.bind(servidor);
+  const deOtro = ["F1", "F2", "F3"];
+  servidor.post = async (ruta, cuerpo) => {
+    const codigo = deOtro.shift();
+    if (codigo) servidor.aplicar({ ...frente(codigo), revision: servidor.g!.revision });
+    return recibir(ruta, cuerpo);
+  };
+  await gestionNube.operar(sesion, frente("F4"));
+  expect(codigosDe(leerGestion(sesion))).toBe("F1 F2 F3 F4");
+});
+
 test("de dos actividades del plan, cada persona corrige la suya", async () => {
   const { obra, actividad } = GestionDePrueba.conBase();
   const ids = ["A1", "A2"].map(codigo => actividad(codigo));

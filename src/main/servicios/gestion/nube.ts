@@ -332,6 +332,9 @@ function siguePudiendo(
   return pedido(antes) === pedido(ahora);
 }
 
+/** Mientras otro trae muchos registros del presupuesto, cada intento puede encontrar uno nuevo. */
+const INTENTOS = 8;
+
 /** `alPedirla` es lo que la obra tenía entonces: mientras esperaba su turno pudo llegar lo de otro. */
 async function hacer(
   enlace: Enlace,
@@ -341,15 +344,23 @@ async function hacer(
   enSerie = false,
 ): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
   let local = leerGestion(enlace.sesion);
-  const respuesta = await enviar({ ...operacion, ultima: ultimaOperacion(local) }).catch(async error => {
-    const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
-    if (enSerie || codigo === "red") throw error;
-    const alDia = await traer(enlace).catch(() => local);
-    // Si la nube no la tenía, ya subió.
-    if (codigo !== "sin_gestion" && !siguePudiendo(operacion, alPedirla, alDia)) throw error;
-    local = alDia;
-    return enviar({ ...operacion, revision: alDia.revision, ultima: ultimaOperacion(alDia) });
-  });
+  const intentar = async (revision: number, quedan = INTENTOS): Promise<unknown> => {
+    const ultima = ultimaOperacion(local);
+    try {
+      return await enviar({ ...operacion, revision, ultima });
+    } catch (error) {
+      const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
+      if (enSerie || codigo === "red" || quedan === 0) throw error;
+      const alDia = await traer(enlace).catch(() => local);
+      // Si la nube no la tenía, ya subió.
+      if (codigo !== "sin_gestion" && !siguePudiendo(operacion, alPedirla, alDia)) throw error;
+      local = alDia;
+      // Sin nada nuevo de otro, se niega la propia operación: basta una vez más.
+      const igual = alDia.revision === revision && ultimaOperacion(alDia) === ultima;
+      return intentar(alDia.revision, igual ? 0 : quedan - 1);
+    }
+  };
+  const respuesta = await intentar(operacion.revision);
   return { respuesta, documento: await conciliar(enlace, local, exigirGestion(respuesta)) };
 }
 
