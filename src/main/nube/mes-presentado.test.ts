@@ -5,9 +5,10 @@ import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
 
 it.each([
-  ["vuelve a ser el que era, y lo sabe quien lo cambió", null, 10, [11]],
-  ["sigue si un documento lo autorizó", "Adenda 1", 11, []],
-])("el precio cambiado en un mes cuyo cierre olvidó el servidor %s", async (_, doc, queda, perdio) => {
+  ["vuelve a ser el que era, y lo sabe quien lo cambió", null, null, 10, [11]],
+  ["sigue si un documento lo autorizó", "Adenda 1", "contrato", 11, []],
+  ["no sigue por el documento que cambió otra cosa", "Adenda 1", "proyecto", 10, [11]],
+])("el precio cambiado en un mes cuyo cierre olvidó el servidor %s", async (_, doc, tabla, queda, perdio) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
     escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
     escribir(sesion, "contrato", {
@@ -28,7 +29,7 @@ it.each([
   luego(() =>
     beto.sesion.db.transaccion(() => {
       beto.sesion.db.escribir("contrato", { id: "p", pu: 11 });
-      if (doc) beto.sesion.db.escribir("registro", { accion: "Cambio contractual", doc });
+      if (doc) beto.sesion.db.escribir("registro", { accion: "Cambio contractual", tabla, doc });
     }),
   );
   await beto.subir();

@@ -143,9 +143,11 @@ export class MesesPresentados {
         .listar("cierres")
         .filter(otro => !quitados.has(otro.id) && !cierres.some(({ per }) => per === otro.per)),
     );
-    const autorizado = cambios("registro").some(({ antes, despues }) => !antes && texto(despues?.doc));
+    const autorizadas = new Set(
+      cambios("registro").map(({ antes, despues }) => !antes && texto(despues?.doc) && texto(despues?.tabla)),
+    );
     return [
-      ...[...FIJAS, ...(autorizado ? [] : CON_DOCUMENTO)]
+      ...[...FIJAS, ...CON_DOCUMENTO.filter(tabla => !autorizadas.has(tabla))]
         .flatMap(cambios)
         .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio)))
         // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
