@@ -38,6 +38,7 @@ it("alargar una barra se revisa, se confirma y se deshace", async () => {
   await u.clic("Confirmar cambio");
   await u.ve("Cronograma actualizado (cambiar duración).");
   expect(duracion()).toBeGreaterThan(antes);
+  await expect.poll(() => u.leer("document.querySelector('.velo') === null")).toBe(true);
 
   await u.teclas("Control+z");
   await u.ve("Deshecho: Cambiar duración");
