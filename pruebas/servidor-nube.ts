@@ -467,13 +467,9 @@ export class ServidorNube {
     const quedan = lector.listar("cierres").filter(({ id }) => !reabre.some(cambio => cambio.id === id));
     const cerrados = new Set(quedan.map(({ per }) => Number(per)));
     const ultimo = Math.max(0, ...cerrados);
-    const sigueCerrado = ({ data }: CambioNube) => cerrados.has(Number(data?.per));
-    if (reabre.some(cambio => Number(cambio.data?.per) < ultimo && !sigueCerrado(cambio))) {
+    if (reabre.some(({ data }) => Number(data?.per) < ultimo && !cerrados.has(Number(data?.per)))) {
       return "Otro equipo cerró un período posterior: reabra primero ese.";
     }
-    // Al subir la obra entera, el detalle de un cierre que se reabrió viene aparte.
-    const sinDetalle = nuevos.find(c => c.tbl === "cierre_detalle" && c.deleted && sigueCerrado(c));
-    if (sinDetalle && !cierra) return `El período ${sinDetalle.data?.per} sigue cerrado.`;
     const cierran = nuevos.filter(
       c =>
         c.tbl === "cierres" &&

@@ -52,7 +52,11 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
       operacion:
         instantanea?.operacion ??
-        (instantanea?.base === undefined && conDocumento.has(seq) ? "documentos" : undefined),
+        (seq < 0
+          ? `reapertura ${periodoDe(seq)}`
+          : instantanea?.base === undefined && conDocumento.has(seq)
+            ? "documentos"
+            : undefined),
       envio: instantanea?.envio,
       citas: ganchos.citasDe?.(tbl, id),
     }));
@@ -217,14 +221,25 @@ function colaDeOperacion(entradas: readonly EntradaSalida[]): number {
   return entradas.length - 1 - entradas.findLastIndex(entrada => entrada.operacion !== operacion);
 }
 
-/** Toda la obra espera subir, con sus cierres al final y los que se reabrieron al principio, del último al primero. */
+/** Lo que se reabrió tiene los lugares de su período, antes del primero. */
+const LUGARES = 1e9;
+const periodoDe = (seq: number): number => -Math.ceil(seq / LUGARES);
+
+/**
+ * Toda la obra espera subir, con sus cierres al final y los que se reabrieron al principio, del último al primero y cada
+ * uno con su detalle: si ya no se puede reabrir, lo conserva.
+ */
 export function encolarObra(db: ObraDb): void {
   db.transaccion(() => {
     db.encolarTodo();
-    db.sql.ejecutar(
-      `UPDATE outbox SET seq = -seq - 1e9 * coalesce(per, 0)
-       FROM cierres WHERE tbl = 'cierres' AND row_id = id AND deleted = 1`,
-    );
+    for (const tabla of ["cierres", "cierre_detalle"]) {
+      db.sql.ejecutar(
+        `UPDATE outbox SET seq = -seq - ? * coalesce(per, 0)
+         FROM "${tabla}" WHERE tbl = ? AND row_id = id AND deleted = 1`,
+        LUGARES,
+        tabla,
+      );
+    }
     for (const tabla of AL_FINAL) alFinal(db, tabla);
   });
 }
