@@ -439,7 +439,7 @@ export class SalidaDb extends FilasDb {
       this.sql.valor("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tabla, id) ?? 0,
     );
     // De un cierre que se reabrió basta la reapertura: entrando primero, cerraría el mes a lo demás.
-    if (!base || !previa || seq < 0) {
+    if (!base || !previa || (tabla === "cierres" && seq < 0)) {
       this.sql.ejecutar("DELETE FROM outbox WHERE seq = ?", seq);
       return;
     }

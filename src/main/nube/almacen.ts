@@ -14,7 +14,10 @@ const EPOCA = "cloud_epoca";
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
-const DOCUMENTOS = "row_id IN (SELECT id FROM registro WHERE tabla = 'proyecto' AND doc <> '')";
+/** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
+const LUGARES = 1e9;
+const DOCUMENTOS =
+  "tbl = 'registro' AND row_id IN (SELECT id FROM registro WHERE tabla = 'proyecto' AND doc <> '')";
 
 export interface Ganchos {
   /** Falla si la obra se cerró durante una espera. */
@@ -33,14 +36,6 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
   const { sql } = db;
 
   function entradas(cuantas: number): EntradaSalida[] {
-    const conDocumento = new Set(
-      sql
-        .listas(
-          `SELECT seq FROM outbox WHERE (tbl = 'proyecto' OR ${DOCUMENTOS})
-             AND seq >= (SELECT min(seq) FROM outbox WHERE tbl = 'proyecto')`,
-        )
-        .map(([seq]) => seq),
-    );
     return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({
       seq,
       tbl,
@@ -50,13 +45,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       data: instantanea?.data ?? (fila && filaAJson(fila)),
       base: instantanea?.base,
       sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
-      operacion:
-        instantanea?.operacion ??
-        (seq < 0
-          ? `reapertura ${periodoDe(seq)}`
-          : instantanea?.base === undefined && conDocumento.has(seq)
-            ? "documentos"
-            : undefined),
+      operacion: instantanea?.operacion ?? (seq < 0 ? `juntas ${Math.ceil(seq / LUGARES)}` : undefined),
       envio: instantanea?.envio,
       citas: ganchos.citasDe?.(tbl, id),
     }));
@@ -146,9 +135,11 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         const encolar = () => {
           ganchos.mirarRespaldo?.(respaldo);
           encolarObra(db);
-          // Con meses cerrados, lo que cambió un documento solo entra con él.
-          alFinal(db, "proyecto");
-          repetirAlFinal(db, DOCUMENTOS);
+          // Con meses cerrados, lo que cambió un documento solo entra con él; y antes que los cierres que faltan.
+          sql.ejecutar("UPDATE outbox SET seq = -seq WHERE tbl = 'proyecto' AND seq > 0");
+          sql.ejecutar(
+            `INSERT INTO outbox (seq, tbl, row_id, hlc) SELECT -seq, tbl, row_id, hlc FROM outbox WHERE ${DOCUMENTOS}`,
+          );
         };
         db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
@@ -221,10 +212,6 @@ function colaDeOperacion(entradas: readonly EntradaSalida[]): number {
   return entradas.length - 1 - entradas.findLastIndex(entrada => entrada.operacion !== operacion);
 }
 
-/** Lo que se reabrió tiene los lugares de su período, antes del primero. */
-const LUGARES = 1e9;
-const periodoDe = (seq: number): number => -Math.ceil(seq / LUGARES);
-
 /**
  * Toda la obra espera subir, con sus cierres al final y los que se reabrieron al principio, del último al primero y cada
  * uno con su detalle: si ya no se puede reabrir, lo conserva.
@@ -240,17 +227,13 @@ export function encolarObra(db: ObraDb): void {
         tabla,
       );
     }
-    for (const tabla of AL_FINAL) alFinal(db, tabla);
+    for (const tabla of AL_FINAL) {
+      const ultima = db.sql.valor("SELECT max(seq) FROM outbox") ?? 0;
+      db.sql.ejecutar(
+        "INSERT INTO outbox (tbl, row_id, hlc) SELECT tbl, row_id, hlc FROM outbox WHERE tbl = ? AND seq > 0 ORDER BY seq",
+        tabla,
+      );
+      db.sql.ejecutar("DELETE FROM outbox WHERE tbl = ? AND seq BETWEEN 1 AND ?", tabla, ultima);
+    }
   });
 }
-
-function alFinal(db: ObraDb, tabla: string): void {
-  const ultima = db.sql.valor("SELECT max(seq) FROM outbox") ?? 0;
-  repetirAlFinal(db, `tbl = '${tabla}'`);
-  db.sql.ejecutar("DELETE FROM outbox WHERE tbl = ? AND seq BETWEEN 1 AND ?", tabla, ultima);
-}
-
-const repetirAlFinal = ({ sql }: ObraDb, cuales: string) =>
-  sql.ejecutar(
-    `INSERT INTO outbox (tbl, row_id, hlc) SELECT tbl, row_id, hlc FROM outbox WHERE seq > 0 AND ${cuales} ORDER BY seq`,
-  );

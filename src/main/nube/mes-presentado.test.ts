@@ -148,3 +148,20 @@ it.each([
   for (const { sesion } of [ana, beto]) expect(sesion.db.listado(tabla)).toEqual([]);
   expect(beto.sesion.db.conflictos()).toHaveLength(1);
 });
+
+it("la utilidad que se cambió antes de cerrar el primer mes sigue, aunque el servidor olvide las dos cosas", async () => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1, ut: 0.07 }),
+  );
+  const respaldo = servidor.copiar();
+  luego(() => ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.08 }]));
+  const { db } = ana.sesion;
+  luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
+  await alDia();
+  servidor.restaurar(respaldo);
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ ut: 0.08 });
+    expect(sesion.db.conflictos()).toEqual([]);
+  }
+});
