@@ -159,14 +159,14 @@ function esDeLaCantidad(fila: Sellada, cantidad: Sellada, corregida: boolean): b
   );
 }
 
-/** Quien la cambió cambió también la cantidad, y es posterior: si no quedó, era la de otro mes. */
-function sinSuCantidad({ sellos }: Sellada, cantidad: Sellada): boolean {
-  const { ord: _, ...columnas } = sellos ?? {};
-  const corregida = unir(...Object.values(columnas)).split(" ", 1)[0]!;
+/** Otro la cambió, con su cantidad, después de la que hay: si esa no quedó, era de otro mes. */
+function sinSuCantidad({ sellos = {} }: Sellada, cantidad: Sellada): boolean {
+  const ultima = selloDeColumna(cantidad, "cant");
   return (
     selloDeColumna(cantidad, LUGAR) !== "" &&
-    corregida > selloDeColumna(cantidad, "cant") &&
-    !conoce(cantidad, "cant", corregida)
+    Object.entries(sellos).some(
+      ([columna, sello]) => columna !== "ord" && sello > ultima && autorDe(sello) !== autorDe(ultima),
+    )
   );
 }
 
