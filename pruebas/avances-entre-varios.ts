@@ -1,6 +1,7 @@
 // Varias personas, cada una en su equipo, escriben, miden, aprueban, borran y mueven el avance de una misma partida. Al
 // final todas ven lo mismo, nada se paga dos veces, y quien escribió algo que no quedó lo lee en sus conflictos.
 import { setImmediate } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { ObraDb } from "../src/main/db/obra-db";
@@ -72,18 +73,23 @@ export class Persona {
       .filter(({ fecha, estado }) => estado === "Aprobado" && mesDe(fecha) === per)
       .reduce((suma, { cant }) => suma + (cant ?? 0), 0);
 
-  /** Los cierres que no pagaron, entre todos, lo aprobado en sus meses. */
+  /** Lo que paga el cierre de un mes, y lo que lleva pagado con los anteriores. */
+  #porPagar = (per: number) => ({
+    cper: this.aprobado(per),
+    cacum: MESES.slice(0, per).reduce((suma, _, i) => suma + this.aprobado(i + 1), 0),
+  });
+
+  /** Los meses cuyos cierres no pagaron, entre todos, lo aprobado. */
   malPagados = (): string[] =>
-    MESES.flatMap((_, i) => {
+    MESES.flatMap((mes, i) => {
       const { db } = this.sesion;
-      const cierres = db.listarDonde("cierres", "per", i + 1).length;
+      const debido = db.listarDonde("cierres", "per", i + 1).map(() => this.#porPagar(i + 1));
       const pagado = db
         .listarDonde("cierre_detalle", "per", i + 1)
-        .reduce((suma, { cper }) => suma + (cper ?? 0), 0);
-      const debido = cierres > 0 ? this.aprobado(i + 1) : 0;
+        .map(({ cper, cacum }) => ({ cper, cacum }));
       return [
-        ...(cierres > 1 ? [`El mes ${i + 1} quedó cerrado dos veces`] : []),
-        ...(pagado === debido ? [] : [`En el mes ${i + 1} se pagó ${pagado}, y lo aprobado es ${debido}`]),
+        ...(debido.length > 1 ? [`${mes} quedó cerrado dos veces`] : []),
+        ...(isDeepStrictEqual(pagado, debido) ? [] : [`De ${mes}: ${JSON.stringify({ pagado, debido })}`]),
       ];
     });
 
@@ -156,7 +162,7 @@ export class Persona {
     cierra: () => {
       const per = this.sesion.db.contar("cierres") + 1;
       if (per <= MESES.length && this.#puedeCerrar()) {
-        const cierre_detalle = [{ per, cod: "P", cper: this.aprobado(per) }];
+        const cierre_detalle = [{ per, cod: "P", ...this.#porPagar(per) }];
         this.sesion.aplicarOperacion("Cerrar", { cierre_detalle, cierres: [{ per, estado: "Cerrado" }] }, {});
       }
     },

@@ -76,10 +76,11 @@ export class Memoria {
 
   /** `antes` y `despues`, los avances que ve quien hizo algo, también los borrados. */
   anotar(de: Autor, antes: readonly Avance[], despues: readonly Avance[]): void {
-    const [habia, hay] = [antes, despues].map(filas => filas.flatMap(leer)) as [string[], string[]];
+    const hay = despues.flatMap(leer);
+    // Mientras se sincroniza, la de un avance medido puede ser todavía la que escribió otro.
+    const habia = antes.flatMap(fila => [...leer(fila), String(fila.suma)]);
     // Quien vuelve a escribir un avance borrado sabe lo que tuvo.
     const cambiados = antes.filter(fila => !despues.some(otra => isDeepStrictEqual(otra, fila)));
-    // Mientras se sincroniza, la de un avance medido puede ser todavía la que escribió otro.
     const tenian = cambiados.flatMap(fila => [...leer({ ...fila, deleted: 0 }), String(fila.suma)]);
     // Dos filas de una partida en la planilla de un mes se nombran igual.
     const deMenos = (que: string) =>
