@@ -155,6 +155,8 @@ it.each([
   "Beto escribe 1 89, Ana mide 1 54, Beto sube, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Beto sube, Beto recupera",
   // Lo medido en un avance que no se aceptó no es del que se escribe en su lugar, aunque la conexión se corte.
   "Ana cierra, Ana sube, Beto mide 1 58, Beto sube 2 antes, Beto escribe 1 18, Beto mueve 1 3",
+  // La cantidad que se escribe antes de recibir toda la planilla la reemplaza.
+  "Ana escribe 2 10, Ana sube, Beto sube, Ana agrega 2 21, Ana sube, Beto aprueba 2, Beto sube 2 antes, Beto escribe 2 75",
   // Lo sabe quien escribió la cantidad que la planilla reemplaza.
   "Ana mide 1 2, Ana sube, Carla sube, Ana deshace, Carla corrige 1 22, Ana escribe 1 24",
   // Dos miden la partida del mismo mes, y una creía que el avance del otro era de otro mes.

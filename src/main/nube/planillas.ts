@@ -28,7 +28,7 @@ import {
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
-import { editables, quitarSinVer, selladaEn } from "./repetidas";
+import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
   "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
@@ -252,13 +252,16 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     ) ?? [];
   if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
 
+  const selloDe = ({ id }: FilaSustento) => selloDeColumna(selladaEn(db, tabla, id), "reg");
+  // Mientras se sincroniza, la cantidad pudo llegar antes que su planilla, y alguien escribió otra.
+  const llegoDespues = (fila: FilaSustento) =>
+    esDeAqui(db, ultimo) && !esDeAqui(db, selloDe(fila)) && !!antes && !esta(fila, antes.filas);
   // Una cantidad es de su mes, y lo que se corrigió sin saber que pasó a otro, también.
   const conocidas = filas.filter(fila =>
     deAqui
       ? esta(fila, deAqui) && !esta(fila, faltan)
-      : esDeLaCantidad(selladaEn(db, tabla, fila.id), cantidad, esDeOtroMes),
+      : esDeLaCantidad(selladaEn(db, tabla, fila.id), cantidad, esDeOtroMes) && !llegoDespues(fila),
   );
-  const selloDe = ({ id }: FilaSustento) => selloDeColumna(selladaEn(db, tabla, id), "reg");
   const deSuAutor = conocidas.filter(fila => autorDe(selloDe(fila)) === autorDe(ultimo));
   const planilla = [[...conocidas, ...faltan], conocidas, deSuAutor].find(unas =>
     mismaCantidad(total(unas), dueno.cant),
