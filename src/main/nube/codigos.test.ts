@@ -426,6 +426,32 @@ it("dos papeles de otra fecha que tomaron el mismo número quedan los dos", asyn
   for (const { sesion } of [ana, beto]) expect(sesion.db.contar("ampliaciones")).toBe(2);
 });
 
+it("lo que pasa a otra partida mientras se sincroniza va con ella, aunque otro intercambiara los códigos", async () => {
+  const { ana, beto, luego, alDia, servidor } = await dosPersonas(sesion =>
+    sesion.guardarFilas("partidas", [
+      { ...partida("A-1", "Muro"), id: "muro" },
+      { ...partida("B-1", "Zanja"), id: "zanja" },
+    ]),
+  );
+  const medir = (par: string) =>
+    luego(() => beto.sesion.guardarFilas("metrados", [{ id: "m", par, cdir: 5 }]));
+  medir("B-1");
+  ana.sesion.guardarFilas("partidas", [
+    { id: "muro", cod: "B-1" },
+    { id: "zanja", cod: "A-1" },
+  ]);
+  await ana.subir();
+  let pedidos = 0;
+  servidor.cortar = () => {
+    if (++pedidos === 3) medir("A-1");
+    return undefined;
+  };
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("metrados", "m")).toMatchObject({ par: "B-1" });
+});
+
 it("quien sincroniza sin haber escrito nada no mueve lo suyo cuando otro repite un código", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
     agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);

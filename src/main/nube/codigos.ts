@@ -135,7 +135,14 @@ export class CodigosCruzados {
       const espera =
         ahora.llamadas(clave(cod)).length > 1 &&
         (this.#aqui!.espera(tabla, id) || this.#aqui!.quedanLineas(tabla, codigo));
-      if (!espera) tocar(cita, () => this.db.escribir(cita, { id: fila.id, [campo]: cod }));
+      if (espera) continue;
+      // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
+      const porSubir = this.db.pendienteDe(cita, fila.id);
+      tocar(cita, () =>
+        porSubir
+          ? this.db.corregir(cita, fila.id, { [campo]: cod }, true)
+          : this.db.escribir(cita, { id: fila.id, [campo]: cod }),
+      );
     }
   }
 
