@@ -37,6 +37,15 @@ class Presupuestista extends Persona {
     metra: (cod = "", n) => this.#cambiar("partidas", cod, { metd: Number(n) }),
     nombra: (cod = "", otro = "") =>
       this.#con("partidas", otro) || this.#cambiar("partidas", cod, { cod: otro }),
+    /** Dos partidas cambian sus códigos entre ellas. */
+    intercambia: (cod = "", otro = "") => {
+      const [una, otra] = [this.#con("partidas", cod), this.#con("partidas", otro)];
+      if (!una || !otra || una === otra) return;
+      this.sesion.guardarFilas("partidas", [
+        { id: una.id, cod: otro },
+        { id: otra.id, cod },
+      ]);
+    },
     /** Con todo lo suyo: lo que se deja lo toma la próxima con ese código. */
     borra: (cod = "") => {
       const fila = this.#con("partidas", cod);
@@ -116,7 +125,7 @@ const PASOS = [
   ...["sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace"],
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
-  ...["analiza P R N", "analiza P R N", "analiza P R N", "queda L"],
+  ...["analiza P R N", "analiza P R N", "analiza P R N", "intercambia P P", "queda L"],
 ];
 const OPCIONES = {
   P: ["P1", "P2", "P3", "P4"],

@@ -150,12 +150,14 @@ export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): Lin
         tbl === tabla && codigoDe(antes) && codigoDe(despues) && cambiaCodigo(antes, despues),
     );
     if (renombradas.length === 0) return [];
+    const enUso = agrupadas(db, tabla, "cod");
     return SIGUEN[tabla].flatMap(([cita, campo]) => {
       const lineas = agrupadas(db, cita, campo);
       return renombradas.flatMap(de => {
         const codigo = clave(db.obtener(tabla, de.id)?.cod);
         const desde = selloDe(db, tabla, de.id, "cod");
-        return (codigo ? (lineas.get(codigo) ?? []) : [])
+        // De dos con el mismo código no se sabe de cuál son.
+        return (codigo && enUso.get(codigo)?.length === 1 ? (lineas.get(codigo) ?? []) : [])
           .filter(({ id }) => !propias.has(id) && selloDe(db, cita, id, campo) > desde)
           .map(({ id }) => ({ cita, campo, id, de, codigo }));
       });
@@ -163,7 +165,7 @@ export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): Lin
   });
 }
 
-/** Van con su fila al código que tiene ahora, si es solo suyo y ya nadie tiene el anterior. */
+/** Van con su fila al código que tiene ahora, si es solo suyo. */
 export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void {
   const codigos = new Map(
     [...new Set(lineas.map(({ de }) => de.tbl))].map(tabla => [tabla, agrupadas(db, tabla, "cod")]),
@@ -171,7 +173,7 @@ export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void
   for (const { cita, campo, id, de, codigo } of lineas) {
     const enUso = codigos.get(de.tbl)!;
     const cod = texto((db.obtener(de.tbl, de.id) as FilaObra | null)?.cod);
-    if (enUso.get(clave(cod))?.length === 1 && !enUso.has(codigo)) db.escribir(cita, { id, [campo]: cod });
+    if (enUso.get(clave(cod))?.length === 1 && clave(cod) !== codigo) db.escribir(cita, { id, [campo]: cod });
   }
 }
 

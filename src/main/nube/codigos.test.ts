@@ -317,6 +317,26 @@ it.each<[caso: string, suyo: Paso, deOtro: Paso[], queda: string, ajenos: number
   expect([ana, beto].flatMap(perdio)).toEqual([]);
 });
 
+it("el análisis que otro siguió queda en su partida cuando se deshace un intercambio de códigos", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  const [c, a] = ana.sesion.db.listado("partidas").filter(({ tipo }) => tipo === "Partida");
+  luego(() =>
+    ana.sesion.guardarFilas("partidas", [
+      { id: c!.id, cod: "A-1" },
+      { id: a!.id, cod: "C-1" },
+    ]),
+  );
+  await alDia();
+  luego(() => hacer(beto, ["beto", "apu", "", linea("A-1", "R-A-1", 1)]));
+  await alDia();
+  luego(() => ana.sesion.deshacer());
+  await alDia();
+  expect([ana, beto].map(precios)).toEqual(Array(2).fill("A-1 50, C-1 150"));
+});
+
 const libro = (partidas: number, semilla: number) =>
   deCorrido(
     interpretarLibroS10(
