@@ -526,6 +526,28 @@ it("lo que una persona repite a mano queda como lo escribió, con su observació
 });
 
 const MEDIDA = { elem: "Eje", cdir: 5 };
+it("dos que una persona repitió y corrigió toman códigos distintos si después se llaman igual sin saberlo", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    sesion.guardarFilas("partidas", [
+      { ...partida("A-1", "Muro"), id: "muro" },
+      { ...partida("B-1", "Zanja"), id: "zanja" },
+    ]),
+  );
+  const llamar = ({ sesion }: Persona, id: string, cod: string) =>
+    luego(() => sesion.guardarFilas("partidas", [{ id, cod }]));
+  for (const cod of ["A-1", "B-1"]) {
+    llamar(ana, "zanja", cod);
+    luego(() => ana.sesion.guardarFilas("partidas", [{ id: "muro", metd: cod === "A-1" ? 2 : 3 }]));
+    await alDia();
+  }
+  llamar(ana, "muro", "Z-1");
+  llamar(beto, "zanja", "Z-1");
+  await alDia();
+  const codigos = ({ sesion }: Persona) => sesion.db.listado("partidas").map(({ cod }) => cod);
+  expect(codigos(ana)).toEqual(codigos(beto));
+  expect(new Set(codigos(ana)).size).toBe(2);
+});
+
 it.each<[caso: string, suya: string, antes: Paso[], beto: Paso[], ana: Paso[]]>([
   [
     "el código que cambió y estrenó en otra",

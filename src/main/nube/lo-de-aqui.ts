@@ -265,7 +265,8 @@ export class LoDeAqui {
     const iguales = (vista: Vista | undefined) =>
       nombre && vista ? vista.llamadas(nombre).flatMap(otra => (otra.id === id ? [] : otra.id)) : [];
     const otras = [
-      ...iguales(this.vista(tabla)),
+      // Lo que se escribió mientras se sincroniza se compara con lo que había entonces.
+      ...iguales(this.entretanto.has(id) ? this.#hoy.de(tabla) : this.vista(tabla)),
       ...iguales(this.#borradas.get(tabla)).map(otra => `-${otra}`),
     ];
     if (otras.length > 0) citas[IGUALES] = otras.join(" ");

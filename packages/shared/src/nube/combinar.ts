@@ -206,8 +206,13 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, nuevo: () => SelloHlc
 
 /** Lo que nombra un código es de quien lo escribió. */
 function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas | undefined {
-  const [suyas, mias] = [actual.citas ?? {}, cambio.citas ?? {}];
-  const iguales = new Set([suyas, mias].flatMap(citas => citas[IGUALES]?.split(" ") ?? []));
+  const { [IGUALES]: susIguales = "", ...suyas } = actual.citas ?? {};
+  const { [IGUALES]: misIguales = "", ...mias } = cambio.citas ?? {};
+  // Las que se llamaban como ella, del nombre que queda.
+  const mismoNombre = mismoValor(actual.data?.cod, cambio.data?.cod);
+  const suNombre = mismoNombre || !("cod" in tomadas) ? susIguales : "";
+  const miNombre = mismoNombre || "cod" in tomadas ? misIguales : "";
+  const iguales = new Set(`${suNombre} ${miNombre}`.split(" ").filter(Boolean));
   const citas = Object.fromEntries([
     ...Object.entries(suyas).filter(([columna]) => !(columna in tomadas)),
     ...Object.entries(mias).filter(([columna]) => columna in tomadas || !(columna in suyas)),
