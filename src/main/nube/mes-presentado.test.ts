@@ -6,40 +6,43 @@ import { listarConflictos } from "./conflictos";
 
 it.each([
   ["vuelve a ser el que era, y lo sabe quien lo cambió", null, null, 10, [11]],
-  ["sigue si un documento lo autorizó", "Adenda 1", "contrato", 11, []],
-  ["no sigue por el documento que cambió otra cosa", "Adenda 1", "proyecto", 10, [11]],
-])("el precio cambiado en un mes cuyo cierre olvidó el servidor %s", async (_, doc, tabla, queda, perdio) => {
-  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
-    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
-    escribir(sesion, "contrato", {
-      id: "p",
-      cod: "P",
-      cbase: 100,
-      pu: 10,
-      estado: "Aprobado",
-      origen: "Base",
+  ["sigue si un documento lo autorizó", "Adenda 1", "11", 11, []],
+  ["no sigue por el documento que cambió otra cosa", "Adenda 1", "12", 10, [11]],
+])(
+  "el precio cambiado en un mes cuyo cierre olvidó el servidor %s",
+  async (_, doc, despues, queda, perdio) => {
+    const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+      escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+      escribir(sesion, "contrato", {
+        id: "p",
+        cod: "P",
+        cbase: 100,
+        pu: 10,
+        estado: "Aprobado",
+        origen: "Base",
+      });
+      escribir(sesion, "avances", { par: "P", fecha: "2026-03-10", cant: 5, estado: "Aprobado" });
     });
-    escribir(sesion, "avances", { par: "P", fecha: "2026-03-10", cant: 5, estado: "Aprobado" });
-  });
-  const respaldo = servidor.copiar();
-  const { db } = ana.sesion;
-  luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
-  await ana.subir();
-  servidor.restaurar(respaldo);
-  luego(() =>
-    beto.sesion.db.transaccion(() => {
-      beto.sesion.db.escribir("contrato", { id: "p", pu: 11 });
-      if (doc) beto.sesion.db.escribir("registro", { accion: "Cambio contractual", tabla, doc });
-    }),
-  );
-  await beto.subir();
-  await alDia();
-  for (const { sesion } of [ana, beto]) {
-    expect(sesion.db.obtener("contrato", "p")).toMatchObject({ pu: queda });
-    expect(sesion.db.listado("cierres")).toHaveLength(1);
-  }
-  expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).pu)).toEqual(perdio);
-});
+    const respaldo = servidor.copiar();
+    const { db } = ana.sesion;
+    luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
+    await ana.subir();
+    servidor.restaurar(respaldo);
+    luego(() =>
+      beto.sesion.db.transaccion(() => {
+        beto.sesion.db.escribir("contrato", { id: "p", pu: 11 });
+        if (doc) beto.sesion.db.escribir("registro", { tabla: "contrato", campo: "pu", despues, doc });
+      }),
+    );
+    await beto.subir();
+    await alDia();
+    for (const { sesion } of [ana, beto]) {
+      expect(sesion.db.obtener("contrato", "p")).toMatchObject({ pu: queda });
+      expect(sesion.db.listado("cierres")).toHaveLength(1);
+    }
+    expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).pu)).toEqual(perdio);
+  },
+);
 
 it.each([
   ["sin saberlo, en un servidor que olvidó al primero, queda uno y el otro lo sabe", true],

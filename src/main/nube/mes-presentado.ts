@@ -1,7 +1,7 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
 // cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
-import { verificarReglasCierre } from "@marevia/shared/cierres/contrato";
+import { valorRegistro, verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre, ErrorReglaCierre } from "@marevia/shared/cierres/politica";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
@@ -143,12 +143,19 @@ export class MesesPresentados {
         .listar("cierres")
         .filter(otro => !quitados.has(otro.id) && !cierres.some(({ per }) => per === otro.per)),
     );
-    const autorizadas = new Set(
-      cambios("registro").map(({ antes, despues }) => !antes && texto(despues?.doc) && texto(despues?.tabla)),
+    const documentados = cambios("registro").flatMap(({ antes, despues }) =>
+      !antes && despues && texto(despues.doc) ? despues : [],
     );
+    const autorizado = (cambio: CambioFila) =>
+      documentados.some(
+        ({ tabla, campo, despues }) =>
+          tabla === cambio.tbl &&
+          (tabla === "programa" ||
+            (camposCambiados(cambio, POSICION).includes(texto(campo)) &&
+              valorRegistro(cambio.despues?.[texto(campo)]) === despues)),
+      );
     return [
-      ...[...FIJAS, ...CON_DOCUMENTO.filter(tabla => !autorizadas.has(tabla))]
-        .flatMap(cambios)
+      ...[...FIJAS.flatMap(cambios), ...CON_DOCUMENTO.flatMap(cambios).filter(cambio => !autorizado(cambio))]
         .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio)))
         // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
         .filter(({ tbl, id, antes, despues }) =>
