@@ -387,8 +387,8 @@ export class SalidaDb extends FilasDb {
       this.sql.guion("DELETE FROM outbox");
       this.limpiarInstantaneas();
       let encoladas = 0;
-      for (const tabla of TABLE_NAMES) {
-        if (!SINCRONIZADAS.has(tabla)) continue;
+      // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto.
+      for (const tabla of TABLAS_OBRA) {
         for (const [id] of this.sql.listas(`SELECT id FROM "${tabla}" WHERE hlc = '' ORDER BY rowid`)) {
           this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, this.reloj.tick(), id);
         }

@@ -124,6 +124,8 @@ it.each([
   "Beto mide 1 172359, Servidor respalda, Beto sube, Beto mueve 1 2, Ana sube, Ana aprueba 1, Ana cierra, Ana cierra, Beto cierra, Beto sube, Servidor vuelve",
   "Beto escribe 1 129711, Servidor respalda, Carla escribe 1 638529, Carla cierra, Beto mueve 1 2, Carla sube, Beto agrega 2 770334, Beto sube, Servidor vuelve, Carla sube, Carla cierra, Carla corta",
   "Beto mide 2 685591, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto deshace, Carla sube, Beto corrige 2 403696, Servidor vuelve",
+  // Lo que salió de un mes antes de que otro lo cerrara sube con lo que se corrigió en su planilla.
+  "Beto mide 2 131, Beto mueve 2 1, Servidor respalda, Beto sube, Ana sube, Ana cierra, Beto deshace, Beto corrige 2 943, Beto sube, Servidor vuelve",
   // El primero de dos cierres no vale, y tampoco el segundo.
   "Beto cierra, Ana escribe 2 4, Ana sube, Beto escribe 2 13, Beto cierra, Beto sube, Carla sube, Carla cierra",
   // El mes al que pasó se cerró entre tanto.
