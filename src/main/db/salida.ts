@@ -126,7 +126,7 @@ export class SalidaDb extends FilasDb {
     if (!this.conOutbox || !this.seSincroniza(tabla, id)) return;
     // La que vuelve sin que la nube la tuviera es nueva: lo suyo se escribe ahora.
     const previa = guardada?.hlc === SIN_FILA ? null : guardada;
-    if (previa) this.#fijarEnCola(tabla, id, previa);
+    if (previa) this.fijarEnCola(tabla, id, previa);
     const { ultimo } = this.sql.ejecutar(
       "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
       tabla,
@@ -153,7 +153,7 @@ export class SalidaDb extends FilasDb {
   }
 
   /** Lo que esperaba subir se fija como estaba, antes de esta escritura. */
-  #fijarEnCola(tabla: string, id: string, { hlc, deleted, ...fila }: FilaDb): void {
+  protected fijarEnCola(tabla: string, id: string, { hlc, deleted, ...fila }: FilaDb): void {
     const sin = this.sql.filas<EnCola>(
       `SELECT * FROM outbox WHERE tbl = ? AND row_id = ?
        AND NOT EXISTS (SELECT 1 FROM local WHERE clave = 'sync_fila:' || seq)`,

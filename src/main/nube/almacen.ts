@@ -10,6 +10,7 @@ import type { InstantaneaOutbox } from "../db/salida";
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
 const EPOCA = "cloud_epoca";
+const RESPALDO = "cloud_respaldo_leido";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
@@ -29,7 +30,7 @@ export interface Ganchos {
   /** Lo que nombraba aquí una fila, antes de recibir nada. */
   nombradasPor?(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined;
   /** Antes de subir toda la obra a un servidor que volvió a un respaldo. */
-  mirarRespaldo?: Almacen["encolarTodo"];
+  mirarRespaldo?(filas: readonly FilaNube[]): void;
 }
 
 export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
@@ -71,6 +72,16 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     } catch {
       return null;
     }
+  }
+
+  function leidoDelRespaldo(): number | null {
+    const leido = db.getLocal(RESPALDO);
+    return leido === null ? null : Number(leido);
+  }
+
+  function fijarLeido(leido: number | null): void {
+    db.setLocal(RESPALDO, leido === null ? null : String(leido));
+    db.version++;
   }
 
   /** Antes de que otra versión ocupe el lugar de la de aquí: quien perdió algo suyo lo lee en sus conflictos. */
@@ -130,7 +141,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       db.version++;
     },
     reiniciar: () => db.setMeta({ last_pull_seq: 0 }),
-    encolarTodo: respaldo =>
+    encolarTodo: (respaldo, leido) =>
       sql.transaccion(() => {
         const encolar = () => {
           ganchos.mirarRespaldo?.(respaldo);
@@ -143,7 +154,16 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         };
         db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
+        fijarLeido(leido);
       }),
+    respaldo: {
+      leido: leidoDelRespaldo,
+      mirar(filas, leido) {
+        ganchos.mirarRespaldo?.(filas);
+        fijarLeido(leido);
+      },
+      olvidar: () => leidoDelRespaldo() !== null && fijarLeido(null),
+    },
 
     leerSalida(filas, bytes) {
       const total = Number(sql.valor("SELECT count(*) FROM outbox"));

@@ -121,7 +121,7 @@ class BibliotecaNube {
     if (!suya) await nube.cliente().put(`/api/v1/obras/${id}`, { nombre: "Biblioteca", tipo: "biblioteca" });
     biblioteca.base.transaccion(() => {
       // Lo que subió a otra cuenta falta en esta.
-      if (conocida) almacenBiblioteca(biblioteca, "").encolarTodo([]);
+      if (conocida) almacenBiblioteca(biblioteca, "").encolarTodo([], 0);
       const marcas = { obra: id, fuente, cursor: null, epoca: null, envio: null };
       for (const [nombre, valor] of Object.entries(marcas)) biblioteca.setMetaSync(nombre, valor);
     });

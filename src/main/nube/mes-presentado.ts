@@ -58,7 +58,7 @@ export class MesesPresentados {
     const { db } = this;
     const otras = respaldo.filter(
       ({ tbl, id, hlc }) =>
-        this.#antes.has(tbl) && hlc > (db.hlcDe(tbl, id) ?? "") && !db.pendienteDe(tbl, id),
+        this.#antes.has(tbl) && hlc > (db.hlcDe(tbl, id) ?? "") && !this.#sinSubir.has(`${tbl} ${id}`),
     );
     const tablas = new Map(
       [...this.#antes].map(([tabla, filas]) => {
@@ -74,11 +74,25 @@ export class MesesPresentados {
     const listar = (tabla: string) => tablas.get(tabla) ?? db.listado(tabla);
     const obtener = (tabla: string, id: string) => listar(tabla).find(fila => fila.id === id) ?? null;
     const porClave = new Map(otras.map(otra => [claveFila(otra), otra]));
-    for (const { tbl, id, antes } of this.#ajenos({ listar, obtener })) {
+    const lector = { listar, obtener };
+    const cierres = this.#queMandan(lector);
+    const ajenos = this.#ajenos(lector, cierres);
+    for (const { tbl, id } of ajenos) {
       const { hlc, data } = porClave.get(claveFila({ tbl, id }))!;
       db.escribirRemota(tbl, id, hlc, false, data);
-      db.ponerSinVer(tbl, id, antes, true);
     }
+    this.#reponer(ajenos, cierres);
+  }
+
+  #reponer(ajenos: readonly CambioFila[], cierres: readonly FilaObra[]): void {
+    const { db } = this;
+    const ultimo = cierres.at(-1);
+    if (ajenos.length === 0 || !ultimo) return;
+    db.transaccion(() => {
+      for (const { tbl, id, antes } of ajenos) db.ponerSinVer(tbl, id, antes, true);
+      // En un mes cerrado, la nube solo admite lo que llega con un cierre.
+      db.ponerSinVer("cierres", ultimo.id, ultimo);
+    });
   }
 
   /** Con cada respuesta, antes de escribir lo que trae. */
@@ -173,13 +187,7 @@ export class MesesPresentados {
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
     const ajenos = this.#ajenos(lector, cierres);
-    if (ajenos.length === 0) return [];
-    const ultimo = cierres.at(-1)!;
-    db.transaccion(() => {
-      for (const { tbl, id, antes } of ajenos) db.ponerSinVer(tbl, id, antes, true);
-      // En un mes cerrado, la nube solo admite lo que llega con un cierre.
-      db.ponerSinVer("cierres", ultimo.id, ultimo);
-    });
+    this.#reponer(ajenos, cierres);
     return [...new Set(ajenos.map(({ tbl }) => tbl))];
   }
 

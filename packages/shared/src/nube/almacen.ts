@@ -46,8 +46,15 @@ export interface Almacen {
   fijarEpoca(epoca: string): void;
   /** El servidor volvió a un respaldo: se baja y se sube todo otra vez. */
   reiniciar(): void;
-  /** `respaldo` es lo que ese servidor tiene, sin los adjuntos. */
-  encolarTodo(respaldo: readonly FilaNube[]): void;
+  /** `respaldo` es lo que ese servidor tiene hasta `leido`, sin los adjuntos. */
+  encolarTodo(respaldo: readonly FilaNube[], leido: number): void;
+  /** Mientras eso no termina de subir, otro puede cambiar lo que un mes cerrado tenía. */
+  readonly respaldo?: {
+    /** Nulo si no falta nada. */
+    leido(): number | null;
+    mirar(filas: readonly FilaNube[], leido: number): void;
+    olvidar(): void;
+  };
 
   /** El principio de la cola, sin cortar una operación. */
   leerSalida(filas: number, bytes: number): EntradaSalida[];

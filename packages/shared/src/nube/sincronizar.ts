@@ -83,20 +83,28 @@ export class SyncClient {
 
   async sincronizar(): Promise<ResultadoSync> {
     const { almacen } = this;
+    const { respaldo } = almacen;
     const reselladas = almacen.realinear();
     const { epoca, hasta } = await this.#pedir(0);
     const conocida = almacen.epoca();
     // Un respaldo puesto sin cambiar la época también se nota: le faltan números que aquí ya se vieron.
     if (conocida !== null && (conocida !== epoca || hasta < almacen.cursor())) {
-      const respaldo = await this.#leerTodo();
+      const { filas, leido } = await this.#leerDesde(0);
       almacen.reiniciar();
       // La época se fija al final: si algo falla antes, se repite todo.
-      almacen.encolarTodo(respaldo);
+      almacen.encolarTodo(filas, leido);
+    } else {
+      const desde = respaldo?.leido() ?? null;
+      if (desde !== null) {
+        const { filas, leido } = await this.#leerDesde(desde);
+        respaldo!.mirar(filas, leido);
+      }
     }
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
     let subidas = 0;
     do subidas += await this.#subir(epoca);
     while (!(await this.#bajar(epoca)));
+    respaldo?.olvidar();
     return this.#resultado(reselladas, subidas);
   }
 
@@ -183,16 +191,16 @@ export class SyncClient {
 
   // ——— Bajar ———
 
-  async #leerTodo(): Promise<FilaNube[]> {
+  async #leerDesde(leido: number): Promise<{ filas: FilaNube[]; leido: number }> {
     const filas: FilaNube[] = [];
-    for (let desde = 0, mas = true; mas; ) {
-      const tramo = await this.#pedir(FILAS, desde);
+    for (let mas = true; mas; ) {
+      const tramo = await this.#pedir(FILAS, leido);
       for (const fila of tramo.filas)
         if (esFila(fila) && fila.tbl !== "adjuntos" && !this.#fallo(fila)) filas.push(fila);
-      mas = tramo.mas && tramo.hasta > desde && tramo.filas.length > 0;
-      desde = tramo.hasta;
+      mas = tramo.mas && tramo.hasta > leido && tramo.filas.length > 0;
+      leido = tramo.hasta;
     }
-    return filas;
+    return { filas, leido };
   }
 
   async #pedir(limite: number, desde = this.almacen.cursor()): Promise<Tramo> {
