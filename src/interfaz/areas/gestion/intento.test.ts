@@ -1,6 +1,6 @@
 import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
-import { intentar, terminarIntento } from "./intento";
+import { exigirSinCambios, intentar, terminarIntento } from "./intento";
 
 const frente = (nombre: string) =>
   ({ accion: "guardar", tabla: "frentes", datos: { codigo: "F1", nombre } }) as const;
@@ -34,4 +34,20 @@ it("lo que no se edita no se registra otra vez con otra cantidad si el primero s
   const primera = intentar(reserva(3), vacia);
   expect(() => intentar(reserva(4), con("reservas", primera))).toThrow("sí quedó registrado");
   expect(intentar(reserva(4), vacia).id).not.toBe(primera.id);
+});
+
+it.each([
+  ["nadie más lo cambió", "Torre", true],
+  ["lo que hay es de su propio intento", "Torre Sur", true],
+  ["otra persona puso algo entre tanto", "Casa", false],
+])("tras un corte, guardar otra vez sigue si %s", (_, hay, sigue) => {
+  const conNombre = (nombre: string) =>
+    ({ ...vacia, frentes: [{ id: "f", codigo: "F1", nombre }] }) as unknown as typeof vacia;
+  const pedida = (nombre: string) =>
+    ({ accion: "guardar", tabla: "frentes", datos: { id: "f", nombre } }) as const;
+  terminarIntento(true);
+  intentar(pedida("Torre Sur"), conNombre("Torre"));
+  const guardar = () => exigirSinCambios(pedida("Torre Norte"), conNombre("Torre"), conNombre(hay));
+  if (sigue) expect(guardar).not.toThrow();
+  else expect(guardar).toThrow("Otra persona cambió lo mismo");
 });

@@ -1,8 +1,9 @@
 // Si la respuesta de una operación se pierde, pudo haberse hecho: repetirla lleva el mismo id, y no se hace dos veces.
 import { ErrorUsuario } from "@marevia/shared/errores";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, deId } from "@marevia/shared/gestion/modelo";
 import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { igualJson } from "../../nucleo/pendientes";
 
 interface Pedida {
   accion: string;
@@ -25,6 +26,9 @@ const FIJOS: Readonly<Record<string, "movimientos" | "reservas">> = {
 const MSG_YA_REGISTRADO =
   "Lo que envió antes sí quedó registrado, como estaba. Cierre este formulario y revíselo en la lista.";
 
+const MSG_CAMBIO_OTRO =
+  "Otra persona cambió lo mismo mientras no había conexión. Lo que usted escribió sigue aquí: vea lo que dice ahora y, si es lo correcto, guarde otra vez.";
+
 /**
  * La misma mientras se repita lo mismo. Si un intento ya creó su registro, lo que se corrigió después en el formulario
  * es de ese y no de otro más.
@@ -43,6 +47,22 @@ export function intentar(pedida: Pedida, g: DocumentoGestion): Operacion {
   const operacion = { ...pedida, datos, id: crypto.randomUUID() };
   intentos.push({ contenido, operacion });
   return operacion;
+}
+
+/** Quien guarda otra vez tras un corte no vio todavía lo que otro puso entre tanto en lo mismo. */
+export function exigirSinCambios(
+  { accion, tabla, datos }: Pedida,
+  antes: DocumentoGestion,
+  ahora: DocumentoGestion,
+): void {
+  if (accion !== "guardar" || !tabla || antes === ahora) return;
+  const [previo, actual] = [antes, ahora].map(g =>
+    deId<Entrada & { readonly id: string }>(g[tabla], String(datos.id)),
+  );
+  const propios = [datos, ...intentos.map(({ operacion }) => operacion.datos)];
+  const deOtro = (campo: string) =>
+    [previo!, ...propios].every(suyo => !igualJson(suyo[campo], actual![campo]));
+  if (previo && actual && Object.keys(datos).some(deOtro)) throw new ErrorUsuario(MSG_CAMBIO_OTRO);
 }
 
 /** Ya respondió, o se empieza otra: lo mismo pedido de nuevo es otra operación. */

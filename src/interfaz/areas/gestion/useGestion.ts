@@ -13,7 +13,7 @@ import { useRecordado } from "../../nucleo/recordado";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
 import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
-import { hayIntentos, intentar, terminarIntento } from "./intento";
+import { exigirSinCambios, hayIntentos, intentar, terminarIntento } from "./intento";
 import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
 import { sugeridos } from "./sugeridos";
 import { useTeclasHistorial } from "./teclas-historial";
@@ -146,7 +146,9 @@ export function useGestion(seccion: Seccion) {
         let suyo = "";
         return pedir(
           async () => {
+            const alPedirla = gestionVigente();
             if (hayIntentos()) await leer();
+            exigirSinCambios(pedida, alPedirla, gestionVigente());
             // Al guardar va solo lo escrito: vale también antes de que la pantalla muestre lo recién guardado.
             const { revision } = accion === "guardar" ? gestionVigente() : g;
             const operacion = intentar(pedida, gestionVigente());
