@@ -1,4 +1,5 @@
 // Ana comparte su obra desde la ventana y otro equipo cambia lo mismo que ella: lo lee, y lo trae de vuelta.
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { afterAll, expect, it } from "vitest";
 import type { FilaParcial } from "../src/main/db/filas-db";
@@ -92,15 +93,22 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.teclas("Control+z");
   await dice("0.40");
 
-  const otroEscribe = async (tabla: "recursos" | "proyecto", fila: FilaParcial) => {
+  const otroEscribe = async (tabla: NombreTabla, fila: FilaParcial) => {
     db.escribir(tabla, fila);
     await subir();
     await recibir();
   };
   const arena = db.listado("recursos").find(({ desc }) => desc === "Arena fina")!;
+  // La reserva de la pantalla se renueva cada dos minutos.
+  await u.leer(
+    "void (renovar => { window.setInterval = (hacer, ms) => renovar(hacer, Math.min(ms, 500)); })(setInterval)",
+  );
   await u.ir("Recursos");
   await u.clic("Arena fina");
   await u.clic("Editar con formulario");
+  const { bloqueos } = servidor.obras.get(obra!)!;
+  bloqueos.set("recursos", { por: "beto", hasta: Infinity });
+  await u.ve("Editando: beto.");
   await otroEscribe("recursos", { id: arena.id, precio: 31.5, sust: "Cotización 7" });
   await u.ve("Cotización 7");
   await u.clic("css:#alta-sust");
@@ -134,7 +142,7 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.teclas("Control+z");
   await hasta("No volvió lo del otro.", () => u.leer(`document.querySelector("#pr-ubic").value === "Caraz"`));
 
-  servidor.obras.get(obra!)!.bloqueos.set("bitacora", { por: "beto", hasta: Infinity });
+  bloqueos.set("bitacora", { por: "beto", hasta: Infinity });
   await u.ir("Bitácora");
   await u.ve("Editando: beto. Este módulo queda en solo lectura hasta que termine.");
   const apagados = await u.leer(`[...document.querySelectorAll("button:disabled")].map(b => b.innerText)`);

@@ -191,8 +191,9 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
         {cabecera && vacia && <GrillaVacia vista={vista} accion={props.accionVacia} />}
       </AreaTabla>
       {datos && props.abajo?.(datos)}
-      {conCatalogo && agregar && <CatalogoRecursos cerrar={() => fijarConCatalogo(false)} />}
-      {formulario && agregar && cabecera && tieneAlta(tabla) && (
+      {/* Lo que se está llenando no se cierra si otra persona empieza a editar la pantalla. */}
+      {conCatalogo && <CatalogoRecursos cerrar={() => fijarConCatalogo(false)} />}
+      {formulario && cabecera && tieneAlta(tabla) && (
         <AltaFlujo
           tabla={tabla}
           opciones={cabecera.listas ?? {}}

@@ -221,17 +221,15 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
           )
         }
       />
-      {editable && (
-        <FormulariosPartidas
-          alta={alta}
-          despachar={despachar}
-          listas={cabecera.listas}
-          partidas={filas}
-          cod={cod}
-          subp={filtro}
-          alGuardarPartida={alCrear}
-        />
-      )}
+      <FormulariosPartidas
+        alta={alta}
+        despachar={despachar}
+        listas={cabecera.listas}
+        partidas={filas}
+        cod={cod}
+        subp={filtro}
+        alGuardarPartida={alCrear}
+      />
       <DialogoImportarS10 abierto={previaS10} modo="enObra" onCerrar={() => fijarPreviaS10(null)} />
     </>
   );
