@@ -120,14 +120,38 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
     sust: "Proforma 3",
   });
 
-  await u.ir("Presupuesto");
-  await u.clic("Resumen y firmas");
-  await u.clic("Firmas");
-  await u.clic("css:.dialogo input");
-  await u.escribir("Ana Ruiz");
+  const enVentana = async (pantalla: string, botones: string[], campo: string, escrito: string) => {
+    await u.ir(pantalla);
+    for (const boton of botones) await u.clic(boton);
+    await u.clic(`css:.dialogo ${campo}`);
+    await u.escribir(escrito);
+  };
+  await enVentana("Presupuesto", ["Resumen y firmas", "Firmas"], "input", "Ana Ruiz");
   await otroEscribe("proyecto", { id: "proyecto", ppto_firmas: '{"Elaborado por":"Beto Sol"}' });
   await u.clic("Guardar");
   await u.ve("otra persona puso «Beto Sol» en «Elaborado por (nombre y CIP)».");
+
+  await enVentana("Metrados", ["Más", "Tabla de acero"], `[aria-label='Empalme (m), Ø 1/2"']`, "0.5");
+  const met_acero = '{"1/2":{"gancho":0.3,"empalme":0.6}}';
+  await otroEscribe("proyecto", { id: "proyecto", met_acero });
+  await u.clic("Guardar");
+  await u.ve('otra persona puso «0.6» en «Empalme (m), Ø 1/2"».');
+  expect(u.ventana.sesion!.db.obtener("proyecto", "proyecto")!.met_acero).toBe(
+    met_acero.replace("0.6", "0.5"),
+  );
+
+  await enVentana("Contrato", ["Editar documento"], "input", " y adenda");
+  await otroEscribe("contrato", { id: db.listado("contrato")[0]!.id, doc: "Contrato N° 55" });
+  await u.clic("Guardar");
+  await u.ve("otra persona puso «Contrato N° 55» en «Documento que aprueba la base contractual».");
+
+  await u.ir("Polinómica");
+  await u.clic("Índice del monomio 1");
+  await u.leer(`document.querySelectorAll(".dialogo select")[1].focus()`);
+  await u.teclas("ArrowDown");
+  await otroEscribe("polinomica_mono", { id: "de-beto", mono: 1, modo: "Promedio ponderado" });
+  await u.clic("Guardar");
+  await u.ve("otra persona puso «Promedio ponderado» en «Índice del monomio».");
 
   await u.ir("Proyecto");
   await u.clic("css:#pr-ubic");

@@ -2,7 +2,7 @@
 
 import { numeroContrato } from "../../../../common/numero-contrato";
 import { Boton } from "../../../kit/Boton";
-import { pedirDatos } from "../../../kit/dialogos";
+import { avisarReemplazados, loCambiado, pedirDatos } from "../../../kit/dialogos";
 import { Insignia } from "../../../kit/Insignia";
 import { fechaCorta, textoConteo } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
@@ -24,15 +24,23 @@ export const CAMPO_FECHA = {
 
 const ESTADOS = ["Aprobado", "Borrador"].map(estado => [estado, estado] as const);
 
+const comoSeLee = ({ doc, fecha, estado }: Documento) => ({
+  doc,
+  fecha: fechaCorta(fecha),
+  estado: estado || "Aprobado",
+});
+
 async function editarDocumento(documento: Documento) {
-  const { doc, fecha, estado, ids } = documento;
+  const { ids } = documento;
+  const { doc, fecha, estado } = comoSeLee(documento);
+  const campos = [
+    { ...CAMPO_DOCUMENTO, valor: doc },
+    { ...CAMPO_FECHA, valor: fecha },
+    { clave: "estado", etiqueta: "Estado", opciones: ESTADOS, valor: estado },
+  ];
   const valores = await pedirDatos(
     "Documento del contrato",
-    [
-      { ...CAMPO_DOCUMENTO, valor: doc },
-      { ...CAMPO_FECHA, valor: fechaCorta(fecha) },
-      { clave: "estado", etiqueta: "Estado", opciones: ESTADOS, valor: estado || "Aprobado" },
-    ],
+    campos,
     "Guardar",
     `Se aplica ${ids.length === 1 ? "a la única partida" : `a las ${ids.length} partidas`} del contrato principal. Las partidas adicionales conservan su propio documento.`,
     false,
@@ -47,17 +55,24 @@ async function editarDocumento(documento: Documento) {
   const escrito = escritoEnDocumento(documento, comunes);
   if (Object.keys(escrito).length === 0) return;
   const { proyecto } = await leerVista("proyecto");
+  // Con la ventana abierta, otra persona pudo cambiarlo, y agregar o quitar partidas.
+  const hoy = documentoAprobacion((await leerVista("contrato")).filas);
+  if (!hoy) return;
   const guardado = await guardarEnTabla(
     "contrato",
-    ids.map(id => ({ id, ...escrito })),
+    hoy.ids.map(id => ({ id, ...escrito })),
     "Documento del contrato",
   );
+  if (!guardado) return;
+  avisarReemplazados(campos, loCambiado(campos, valores), comoSeLee(hoy));
   // Los papeles toman el número y la fecha de Proyecto.
-  if (!guardado || !proyecto || !comunes.doc) return;
-  if (numeroContrato(proyecto.contrato_num ?? "") !== numeroContrato(doc)) return;
+  if (!proyecto || !comunes.doc) return;
+  if (numeroContrato(proyecto.contrato_num ?? "") !== numeroContrato(hoy.doc)) return;
   const suyos = {
-    ...(comunes.doc !== doc && { contrato_num: numeroContrato(comunes.doc) }),
-    ...(comunes.fecha !== fecha && proyecto.contrato_fecha === fecha && { contrato_fecha: comunes.fecha }),
+    ...("doc" in escrito && comunes.doc !== hoy.doc && { contrato_num: numeroContrato(comunes.doc) }),
+    ...("fecha" in escrito &&
+      comunes.fecha !== hoy.fecha &&
+      proyecto.contrato_fecha === hoy.fecha && { contrato_fecha: comunes.fecha }),
   };
   if (Object.keys(suyos).length > 0)
     await guardarEnTabla("proyecto", [{ id: "proyecto", ...suyos }], "Documento del contrato");

@@ -1,10 +1,11 @@
 import { useState } from "react";
 import { type AceroDiametro, GANCHOS_E060, normalizarTablaAcero } from "../../../../common/metrados-acero";
 import { Boton } from "../../../kit/Boton";
-import { abrirDialogo } from "../../../kit/dialogos";
+import { abrirDialogo, avisarReemplazados, type CampoDialogo, loCambiado } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { textoCadena } from "../../../nucleo/formato";
-import { operar } from "../datos";
+import { leerVista } from "../../../nucleo/vistas";
+import { conPlanillas, operar } from "../datos";
 import { botonesGuardar } from "./DialogoSectores";
 import { insistir } from "./pedir";
 
@@ -36,16 +37,35 @@ export const conGanchos = (
     }),
   );
 
-/** Lo demás pudo escribirlo otra persona con la ventana abierta. */
-const soloLoCambiado = (antes: Tabla, tabla: Tabla) =>
+const camposDe = (diametro: AceroDiametro): CampoDialogo[] =>
+  COLUMNAS.map(([clave, titulo]) => ({
+    clave,
+    etiqueta: `${titulo}, Ø ${diametro.lbl}`,
+    valor: textoCadena(diametro[clave]),
+  }));
+
+const tablaDe = (diametros: readonly AceroDiametro[]): Tabla =>
   Object.fromEntries(
-    Object.entries(tabla).map(([k, valores]) => [
-      k,
-      Object.fromEntries(
-        COLUMNAS.flatMap(([campo]) => (valores[campo] === antes[k]![campo] ? [] : [[campo, valores[campo]]])),
-      ),
+    diametros.map(diametro => [
+      diametro.k,
+      Object.fromEntries(camposDe(diametro).map(({ clave, valor }) => [clave, valor])) as Tabla[string],
     ]),
   );
+
+async function guardar(diametros: readonly AceroDiametro[], tabla: Tabla) {
+  const revisada = normalizarTablaAcero(tabla);
+  if (!revisada.ok) {
+    mostrarAviso("error", revisada.error);
+    return null;
+  }
+  const campos = diametros.map(diametro => [diametro.k, camposDe(diametro)] as const);
+  const acero = Object.fromEntries(campos.map(([k, suyos]) => [k, loCambiado(suyos, tabla[k]!)]));
+  const vista = conPlanillas(await leerVista("metrados", { planilla: true, arbol: false, filas: false }));
+  const hoy = tablaDe(vista?.acero ?? diametros);
+  const guardada = await operar({ op: "guardarConfig", acero }, "Tabla de acero guardada.");
+  if (guardada) for (const [k, suyos] of campos) avisarReemplazados(suyos, acero[k]!, hoy[k]!);
+  return guardada;
+}
 
 interface PropsTabla {
   diametros: readonly AceroDiametro[];
@@ -135,29 +155,17 @@ export async function dialogoTablaAcero(
   diametros: readonly AceroDiametro[],
   editable: boolean,
 ): Promise<void> {
-  const guardada: Tabla = Object.fromEntries(
-    diametros.map(diametro => [
-      diametro.k,
-      Object.fromEntries(COLUMNAS.map(([campo]) => [campo, textoCadena(diametro[campo])])) as Tabla[string],
-    ]),
-  );
   await insistir<{ tabla: Tabla }, object>(
     async anterior => {
-      const escrito = anterior ?? { tabla: guardada };
-      const guardar = await abrirDialogo(
+      const escrito = anterior ?? { tabla: tablaDe(diametros) };
+      const acepta = await abrirDialogo(
         "Tabla de acero de la obra",
         <TablaAcero diametros={diametros} escrito={escrito} editable={editable} />,
         botonesGuardar(editable),
         true,
       );
-      return guardar ? escrito : null;
+      return acepta ? escrito : null;
     },
-    async ({ tabla }) => {
-      const revisada = normalizarTablaAcero(tabla);
-      const acero = soloLoCambiado(guardada, tabla);
-      if (revisada.ok) return operar({ op: "guardarConfig", acero }, "Tabla de acero guardada.");
-      mostrarAviso("error", revisada.error);
-      return null;
-    },
+    ({ tabla }) => guardar(diametros, tabla),
   );
 }

@@ -1,10 +1,17 @@
 // Lo que se hace con la fórmula propuesta.
 
 import { createElement } from "react";
-import { pedirConfirmacion, pedirDatos } from "../../../kit/dialogos";
+import {
+  avisarReemplazados,
+  type CampoDialogo,
+  loCambiado,
+  pedirConfirmacion,
+  pedirDatos,
+} from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { guardarEnTabla, invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
 import { ErrorIpc, invocar } from "../../../nucleo/puente";
+import { leerVista } from "../../../nucleo/vistas";
 import {
   ajusteDe,
   ajustePorGuardar,
@@ -51,32 +58,40 @@ export async function elegirIndice(
   num: number,
 ): Promise<void> {
   const titulo = `Índice del monomio ${num}`;
-  const previo = ajusteDe(datos.monoCfg, formula, num);
+  const elegido = (ajustes: DatosPolinomica["monoCfg"]) => {
+    const previo = ajusteDe(ajustes, formula, num);
+    return { previo, modo: previo?.modo || REPRESENTATIVO, iu_rep: previo?.iu_rep ?? "" };
+  };
+  const { modo, iu_rep } = elegido(datos.monoCfg);
+  const campos: CampoDialogo[] = [
+    {
+      clave: "modo",
+      etiqueta: "Índice del monomio",
+      opciones: [
+        [REPRESENTATIVO, "Elemento más representativo"],
+        [PONDERADO, "Promedio ponderado de hasta 3 IU"],
+      ],
+      valor: modo,
+    },
+    {
+      clave: "iu_rep",
+      etiqueta: "IU representativo (solo con elemento representativo)",
+      opciones: [
+        ["", "El de mayor incidencia"],
+        ...candidatos(propuesta, num).map(({ iu, desc }) => [iu, `${iu} · ${desc}`] as const),
+      ],
+      valor: iu_rep,
+    },
+  ];
   const valores = await pedirDatos(
     datos.polinomicas ? `${titulo} (${formula})` : titulo,
-    [
-      {
-        clave: "modo",
-        etiqueta: "Índice del monomio",
-        opciones: [
-          [REPRESENTATIVO, "Elemento más representativo"],
-          [PONDERADO, "Promedio ponderado de hasta 3 IU"],
-        ],
-        valor: previo?.modo || REPRESENTATIVO,
-      },
-      {
-        clave: "iu_rep",
-        etiqueta: "IU representativo (solo con elemento representativo)",
-        opciones: [
-          ["", "El de mayor incidencia"],
-          ...candidatos(propuesta, num).map(({ iu, desc }) => [iu, `${iu} · ${desc}`] as const),
-        ],
-        valor: previo?.iu_rep ?? "",
-      },
-    ],
+    campos,
     "Guardar",
     datos.contrato ? EXPLICACION + CON_CONTRATO : EXPLICACION,
   );
-  if (valores)
-    await guardarEnTabla("polinomica_mono", [ajustePorGuardar(previo, formula, num, valores)], titulo);
+  if (!valores || Object.keys(loCambiado(campos, valores)).length === 0) return;
+  const { previo, ...hoy } = elegido((await leerVista("polinomica")).monoCfg);
+  // Los dos datos son una sola elección: se guarda entera.
+  if (await guardarEnTabla("polinomica_mono", [ajustePorGuardar(previo, formula, num, valores)], titulo))
+    avisarReemplazados(campos, valores, hoy);
 }
