@@ -261,7 +261,7 @@ export function EditorPartida({ planilla, datos }: PropsPartida) {
           <Boton
             chico
             title="Calcula el N° de estribos con la luz libre y la distribución"
-            onClick={() => calcularEstribos(elegidas())}
+            onClick={() => calcularEstribos(abierta, elegidas())}
           >
             Estribos
           </Boton>

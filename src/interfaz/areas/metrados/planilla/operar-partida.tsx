@@ -4,13 +4,14 @@ import type { FilaGrilla } from "../../../grilla/tipos";
 import { abrirDialogo, pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { numeroOGuion, textoConteo } from "../../../nucleo/formato";
-import { guardarEnTabla, mostrarError } from "../../../nucleo/peticiones";
+import { mostrarError } from "../../../nucleo/peticiones";
 import { invocar } from "../../../nucleo/puente";
 import { type NodoMetrados, operar } from "../datos";
 import { dialogoEstribos } from "../dialogos/DialogoEstribos";
 import { dialogoVincular, type Vinculo } from "../dialogos/DialogoVincular";
 import { insistir } from "../dialogos/pedir";
 import { esBarra } from "./filas";
+import { guardarEnPlanilla, type Planilla } from "./operaciones";
 
 export const vincularPartida = (
   cod: string,
@@ -22,7 +23,7 @@ export const vincularPartida = (
     ({ cod: vinc, factor }) => operar({ op: "vincular", cod, vinc, factor, grupo }, `Vinculada a ${vinc}.`),
   );
 
-export async function calcularEstribos(elegidas: readonly FilaGrilla[]): Promise<void> {
+export async function calcularEstribos(planilla: Planilla, elegidas: readonly FilaGrilla[]): Promise<void> {
   const barras = elegidas.filter(esBarra);
   if (barras.length === 0) {
     mostrarAviso("aviso", "Seleccione las barras de estribos (filas de la planilla de acero).");
@@ -31,8 +32,8 @@ export async function calcularEstribos(elegidas: readonly FilaGrilla[]): Promise
   const contados = await dialogoEstribos(barras[0]!.dist);
   if (!contados) return;
   const { n: np, dist } = contados;
-  await guardarEnTabla(
-    "metrados",
+  await guardarEnPlanilla(
+    planilla,
     barras.map(({ id }) => ({ id, np, dist })),
     "N° de estribos",
   );
