@@ -97,13 +97,16 @@ it("los feriados sin aplicar siguen escritos al volver de otra pantalla, con los
   await u.clic("css:#ges-feriados");
   await u.teclas("Control+Home");
   await u.escribir("08/12/2026");
+  await u.clic("css:#ges-alerta");
+  await u.escribir("45");
   await u.ir("Costos");
   const sesion = u.ventana.sesion!;
   const { revision, config } = leerGestion(sesion);
-  const datos = { ...config, feriados: [...config.feriados, "2026-12-24"] };
+  const datos = { ...config, feriados: [...config.feriados, "2026-12-24"], alertaReaperturaDias: 60 };
   ejecutarGestion(sesion, { id: "feriado-de-otro", revision, accion: "configurar", datos }, "Luis");
   await irAlCalendario();
   await expect.poll(escritos).toMatch(/^08\/12\/2026.*\n24\/12\/2026$/s);
+  await u.ve("Ahora dice «60». Si guarda, queda lo que usted escribió.");
 });
 
 it("corregir una duración restante conserva el avance que otro corrigió con la ventana abierta", async () => {

@@ -4,6 +4,8 @@ import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";
 import { useRecordado } from "../../../nucleo/recordado";
+import { escritoPorOtro } from "../campos";
+import { DeOtro } from "../DeOtro";
 import type { PropsGestion } from "../gestion";
 
 const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
@@ -16,8 +18,15 @@ const valoresDe = ({ inicio, laborables, feriados, horasDia, alertaReaperturaDia
   feriados: feriados.map(fechaCorta).join("\n"),
 });
 
-/** Lo escrito, y los feriados que había al escribir los suyos. */
-type Escrito = Partial<ReturnType<typeof valoresDe>> & { readonly sobre?: string };
+type Valores = ReturnType<typeof valoresDe>;
+
+const conDias = (valores: Valores) => ({
+  ...valores,
+  laborables: DIAS.filter((_, dia) => valores.laborables.includes(dia)).join(", "),
+});
+
+/** Lo escrito, lo que decía el calendario al empezar y los feriados que había al escribir los suyos. */
+type Escrito = Partial<Valores> & { readonly alEmpezar?: Valores; readonly sobre?: string };
 
 /** Los que otra persona agregó o quitó entre tanto no se pierden por aplicar los de aquí. */
 function conLosDeOtro(escritos: string, sobre: string, vigentes: string): string {
@@ -34,10 +43,14 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
   // Sigue ahí si antes de aplicarlo se mira otra pantalla.
   const [escrito, escribir] = useRecordado<Escrito>("calendario", {});
   const vigentes = valoresDe(g.config);
-  const { sobre = vigentes.feriados, ...valores } = { ...vigentes, ...escrito };
+  const { alEmpezar = vigentes, sobre = vigentes.feriados, ...valores } = { ...vigentes, ...escrito };
   const { inicio, laborables, horasDia, alertaReaperturaDias } = valores;
   const feriados = conLosDeOtro(valores.feriados, sobre, vigentes.feriados);
-  const cambiar = (cambio: Escrito) => escribir({ ...escrito, ...cambio });
+  const cambiar = (cambio: Escrito) => escribir({ alEmpezar, ...escrito, ...cambio });
+  const mostrado = { datos: conDias(alEmpezar), vigente: () => conDias(vigentes) };
+  const deOtro = (clave: keyof Valores, tipo = "text") => (
+    <DeOtro valor={escritoPorOtro(g, mostrado, conDias(valores), clave)} tipo={tipo} />
+  );
 
   const aplicar = async (evento: FormEvent) => {
     evento.preventDefault();
@@ -64,10 +77,12 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
             value={inicio}
             onChange={({ target }) => cambiar({ inicio: target.value })}
           />
+          {deOtro("inicio", "date")}
         </div>
         <div className="campo">
           <label htmlFor="ges-horas">Horas laborables por día</label>
           <CampoCifra id="ges-horas" valor={horasDia} alCambiar={valor => cambiar({ horasDia: valor })} />
+          {deOtro("horasDia")}
         </div>
         <fieldset className="ges-dias ancho">
           <legend>Días laborables</legend>
@@ -84,6 +99,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
               {nombre}
             </label>
           ))}
+          {deOtro("laborables")}
         </fieldset>
         <div className="campo ancho">
           <label htmlFor="ges-feriados">Feriados (dd/mm/aaaa, uno por línea)</label>
@@ -101,6 +117,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
             valor={alertaReaperturaDias}
             alCambiar={valor => cambiar({ alertaReaperturaDias: valor })}
           />
+          {deOtro("alertaReaperturaDias")}
           <p className="campo-ayuda">
             Es una alerta, no un bloqueo: la reapertura sigue exigiendo motivo y queda en el historial.
           </p>
