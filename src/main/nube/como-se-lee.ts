@@ -96,9 +96,11 @@ const rotuloRespuesta = (cual: string): string =>
   (Object.hasOwn(ROTULO_OPCION, cual) ? ROTULO_OPCION[cual as keyof typeof ROTULO_OPCION] : null) ??
   cual.replace(/^[A-Z]{2,3}(@.*)?:/, "");
 
-/** Las firmas se guardan por cargo o especialidad. */
-export const rotuloDiscutida = (columna: string, cual: string): string =>
-  columna.endsWith("_firmas") ? `Firma: ${cual}` : rotuloRespuesta(cual);
+/** Las firmas se guardan por cargo o especialidad, y el acero por diámetro. */
+export function rotuloDiscutida(columna: string, cual: string): string {
+  if (columna === "met_acero") return `Tabla de acero: Ø ${cual}`;
+  return columna.endsWith("_firmas") ? `Firma: ${cual}` : rotuloRespuesta(cual);
+}
 
 /** Casillas, tablas y opciones se guardan en JSON: se leen como una lista. */
 function sinJson(escrito: string): string {

@@ -93,28 +93,31 @@ it("recuperar lo medido dice qué cantidad reemplaza", async () => {
   ]);
 });
 
-it("cada uno pone su firma o su colegiatura: la que se perdió vuelve sin quitar la del otro", async () => {
+it("cada uno pone su firma, su colegiatura o su diámetro: lo que se perdió vuelve sin quitar lo del otro", async () => {
   const { ana, beto, luego, alDia } = obra;
-  const firmar = ({ sesion }: Persona, firmas: object, opciones: object) =>
+  const firmar = ({ sesion }: Persona, firmas: object, opciones: object, acero: object) =>
     luego(() => {
-      sesion.guardarFilas("proyecto", [{ id: "proyecto", ppto_firmas: JSON.stringify(firmas) }]);
+      const [ppto_firmas, met_acero] = [firmas, acero].map(de => JSON.stringify(de));
+      sesion.guardarFilas("proyecto", [{ id: "proyecto", ppto_firmas, met_acero }]);
       guardarSeccion(sesion, 1, SEC_GENERAL, { opciones });
     });
-  firmar(ana, { Elaborado: "Ana Ruiz" }, { cipResidente: "111" });
-  firmar(beto, { Revisado: "Beto Sol" }, { cipSupervisor: "222" });
+  firmar(ana, { Elaborado: "Ana Ruiz" }, { cipResidente: "111" }, { "1/2": { gancho: 0.3 } });
+  firmar(beto, { Revisado: "Beto Sol" }, { cipSupervisor: "222" }, { "5/8": { kgm: 1.6 } });
   luego(() => ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.1 }]));
   luego(() => beto.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.085 }]));
   await alDia();
   expect(listarConflictos(ana.sesion).flatMap(({ campos }) => campos)).toEqual([
     { campo: "Utilidad (% del costo directo)", quedo: "8.5 %", perdio: "10 %" },
+    { campo: "Tabla de acero: Ø 1/2", quedo: "(vacío)", perdio: "gancho: 0.3" },
     { campo: "Firma: Elaborado", quedo: "(vacío)", perdio: "Ana Ruiz" },
   ]);
   recuperar(ana);
   const { db } = ana.sesion;
-  expect(JSON.parse(db.obtener("proyecto", "proyecto")!.ppto_firmas!)).toEqual({
-    Elaborado: "Ana Ruiz",
-    Revisado: "Beto Sol",
-  });
+  const { ppto_firmas, met_acero } = db.obtener("proyecto", "proyecto")!;
+  expect([ppto_firmas, met_acero].map(de => JSON.parse(de!))).toEqual([
+    { Elaborado: "Ana Ruiz", Revisado: "Beto Sol" },
+    { "1/2": { gancho: 0.3 }, "5/8": { kgm: 1.6 } },
+  ]);
   expect(JSON.parse(db.listado("informe_residente")[0]!.opciones!)).toEqual({
     cipResidente: "111",
     cipSupervisor: "222",

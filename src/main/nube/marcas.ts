@@ -14,11 +14,11 @@ const JUNTAS: Readonly<Record<string, string>> = {
   sup_informe: "checklist",
   informe_residente: "opciones",
 };
-/** La firma que se quita no deja rastro: estas no se juntan solas, y las trae de vuelta quien las perdió. */
-const FIRMAS: readonly string[] = ["ppto_firmas", "met_firmas"];
+/** La firma o el diámetro que se quita no deja rastro: no se juntan solos, y los trae de vuelta quien los perdió. */
+const SIN_RASTRO: readonly string[] = ["ppto_firmas", "met_firmas", "met_acero"];
 
 const vanJuntas = (tabla: string, columna: string): boolean =>
-  columna === JUNTAS[tabla] || FIRMAS.includes(columna);
+  columna === JUNTAS[tabla] || SIN_RASTRO.includes(columna);
 
 type Marcas = Readonly<Record<string, unknown>>;
 
@@ -34,6 +34,8 @@ function marcasDe(guardadas: unknown): Marcas {
 const distintas = (una: unknown, otra: unknown): boolean =>
   JSON.stringify(una || "") !== JSON.stringify(otra || "");
 
+const comoTexto = (respuesta: unknown) => (esRegistro(respuesta) ? JSON.stringify(respuesta) : respuesta);
+
 /** Cada respuesta en que difieren dos versiones de una de esas columnas, con lo que dice cada una. */
 export function respuestasDiscutidas(
   tabla: string,
@@ -45,7 +47,7 @@ export function respuestasDiscutidas(
   const [unas, otras] = [una, otra].map(marcasDe) as [Marcas, Marcas];
   return Object.keys({ ...unas, ...otras })
     .filter(cual => distintas(unas[cual], otras[cual]))
-    .map(cual => [cual, unas[cual], otras[cual]]);
+    .map(cual => [cual, comoTexto(unas[cual]), comoTexto(otras[cual])]);
 }
 
 /** De esas respuestas se perdieron solo las discutidas: las demás están como hoy. */
@@ -57,7 +59,7 @@ export function sobreLasDeHoy(db: ObraDb, { tbl, row_id }: FilaConflicto, versio
   const todas = columnas.flatMap(columna => {
     const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[columna]));
     const perdidas = Object.entries(suyas!).filter(([cual, suya]) => distintas(ganaron![cual], suya));
-    const soloQuito = perdidas.length === 0 && FIRMAS.includes(columna);
+    const soloQuito = perdidas.length === 0 && SIN_RASTRO.includes(columna);
     return soloQuito ? [] : [[columna, JSON.stringify({ ...hoy, ...Object.fromEntries(perdidas) })]];
   });
   return { ...versiones, pierde: { ...pierde, ...Object.fromEntries(todas) } };
