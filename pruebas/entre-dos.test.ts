@@ -120,6 +120,18 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
     sust: "Proforma 3",
   });
 
+  await u.ir("Partidas y APU");
+  await u.celda("partidas", "01.01.01", "cod");
+  const linea = db.listado("apu").find(({ par, cant }) => par === "01.01.01" && cant)!;
+  await u.celda("apu", linea.rec!, "rec");
+  await u.clic("Editar recurso del APU");
+  await u.clic("css:#alta-cant");
+  await u.teclas("Control+a");
+  await u.escribir("7");
+  await otroEscribe("apu", { id: linea.id, cant: 6 });
+  await u.clic("Guardar cambios");
+  await u.ve("otra persona puso «6» en «Cantidad».");
+
   const enVentana = async (pantalla: string, botones: string[], campo: string, escrito: string) => {
     await u.ir(pantalla);
     for (const boton of botones) await u.clic(boton);

@@ -132,13 +132,12 @@ export function AltaFlujo(props: PropsAltaFlujo) {
     const todas = referencia || registro ? await invocar<FilaGrilla[]>("datos:listar", { tabla }) : [];
     if (referenciaRepetida({ tabla, valores, registro }, todas)) return repetida;
     // Si otro lo borró, vuelve entero.
-    const sigue = registro && todas.some(({ id }) => id === registro.id);
-    const porGuardar = sigue ? soloLoCambiado(fila, registro) : fila;
-    const ahora = sigue && llegoDeOtro(alAbrir) && filas.find(({ id }) => id === registro.id);
+    const ahora = registro && todas.find(({ id }) => id === registro.id);
+    const porGuardar = ahora ? soloLoCambiado(fila, registro) : fila;
     if (!(await guardar(porGuardar))) {
       return { general: "No se pudo guardar. Revise el aviso; sus datos siguen en el formulario." };
     }
-    if (ahora) avisarReemplazados(tabla, porGuardar, registro!, ahora);
+    if (ahora && llegoDeOtro(alAbrir)) avisarReemplazados(tabla, porGuardar, registro, ahora);
     if (exceso) mostrarAviso("aviso", exceso.texto, exceso.detalle, { duracion: AVISO_EXCESO_MS });
     cerrar();
     return {};
