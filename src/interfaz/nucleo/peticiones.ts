@@ -77,9 +77,11 @@ export const guardarEnTabla = (
   tabla: string,
   filas: readonly FilaParcial[],
   etiqueta?: string,
+  /** Si otra persona borró alguna, no la crea de nuevo con lo que aquí se corrige. */
+  yaEstan?: true,
 ): Promise<boolean> =>
   conAviso(async () => {
-    const pedido = { tabla, filas, etiqueta };
+    const pedido = { tabla, filas, etiqueta, yaEstan };
     const respuesta = await invocar<{ avisos?: readonly ErrorCampo[] } | null>("datos:guardar", pedido);
     for (const { campo, mensaje } of respuesta?.avisos ?? []) {
       mostrarAviso("aviso", lineaError({ campo, mensaje }));

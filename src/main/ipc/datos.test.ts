@@ -52,6 +52,10 @@ describe("guardar filas", () => {
     });
     expect([await pedir("datos:rehacer"), await pedir("datos:rehacer")]).toEqual(["Nuevo recurso", null]);
     expect(await pedir("datos:borrar", { tabla: "recursos", ids: ["r1"] })).toBe(1);
+    // Quien seguía escribiendo en ella no la crea de nuevo a medias.
+    const correccion = { tabla: "recursos", filas: [{ id: "r1", desc: "Cemento gris" }], yaEstan: true };
+    expect(await prueba.invocar("datos:guardar", correccion)).toMatchObject({ ok: false });
+    expect(await leer()).toEqual([]);
   });
 
   it("borrar lo que otra tabla cita lo dice, y quién lo cita", async () => {

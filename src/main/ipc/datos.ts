@@ -42,7 +42,7 @@ export function registrarDatos(app: AppVantrel): void {
     "datos:previsualizar": (remitente, { tabla, fila }) =>
       previsualizarFila(app.sesionDe(remitente).s, String(tabla), fila),
 
-    "datos:guardar": (remitente, { tabla, filas, etiqueta }) => {
+    "datos:guardar": (remitente, { tabla, filas, etiqueta, yaEstan }) => {
       const nombre = String(tabla);
       const obra = editable(app, remitente, nombre);
       // Quien ya puede elegir el período de la obra deja de mirar el suyo.
@@ -51,6 +51,9 @@ export function registrarDatos(app: AppVantrel): void {
       // Lo que no sean filas lo rechaza la sesión, que dice por qué.
       const completas =
         Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;
+      const esta = (fila: FilaParcial) => obra.s.db.obtener(nombre, String(fila?.id));
+      if (yaEstan && Array.isArray(filas) && !filas.every(esta))
+        throw new ErrorUsuario("La fila se borró mientras la editaba. No se guardó el cambio.");
       const arrastra = nombre === "val_estado" ? quienesSiguenSuPlazo(obra) : undefined;
       const guardar = () =>
         obra.s.guardarFilas(

@@ -8,7 +8,8 @@ export function CampoDescripcion({ nodo, editable }: { nodo: NodoMetrados; edita
   const { id, desc } = nodo;
   const que = esPartida(nodo) ? "partida" : "título";
   const guardar = (escrita: string) =>
-    escrita.trim() !== "" && guardarEnTabla("partidas", [{ id, desc: escrita.trim() }], `Editar ${que}`);
+    escrita.trim() !== "" &&
+    guardarEnTabla("partidas", [{ id, desc: escrita.trim() }], `Editar ${que}`, true);
   const { local, cambiar, vaciar, estado, ref } = useBorrador(desc, guardar, null, id);
   return (
     <input

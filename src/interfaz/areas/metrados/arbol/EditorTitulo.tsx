@@ -77,7 +77,12 @@ export function EditorTitulo({ titulo, datos: { arbol, contrato }, elegir }: Pro
                 value={espPropia ?? ""}
                 disabled={!editable}
                 onChange={({ target }) =>
-                  guardarEnTabla("partidas", [{ id, esp: target.value || null }], "Especialidad del título")
+                  guardarEnTabla(
+                    "partidas",
+                    [{ id, esp: target.value || null }],
+                    "Especialidad del título",
+                    true,
+                  )
                 }
               >
                 {OPCIONES_ESPECIALIDAD.map(([valor, rotulo]) => (

@@ -79,7 +79,7 @@ function Cabecera({ planilla, datos }: PropsPartida) {
   const { id, item, cod, esp, und, plantilla, referencias } = partida;
   const editable = usePermisoEdicion("partidas");
   const guardar = (campo: string, etiqueta: string) => (valor: string) =>
-    guardarEnTabla("partidas", [{ id, [campo]: valor.trim() || null }], etiqueta);
+    guardarEnTabla("partidas", [{ id, [campo]: valor.trim() || null }], etiqueta, true);
   const [nombre, regla] = FORMAS[forma];
   const conFilas = filas.length > 0;
   return (
