@@ -11,6 +11,7 @@ let sesion: ObraSesion;
 const hecho = () => ({ ok: true, mensaje: "Hecho.", per: 3, upserts: {}, deletes: {} });
 const motor = {
   cerrarPeriodo: vi.fn(),
+  resultado: () => ({ cierre: { resumen: { neto: 100 } } }),
   reabrirUltimo: vi.fn(),
   aprobarContrato: vi.fn(),
   migrarVersion2: vi.fn(),
@@ -97,6 +98,14 @@ describe("cerrar un período", () => {
     expect(motor.cerrarPeriodo).not.toHaveBeenCalled();
     enlazar(async () => sesion.db.escribir("bitacora", { ref: "B1" }));
     expect(await cerrar()).toMatchObject({ ok: true, data: { mensaje: "Hecho." } });
+  });
+
+  it("no cierra con otro neto que el que se leyó en la ventana", async () => {
+    expect(await cerrar({ neto: 90 })).toMatchObject({
+      error: expect.stringContaining("ya no es el que leyó"),
+    });
+    expect(motor.cerrarPeriodo).not.toHaveBeenCalled();
+    expect(await cerrar({ neto: 100 })).toMatchObject({ ok: true });
   });
 
   it("un servidor que no termina de responder no retiene el cierre, salvo que ya llegaran cambios", async () => {

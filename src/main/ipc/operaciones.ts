@@ -11,6 +11,7 @@ import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import {
   MSG_CIERRE_CON_CAMBIOS,
+  MSG_CIERRE_CON_OTRO_NETO,
   MSG_CIERRE_SIN_SINCRONIZAR,
   MSG_MIGRAR_SIN_SINCRONIZAR,
   sincronizarAntesDeCerrar,
@@ -84,6 +85,10 @@ async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos)
     const deOtro = cerrados().find(per => !antes.includes(per));
     if (deOtro !== undefined) throw new ErrorUsuario(MSG_YA_CERRADO(deOtro), "sincronizado");
     throw new ErrorUsuario(MSG_CIERRE_CON_CAMBIOS(previo.tablas), "sincronizado");
+  }
+  // Con la ventana abierta pudo llegar lo de otro: se cierra lo que se leyó en ella.
+  if (datos.neto !== undefined && datos.neto !== motor.resultado().cierre.resumen.neto) {
+    throw new ErrorUsuario(MSG_CIERRE_CON_OTRO_NETO, "sincronizado");
   }
   const fecha = soloTexto(datos.fecha);
   const resultado = motor.cerrarPeriodo({

@@ -19,6 +19,9 @@ const sinPunto = (motivo: string): string => motivo.replace(/\.$/, "");
 export const MSG_CIERRE_CON_CAMBIOS = (tablas: readonly string[]): string =>
   `No se cerró el período todavía: al sincronizar antes de cerrar llegaron de Marevia Cloud cambios de otro equipo que entran en la valorización (${tablas.join(", ")}). Revise la valorización del período con esos cambios y vuelva a pulsar «Cerrar período».`;
 
+export const MSG_CIERRE_CON_OTRO_NETO =
+  "No se cerró el período todavía: mientras la ventana estaba abierta llegaron cambios, y el neto a pagar ya no es el que leyó. Revise la valorización del período y vuelva a pulsar «Cerrar período».";
+
 export const MSG_CIERRE_SIN_SINCRONIZAR = (per: number, motivo: string): string =>
   `No se pudo sincronizar con Marevia Cloud antes de cerrar (${sinPunto(motivo)}): el período ${per} se cerró con los datos de este equipo. Si otro equipo registró avances u otros cambios de este período que usted todavía no bajó, la nube no aceptará el cierre al sincronizar: lo verá en Nube → Conflictos, el período volverá a quedar abierto con esos cambios y deberá revisarlo y cerrarlo de nuevo.`;
 

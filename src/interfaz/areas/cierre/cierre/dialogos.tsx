@@ -51,7 +51,11 @@ export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
     ({ fecha }) => ({ fecha: errorFechaCierre(fecha!) }),
   );
   if (!valores) return;
-  const pedido = { fecha: parseFecha(valores.fecha!), obs: valores.obs?.trim() || undefined };
+  const pedido = {
+    fecha: parseFecha(valores.fecha!),
+    obs: valores.obs?.trim() || undefined,
+    neto: datos.cierre.resumen.neto,
+  };
   const cerrado = await invocarConAviso<{ mensaje: string }>("ops:cerrarPeriodo", pedido);
   if (cerrado) avisarCierre(cerrado.mensaje, datos);
 }
