@@ -1,7 +1,7 @@
 // La sincronización sobre la base de datos de una obra.
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
-import type { Citas, FilaNube, Sellos } from "@marevia/shared/nube/formato";
+import { type Citas, claveFila, type FilaNube, type Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
@@ -17,8 +17,7 @@ const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
 const LUGARES = 1e9;
-const DOCUMENTOS =
-  "tbl = 'registro' AND row_id IN (SELECT id FROM registro WHERE tabla = 'proyecto' AND doc <> '')";
+const MAX_PERIODOS = 1000;
 
 export interface Ganchos {
   /** Falla si la obra se cerró durante una espera. */
@@ -146,11 +145,8 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         const encolar = () => {
           ganchos.mirarRespaldo?.(respaldo);
           encolarObra(db);
-          // Con meses cerrados, lo que cambió un documento solo entra con él; y antes que los cierres que faltan.
-          sql.ejecutar("UPDATE outbox SET seq = -seq WHERE tbl = 'proyecto' AND seq > 0");
-          sql.ejecutar(
-            `INSERT INTO outbox (seq, tbl, row_id, hlc) SELECT -seq, tbl, row_id, hlc FROM outbox WHERE ${DOCUMENTOS}`,
-          );
+          if (respaldo.some(({ tbl, deleted }) => tbl === "cierres" && !deleted))
+            conSuDocumento(db, respaldo);
         };
         db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
@@ -256,4 +252,25 @@ export function encolarObra(db: ObraDb): void {
       db.sql.ejecutar("DELETE FROM outbox WHERE tbl = ? AND seq BETWEEN 1 AND ?", tabla, ultima);
     }
   });
+}
+
+/** Con meses cerrados, lo que cambió un documento solo entra con él: suben juntos, antes que los cierres que falten. */
+function conSuDocumento({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
+  const enNube = new Map(respaldo.map(fila => [claveFila(fila), fila.hlc]));
+  const cambiadas = sql
+    .filas<{ seq: number; tbl: string; id: string; hlc: string }>(
+      `SELECT seq, tbl, row_id AS id, hlc FROM outbox
+       WHERE seq > 0 AND tbl IN (SELECT tabla FROM registro WHERE doc <> '') ORDER BY seq DESC`,
+    )
+    .filter(fila => enNube.get(claveFila(fila)) !== fila.hlc);
+  for (const [i, { seq, tbl }] of cambiadas.entries()) {
+    const lugar = -(MAX_PERIODOS + i) * LUGARES;
+    sql.ejecutar("UPDATE outbox SET seq = ? WHERE seq = ?", lugar, seq);
+    sql.ejecutar(
+      `INSERT INTO outbox (seq, tbl, row_id, hlc)
+       SELECT ? - row_number() OVER (), 'registro', id, hlc FROM registro WHERE tabla = ? AND doc <> ''`,
+      lugar,
+      tbl,
+    );
+  }
 }

@@ -168,3 +168,22 @@ it("la utilidad que se cambió antes de cerrar el primer mes sigue, aunque el se
     expect(sesion.db.conflictos()).toEqual([]);
   }
 });
+
+it("también sigue lo que un documento cambió en otra tabla", async () => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "subpresupuestos", { id: "s", cod: "01", desc: "Losa", gg_pct: 0.1 });
+    sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+  });
+  const respaldo = servidor.copiar();
+  concederPermiso(beto.sesion.db, "parametros", { doc: "Adenda 1", motivo: "Gastos" });
+  luego(() => beto.sesion.guardarFilas("subpresupuestos", [{ id: "s", gg_pct: 0.12 }]));
+  await beto.subir();
+  servidor.restaurar(respaldo);
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.obtener("subpresupuestos", "s")).toMatchObject({ gg_pct: 0.12 });
+    expect(sesion.db.conflictos()).toEqual([]);
+  }
+});

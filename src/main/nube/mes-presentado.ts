@@ -162,8 +162,9 @@ export class MesesPresentados {
     );
     const autorizado = (cambio: CambioFila) =>
       documentados.some(
-        ({ tabla, campo, despues }) =>
+        ({ tabla, campo, per, despues }) =>
           tabla === cambio.tbl &&
+          (per === null || per === (cambio.despues ?? cambio.antes)?.per) &&
           (tabla === "programa" ||
             (camposCambiados(cambio, POSICION).includes(texto(campo)) &&
               valorRegistro(cambio.despues?.[texto(campo)]) === despues)),
