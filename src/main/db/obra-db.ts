@@ -151,9 +151,7 @@ export class ObraDb extends RemotasDb {
    */
   ponerSinVer(tabla: string, id: string, estado: FilaObra | null, aSuLugar = false): void {
     const sello = this.reloj.tick();
-    const guardada = this.obtenerDb(tabla, id);
-    if (guardada) this.fijarEnCola(tabla, id, guardada);
-    const previa = aSuLugar && estado ? guardada : null;
+    const previa = aSuLugar && estado ? this.obtenerDb(tabla, id) : null;
     const escritas = previa
       ? escritasEntre(tabla, { data: filaAJson(previa) }, { data: filaAJson(estado!) })
       : null;

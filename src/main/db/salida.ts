@@ -25,6 +25,8 @@ export interface InstantaneaOutbox {
   data: DatosSync;
   /** La versión viva anterior; null en una fila nueva, ausente en las tablas que no se combinan. */
   base?: DatosSync | null;
+  /** La que la nube ya tenía, de una fila con cambios por subir: sube otra vez tras un respaldo. */
+  confirmada?: true;
   /** Común a las entradas que la nube aplica juntas o no aplica. */
   operacion?: string;
   /** El envío sin respuesta en que ya salió: la nube quizá lo tiene. */
@@ -126,7 +128,7 @@ export class SalidaDb extends FilasDb {
     if (!this.conOutbox || !this.seSincroniza(tabla, id)) return;
     // La que vuelve sin que la nube la tuviera es nueva: lo suyo se escribe ahora.
     const previa = guardada?.hlc === SIN_FILA ? null : guardada;
-    if (previa) this.fijarEnCola(tabla, id, previa);
+    if (previa) this.#fijarEnCola(tabla, id, previa);
     const { ultimo } = this.sql.ejecutar(
       "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
       tabla,
@@ -153,7 +155,7 @@ export class SalidaDb extends FilasDb {
   }
 
   /** Lo que esperaba subir se fija como estaba, antes de esta escritura. */
-  protected fijarEnCola(tabla: string, id: string, { hlc, deleted, ...fila }: FilaDb): void {
+  #fijarEnCola(tabla: string, id: string, { hlc, deleted, ...fila }: FilaDb): void {
     const sin = this.sql.filas<EnCola>(
       `SELECT * FROM outbox WHERE tbl = ? AND row_id = ?
        AND NOT EXISTS (SELECT 1 FROM local WHERE clave = 'sync_fila:' || seq)`,
@@ -411,7 +413,7 @@ export class SalidaDb extends FilasDb {
     this.sql.transaccion(() => {
       const esperan = this.sql.filas<EnCola & { valor: string }>(
         `SELECT outbox.*, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-         WHERE json_valid(valor) ORDER BY seq`,
+         WHERE json_valid(valor) AND valor -> '$.confirmada' IS NULL ORDER BY seq`,
       );
       encolar();
       const vistas = new Set<string>();
@@ -444,6 +446,12 @@ export class SalidaDb extends FilasDb {
       return;
     }
     const { hlc, sellos } = previa;
-    this.#guardarInstantanea(seq, { hlc, deleted: 0, data: base, ...(sellos && { sellos }) });
+    this.#guardarInstantanea(seq, {
+      hlc,
+      deleted: 0,
+      data: base,
+      confirmada: true,
+      ...(sellos && { sellos }),
+    });
   }
 }

@@ -29,7 +29,8 @@ export interface Ganchos {
   /** Lo que nombraba aquí una fila, antes de recibir nada. */
   nombradasPor?(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined;
   /** Antes de subir toda la obra a un servidor que volvió a un respaldo. */
-  mirarRespaldo?(filas: readonly FilaNube[]): void;
+  mirarRespaldo?(respaldo: readonly FilaNube[]): void;
+  cambiaUnMes?(filas: readonly FilaNube[]): boolean;
 }
 
 export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
@@ -71,16 +72,6 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     } catch {
       return null;
     }
-  }
-
-  function leidoDelRespaldo(): number | null {
-    const leido = db.getLocal(RESPALDO);
-    return leido === null ? null : Number(leido);
-  }
-
-  function fijarLeido(leido: number | null): void {
-    db.setLocal(RESPALDO, leido === null ? null : String(leido));
-    db.version++;
   }
 
   /** Antes de que otra versión ocupe el lugar de la de aquí: quien perdió algo suyo lo lee en sus conflictos. */
@@ -150,15 +141,15 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         };
         db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
-        fijarLeido(leido);
+        db.setLocal(RESPALDO, String(leido));
       }),
     respaldo: {
-      leido: leidoDelRespaldo,
-      mirar(filas, leido) {
-        ganchos.mirarRespaldo?.(filas);
-        fijarLeido(leido);
+      leido() {
+        const leido = db.getLocal(RESPALDO);
+        return leido === null ? null : Number(leido);
       },
-      olvidar: () => leidoDelRespaldo() !== null && fijarLeido(null),
+      cambiaUnMes: filas => ganchos.cambiaUnMes?.(filas) ?? false,
+      olvidar: () => db.setLocal(RESPALDO, null),
     },
 
     leerSalida(filas, bytes) {

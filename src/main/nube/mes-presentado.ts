@@ -54,45 +54,41 @@ export class MesesPresentados {
 
   /** Los meses suben ya como se presentaron: después de su cierre, solo los cambia quien puede cerrar. */
   mirarRespaldo(respaldo: readonly FilaNube[]): void {
+    const { db } = this;
+    for (const [{ tbl, id, hlc, data }, antes] of this.#loDeOtros(respaldo)) {
+      db.escribirRemota(tbl, id, hlc, false, data);
+      db.ponerSinVer(tbl, id, antes, true);
+    }
+  }
+
+  cambiaUnMes = (filas: readonly FilaNube[]): boolean => this.#loDeOtros(filas).length > 0;
+
+  /** Lo que esas filas cambian en un mes presentado, con lo que tenía. */
+  #loDeOtros(filas: readonly FilaNube[]): (readonly [FilaNube, FilaObra | null])[] {
     this.#recordar();
     const { db } = this;
-    const otras = respaldo.filter(
+    const otras = filas.filter(
       ({ tbl, id, hlc }) =>
         this.#antes.has(tbl) && hlc > (db.hlcDe(tbl, id) ?? "") && !this.#sinSubir.has(`${tbl} ${id}`),
     );
     const tablas = new Map(
-      [...this.#antes].map(([tabla, filas]) => {
+      [...this.#antes].map(([tabla, suyas]) => {
         const cambios = otras
           .filter(({ tbl }) => tbl === tabla)
           .map(({ tbl, id, deleted, data }) => {
             const despues = deleted ? null : ({ ...jsonAFila(data ?? {}), id } as FilaObra);
             return { tbl, id, antes: null, despues };
           });
-        return [tabla, conCambios(filas, cambios, "despues")];
+        return [tabla, conCambios(suyas, cambios, "despues")];
       }),
     );
     const listar = (tabla: string) => tablas.get(tabla) ?? db.listado(tabla);
     const obtener = (tabla: string, id: string) => listar(tabla).find(fila => fila.id === id) ?? null;
     const porClave = new Map(otras.map(otra => [claveFila(otra), otra]));
-    const lector = { listar, obtener };
-    const cierres = this.#queMandan(lector);
-    const ajenos = this.#ajenos(lector, cierres);
-    for (const { tbl, id } of ajenos) {
-      const { hlc, data } = porClave.get(claveFila({ tbl, id }))!;
-      db.escribirRemota(tbl, id, hlc, false, data);
-    }
-    this.#reponer(ajenos, cierres);
-  }
-
-  #reponer(ajenos: readonly CambioFila[], cierres: readonly FilaObra[]): void {
-    const { db } = this;
-    const ultimo = cierres.at(-1);
-    if (ajenos.length === 0 || !ultimo) return;
-    db.transaccion(() => {
-      for (const { tbl, id, antes } of ajenos) db.ponerSinVer(tbl, id, antes, true);
-      // En un mes cerrado, la nube solo admite lo que llega con un cierre.
-      db.ponerSinVer("cierres", ultimo.id, ultimo);
-    });
+    return this.#ajenos({ listar, obtener }).map(({ tbl, id, antes }) => [
+      porClave.get(claveFila({ tbl, id }))!,
+      antes,
+    ]);
   }
 
   /** Con cada respuesta, antes de escribir lo que trae. */
@@ -188,7 +184,13 @@ export class MesesPresentados {
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
     const ajenos = this.#ajenos(lector, cierres);
-    this.#reponer(ajenos, cierres);
+    if (ajenos.length === 0) return [];
+    const ultimo = cierres.at(-1)!;
+    db.transaccion(() => {
+      for (const { tbl, id, antes } of ajenos) db.ponerSinVer(tbl, id, antes, true);
+      // En un mes cerrado, la nube solo admite lo que llega con un cierre.
+      db.ponerSinVer("cierres", ultimo.id, ultimo);
+    });
     return [...new Set(ajenos.map(({ tbl }) => tbl))];
   }
 

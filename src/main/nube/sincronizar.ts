@@ -90,6 +90,7 @@ export async function sincronizarObra(
       fijarRol(db, cliente.rol);
       arreglos.mirarRespaldo(filas);
     },
+    cambiaUnMes: meses.cambiaUnMes,
   });
   try {
     let resultado: ResultadoSync | undefined;

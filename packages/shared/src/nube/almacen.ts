@@ -52,7 +52,7 @@ export interface Almacen {
   readonly respaldo?: {
     /** Nulo si no falta nada. */
     leido(): number | null;
-    mirar(filas: readonly FilaNube[], leido: number): void;
+    cambiaUnMes(filas: readonly FilaNube[]): boolean;
     olvidar(): void;
   };
 

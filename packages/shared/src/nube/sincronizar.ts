@@ -88,17 +88,13 @@ export class SyncClient {
     const { epoca, hasta } = await this.#pedir(0);
     const conocida = almacen.epoca();
     // Un respaldo puesto sin cambiar la época también se nota: le faltan números que aquí ya se vieron.
-    if (conocida !== null && (conocida !== epoca || hasta < almacen.cursor())) {
+    const volvio = conocida !== null && (conocida !== epoca || hasta < almacen.cursor());
+    const desde = respaldo?.leido() ?? null;
+    if (volvio || (desde !== null && respaldo!.cambiaUnMes((await this.#leerDesde(desde)).filas))) {
       const { filas, leido } = await this.#leerDesde(0);
       almacen.reiniciar();
       // La época se fija al final: si algo falla antes, se repite todo.
       almacen.encolarTodo(filas, leido);
-    } else {
-      const desde = respaldo?.leido() ?? null;
-      if (desde !== null) {
-        const { filas, leido } = await this.#leerDesde(desde);
-        respaldo!.mirar(filas, leido);
-      }
     }
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
     let subidas = 0;
