@@ -38,7 +38,10 @@ export function SeccionSincronizar() {
   if (!enlazada) {
     return (
       <Seccion titulo="Compartir" nota="Varias personas trabajan la misma obra, cada una en su equipo.">
-        <p>Suben los datos y sus sustentos. Las fotos de la galería se quedan en este equipo.</p>
+        <p>
+          Suben los datos y sus sustentos. Las fotos de la galería y las fichas de costo horario de equipos se
+          quedan en este equipo.
+        </p>
         <div className="pref-acciones">
           <Boton variante="primario" mientras="Compartiendo…" onClick={compartir}>
             Compartir esta obra
