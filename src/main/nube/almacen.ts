@@ -1,4 +1,5 @@
 // La sincronización sobre la base de datos de una obra.
+import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import { type Citas, claveFila, type FilaNube, type Sellos } from "@marevia/shared/nube/formato";
@@ -17,6 +18,9 @@ const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
 const LUGARES = 1e9;
+/** Lo que autoriza a cambiar algo con meses cerrados, con su tabla. */
+const DOCUMENTOS = `SELECT id, hlc, iif(accion = '${ACCION_MIGRACION_V2}', 'proyecto', tabla) AS tabla
+  FROM registro WHERE doc <> '' OR accion = '${ACCION_MIGRACION_V2}'`;
 const MAX_PERIODOS = 1000;
 
 export interface Ganchos {
@@ -251,7 +255,7 @@ function conSuDocumento({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
   const cambiadas = sql
     .filas<{ seq: number; tbl: string; id: string; hlc: string }>(
       `SELECT seq, tbl, row_id AS id, hlc FROM outbox
-       WHERE seq > 0 AND tbl IN (SELECT tabla FROM registro WHERE doc <> '') ORDER BY seq DESC`,
+       WHERE seq > 0 AND tbl IN (SELECT tabla FROM (${DOCUMENTOS})) ORDER BY seq DESC`,
     )
     .filter(fila => enNube.get(claveFila(fila)) !== fila.hlc);
   for (const [i, { seq, tbl }] of cambiadas.entries()) {
@@ -259,7 +263,7 @@ function conSuDocumento({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
     sql.ejecutar("UPDATE outbox SET seq = ? WHERE seq = ?", lugar, seq);
     sql.ejecutar(
       `INSERT INTO outbox (seq, tbl, row_id, hlc)
-       SELECT ? - row_number() OVER (), 'registro', id, hlc FROM registro WHERE tabla = ? AND doc <> ''`,
+       SELECT ? - row_number() OVER (), 'registro', id, hlc FROM (${DOCUMENTOS}) WHERE tabla = ?`,
       lugar,
       tbl,
     );

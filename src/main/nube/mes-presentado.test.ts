@@ -1,3 +1,4 @@
+import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { concederPermiso } from "../db/permisos";
@@ -186,4 +187,28 @@ it("también sigue lo que un documento cambió en otra tabla", async () => {
     expect(sesion.db.obtener("subpresupuestos", "s")).toMatchObject({ gg_pct: 0.12 });
     expect(sesion.db.conflictos()).toEqual([]);
   }
+});
+
+it("una obra que pasó a la versión de cálculo 2 sigue en ella, aunque el servidor lo olvide", async () => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, version_calculo: "1" });
+    sesion.db.transaccion(() => sesion.db.escribir("cierres", { id: "c", per: 1, estado: "Cerrado" }));
+  });
+  const respaldo = servidor.copiar();
+  luego(() =>
+    ana.sesion.aplicarOperacion(
+      "Migrar",
+      {
+        proyecto: [{ id: "proyecto", version_calculo: "2" }],
+        cierres: [{ id: "c", ver_calc: "1" }],
+        registro: [{ accion: ACCION_MIGRACION_V2 }],
+      },
+      {},
+    ),
+  );
+  await alDia();
+  servidor.restaurar(respaldo);
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ version_calculo: "2" });
 });
