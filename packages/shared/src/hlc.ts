@@ -22,12 +22,6 @@ export function parseHlc(sello: string): PartesHlc | null {
   return m && { ms: Number(m[1]), c: Number(m[2]), nodo: m[3]! };
 }
 
-/** El sello de lo que resulta de aquello, y nadie escribió ahora. */
-export function trasHlc(sello: SelloHlc, nodo: string): SelloHlc | undefined {
-  const partes = parseHlc(sello);
-  return partes ? fmtHlc(partes.ms + 1, 0, nodo) : undefined;
-}
-
 export const compareHlc = (a: SelloHlc, b: SelloHlc): -1 | 0 | 1 => (a < b ? -1 : a > b ? 1 : 0);
 
 export interface RelojHlc {

@@ -1,7 +1,7 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
 // cantidad, y su planilla es la que la suma.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { type SelloHlc, trasHlc } from "@marevia/shared/hlc";
+import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
   autorDe,
   BORRADA,
@@ -208,8 +208,8 @@ function ponerSuma(
   const nuevos = { ...sellos, cant: unir(...vistas, ...suman), ...(aprobado && { estado: "" }) };
   db.guardarSellos(tabla, dueno.id, nuevos);
   // Nadie la escribió ahora: quien borró el avance después de lo último que suma, lo borra.
-  const ultima = unir(selloDeColumna({ hlc, sellos }, "cant"), ...suman).split(" ", 1)[0]!;
-  const cuando = trasHlc(ultima, db.nodeId);
+  const ultima = parseHlc(unir(selloDeColumna({ hlc, sellos }, "cant"), ...suman).split(" ", 1)[0]!);
+  const cuando = ultima ? fmtHlc(ultima.ms + 1, 0, db.nodeId) : undefined;
   const cambios = { cant, ...(aprobado && { estado: queda.estado }) };
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando);
 }

@@ -1,6 +1,6 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
 import { referenciaDe } from "../gestion/vinculos";
-import { parseHlc, type SelloHlc, trasHlc } from "../hlc";
+import { parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import { TABLAS_ENTERAS } from "../sync/tablas";
@@ -234,12 +234,8 @@ function soloLaRevisada(
   const estado = otra?.estado ?? null;
   if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada?.cant)) return;
   final.estado = estado;
-  // Con lo que ya se sabía de ese estado, pero nadie vio esa aprobación: quien la dio sabrá que no valió. Tampoco es una
-  // edición de ahora: quien borró el avance después de aprobarse, lo borra.
-  const [aprobacion, anterior] = viene ? [cambio, actual] : [actual, cambio];
-  const ahora = nuevo();
-  const cuando = trasHlc(selloDeColumna(aprobacion, "estado"), autorDe(ahora)) ?? ahora;
-  tomadas.estado = unir(cuando, historiaDe(anterior, "estado"));
+  // Con lo que ya se sabía de ese estado, pero nadie vio esa aprobación: quien la dio sabrá que no valió.
+  tomadas.estado = unir(nuevo(), historiaDe(viene ? actual : cambio, "estado"));
 }
 
 /** Quien escribió esa fila conocía ese valor de la columna. De las que viajan enteras se supone todo lo anterior. */
