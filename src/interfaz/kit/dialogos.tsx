@@ -150,9 +150,12 @@ export interface RespuestaOperacion {
 type RespuestaDe<C extends CanalInvoke> = C extends CanalConRespuesta ? Respuestas[C] : RespuestaOperacion;
 
 interface OpcionesOperacion {
-  /** Campos de la primera respuesta que vuelven con el consentimiento. */
+  /** Campos de la respuesta que vuelven con el consentimiento. */
   devolver?: readonly string[];
 }
+
+const PREGUNTA_CAMBIADA =
+  "No se hizo todavía: con esta ventana abierta cambió la obra. Revise otra vez lo que se hará.";
 
 /** Lo pedido que aún no termina: un doble clic no lo hace dos veces. */
 const enCurso = new Set<string>();
@@ -170,12 +173,20 @@ export async function operarConPermiso<C extends CanalInvoke>(
   if (enCurso.has(pedido)) return null;
   enCurso.add(pedido);
   try {
-    const respuesta = await operar(datos);
-    const { ok, confirmar } = (respuesta ?? {}) as RespuestaOperacion;
-    if (ok !== false || !confirmar) return respuesta;
-    if (!(await pedirConfirmacion(titulo, confirmar, boton))) return null;
-    const devueltos = Object.entries(respuesta as object).filter(([campo]) => devolver.includes(campo));
-    return await operar({ ...datos, ...Object.fromEntries(devueltos), confirmado: true });
+    let pedidos = datos;
+    let aceptada = "";
+    for (;;) {
+      const respuesta = await operar(pedidos);
+      const { ok, confirmar } = (respuesta ?? {}) as RespuestaOperacion;
+      if (ok !== false || !confirmar) return respuesta;
+      // Con la pregunta abierta pudo llegar lo de otra persona: se hace lo que se leyó, o se lee lo nuevo.
+      if (confirmar === aceptada) return await operar({ ...pedidos, confirmado: true });
+      const pregunta = aceptada ? `${PREGUNTA_CAMBIADA}\n\n${confirmar}` : confirmar;
+      if (!(await pedirConfirmacion(titulo, pregunta, boton))) return null;
+      aceptada = confirmar;
+      const devueltos = Object.entries(respuesta as object).filter(([campo]) => devolver.includes(campo));
+      pedidos = { ...datos, ...Object.fromEntries(devueltos) };
+    }
   } finally {
     enCurso.delete(pedido);
   }
