@@ -160,14 +160,16 @@ it.each([
   expect(motor.reabrirUltimo).toHaveBeenCalledTimes(fallo ? 0 : 1);
 });
 
-it("antes de reabrir sabe lo que otro equipo registró", async () => {
+it("antes de reabrir sabe lo que otro equipo registró; tras confirmarlo ya no llega nada más", async () => {
   enlazar(async () => sesion.db.escribir("val_estado", { per: 3, f_presenta: "2026-04-02" }));
   motor.reabrirUltimo.mockImplementation(() => {
     expect(sesion.db.listado("val_estado")).toHaveLength(1);
     return hecho();
   });
-  await prueba.pedir("ops:reabrirUltimo", { confirmacion: "REABRIR", motivo: "Metrado" });
-  expect(motor.reabrirUltimo).toHaveBeenCalledOnce();
+  const pedido = { confirmacion: "REABRIR", motivo: "Metrado" };
+  await prueba.pedir("ops:reabrirUltimo", pedido);
+  await prueba.pedir("ops:reabrirUltimo", { ...pedido, confirmado: true });
+  expect(motor.reabrirUltimo).toHaveBeenCalledTimes(2);
 });
 
 it("cada reapertura que no se puede guardar lo dice, aunque la anterior ya lo dijera", async () => {

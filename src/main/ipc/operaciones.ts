@@ -156,9 +156,11 @@ async function reabrirUltimo(
     throw new ErrorUsuario("Escriba REABRIR para confirmar la reapertura.", "confirmacion");
   }
   if (!soloTexto(motivo)) throw new ErrorUsuario("Indique el motivo de la reapertura.");
-  // Otro equipo pudo registrar que la valorización ya se presentó o se cobró.
-  await sincronizar(app, obra);
-  exigirMismaObra(obra);
+  // Otro equipo pudo registrar que la valorización ya se presentó o se cobró. Lo confirmado se acaba de leer al día.
+  if (!confirmado) {
+    await sincronizar(app, obra);
+    exigirMismaObra(obra);
+  }
   const resultado: ResultadoOperacion = motor.reabrirUltimo({
     usuario: app.ent.cfg.usuario,
     motivo: soloTexto(motivo),
