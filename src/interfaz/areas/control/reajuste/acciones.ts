@@ -1,6 +1,6 @@
 // Los índices publicados: de la biblioteca, de un archivo o de los boletines.
 
-import { operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
+import { operarConConfirmacion, operarConPermiso, pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { mesAnio, textoConteo } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";
@@ -132,22 +132,16 @@ export const importarIndices = () =>
 
 interface FactoresImportados {
   ok: boolean;
-  confirmar?: string;
   mensaje?: string;
   detalle?: string;
-  ruta: string;
 }
 
 export async function importarFactores(): Promise<void> {
-  const pedir = (datos: object) => invocarConAviso<FactoresImportados>("inei:importarArchivo", datos);
-  let respuesta = await pedir({});
-  if (respuesta?.confirmar) {
-    if (!(await pedirConfirmacion("Factores del INEI", respuesta.confirmar, "Reemplazar"))) return;
-    respuesta = await pedir({ ruta: respuesta.ruta, confirmado: true });
-  }
-  if (!respuesta?.mensaje) return;
-  const { ok, mensaje, detalle } = respuesta;
-  mostrarAviso(ok ? "ok" : "aviso", mensaje, detalle);
+  const respuesta = await operarConPermiso("inei:importarArchivo", {}, "Factores del INEI", "Reemplazar", {
+    devolver: ["ruta"],
+  });
+  const { ok, mensaje, detalle } = (respuesta ?? {}) as Partial<FactoresImportados>;
+  if (mensaje) mostrarAviso(ok ? "ok" : "aviso", mensaje, detalle);
 }
 
 export const proponerRegularizaciones = () =>
