@@ -165,6 +165,22 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.clic("Guardar");
   await u.ve("otra persona puso «Promedio ponderado» en «Índice del monomio».");
 
+  const enBorrador = (par: string) =>
+    otroEscribe("avances", {
+      id: db.listado("avances").findLast(a => a.par === par)!.id,
+      estado: "Borrador",
+    });
+  await enBorrador("04.06.01");
+  await u.ir("Avances");
+  await u.clic("Aprobar todo el período");
+  await u.ve("¿Aprobar el avance en borrador del período 2?");
+  await enBorrador("04.06.02");
+  await u.clic("css:#dlg-aceptar");
+  await u.ve("con esta ventana abierta cambió la obra");
+  await u.ve("¿Aprobar los 2 avances en borrador del período 2?");
+  await u.clic("css:#dlg-aceptar");
+  await u.ve("Avances del período aprobados.");
+
   await u.ir("Proyecto");
   await u.clic("css:#pr-ubic");
   await u.escribir(" (km 12)");

@@ -154,7 +154,7 @@ interface OpcionesOperacion {
   devolver?: readonly string[];
 }
 
-const PREGUNTA_CAMBIADA =
+export const PREGUNTA_CAMBIADA =
   "No se hizo todavía: con esta ventana abierta cambió la obra. Revise otra vez lo que se hará.";
 
 /** Lo pedido que aún no termina: un doble clic no lo hace dos veces. */

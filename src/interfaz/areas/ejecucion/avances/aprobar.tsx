@@ -2,7 +2,8 @@
 
 import type { ReactNode } from "react";
 import { observadasAlAprobar } from "../../../../common/aprobar-avances";
-import { abrirDialogo, type BotonDialogo, pedirConfirmacion } from "../../../kit/dialogos";
+import { abrirDialogo, type BotonDialogo, PREGUNTA_CAMBIADA, pedirConfirmacion } from "../../../kit/dialogos";
+import { mostrarAviso } from "../../../nucleo/avisos";
 import { formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
 import { leerVista } from "../../../nucleo/vistas";
@@ -68,12 +69,22 @@ async function periodoAlDia(): Promise<PeriodoAvances | null> {
   }
 }
 
+const porAprobar = ({ lineas }: PeriodoAvances) => JSON.stringify(lineas.filter(pendientes));
+
 export async function aprobarPeriodo(): Promise<void> {
   const periodo = await periodoAlDia();
   if (!periodo) return;
   const { per, lineas, borradores } = periodo;
-  const aprobar = (aviso: string, soloValidos?: true) =>
-    invocarConAviso("avances:periodo", { op: "aprobarTodo", per, soloValidos }, aviso);
+  const aprobar = async (aviso: string, soloValidos?: true) => {
+    const ahora = await periodoAlDia();
+    if (!ahora) return;
+    if (porAprobar(ahora) === porAprobar(periodo))
+      await invocarConAviso("avances:periodo", { op: "aprobarTodo", per, soloValidos }, aviso);
+    else {
+      mostrarAviso("aviso", PREGUNTA_CAMBIADA);
+      await aprobarPeriodo();
+    }
+  };
   const observadas = observadasAlAprobar(lineas);
   if (observadas.length === 0) {
     const cuales = borradores === 1 ? "el avance" : `los ${borradores} avances`;
