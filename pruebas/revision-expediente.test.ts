@@ -63,12 +63,14 @@ function partida([cod, subp, item, desc, metd]: (typeof PARTIDAS)[number]) {
   return { cod, subp, item, desc, metd, tipo: "Partida", und: "m3" };
 }
 
-async function aprobar(u: Usuario, doc: string): Promise<void> {
+async function llenarContrato(u: Usuario, doc: string): Promise<void> {
   await u.ir("Contrato");
   await u.clic("Aprobar presupuesto como contrato", { n: 0 });
   await u.clic("css:#dlg-doc");
   await u.teclas("Control+a");
   await u.escribir(doc);
+}
+async function aprobar(u: Usuario): Promise<void> {
   await u.clic("css:#dlg-aceptar");
   await u.ve("3 partidas copiadas a Contrato");
 }
@@ -82,7 +84,8 @@ it("corregido y aprobado otra vez, el expediente tiene un solo monto, un contrat
   const programa = await abrir(await obraEnDisco(join(carpeta, "Posta.vantrel"), OBRA));
   programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
   const u = await usuarioDe(programa, "Panel de obra");
-  await aprobar(u, "Contrato N° 014-2026");
+  await llenarContrato(u, "Contrato N° 014-2026");
+  await aprobar(u);
 
   await u.celda("contrato", "A", "cod");
   await u.teclas("Control+a");
@@ -93,14 +96,21 @@ it("corregido y aprobado otra vez, el expediente tiene un solo monto, un contrat
   for (const [campo, valor] of [
     ["subp", "002"],
     ["item", "01.02"],
-    ["metd", "8"],
+    ["metd", "6"],
   ] as const) {
     await u.celda("partidas", "B", campo);
     await u.escribir(valor);
     await u.teclas("Enter");
   }
-  await u.ve("Costo directo estimado S/ 3,500.00");
-  await aprobar(u, "Contrato N° 015-2026");
+  await u.ve("Costo directo estimado S/ 3,100.00");
+  await llenarContrato(u, "Contrato N° 015-2026");
+  // Otra persona corrige el metrado con la ventana abierta.
+  const { db } = u.ventana.sesion!;
+  db.escribir("partidas", { id: db.listado("partidas").find(({ cod }) => cod === "B")!.id, metd: 8 });
+  await u.clic("css:#dlg-aceptar");
+  await u.ve("con esta ventana abierta cambió la obra");
+  await u.ve("3 partidas · Costo directo S/ 3,500.00");
+  await aprobar(u);
 
   // 3,500.00 + 500.00 de gastos generales + 175.00 de utilidad, con el IGV.
   const TOTAL = "4,926.50";

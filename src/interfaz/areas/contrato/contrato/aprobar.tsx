@@ -1,14 +1,13 @@
 // El presupuesto pasa a ser la base del contrato, con sus precios o con los de la oferta.
 
-import { mensajeDe } from "@marevia/shared/errores";
 import type { Vistas } from "../../../../main/puente/vistas";
-import { pedirDatos } from "../../../kit/dialogos";
+import { PREGUNTA_CAMBIADA, pedirDatos, type ValoresDialogo } from "../../../kit/dialogos";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { leerEstado } from "../../../nucleo/estado";
 import { codigoYDescripcion, fechaCorta, formatoMoneda, textoConteo } from "../../../nucleo/formato";
-import { invocarConAviso } from "../../../nucleo/peticiones";
-import { abrirVista } from "../../../nucleo/vistas";
+import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
+import { leerVista } from "../../../nucleo/vistas";
 import { campoFechaContrato } from "../../../textos/contrato";
 import { erroresFormulario, valorValidado } from "../../../textos/formularios";
 import { CAMPO_DOCUMENTO, CAMPO_FECHA } from "./DocumentoContrato";
@@ -16,17 +15,6 @@ import { importarPreciosOferta } from "./oferta";
 
 type DatosPartidas = Vistas["partidas"];
 type Partida = DatosPartidas["filas"][number];
-
-const leerVista = <N extends "partidas" | "proyecto">(nombre: N) =>
-  new Promise<Vistas[N]>((resolver, rechazar) => {
-    const cerrar = abrirVista(nombre, "{}", {
-      datos: datos => {
-        cerrar();
-        resolver(datos as unknown as Vistas[N]);
-      },
-      error: mensaje => rechazar(new Error(mensaje)),
-    });
-  });
 
 const COLUMNAS: readonly ColumnaTramos<Partida>[] = [
   { titulo: "Partida", celda: codigoYDescripcion, ancho: 150, crecer: true },
@@ -69,24 +57,23 @@ function LoQueSeCopia({ filas, presupuesto, _cab }: DatosPartidas) {
   );
 }
 
-export async function aprobarPresupuesto(): Promise<void> {
+const loQueSeCopia = ({ filas, presupuesto }: DatosPartidas) => JSON.stringify([filas, presupuesto]);
+
+export const aprobarPresupuesto = (): Promise<void> => pedirAprobacion({});
+
+async function pedirAprobacion(previos: ValoresDialogo): Promise<void> {
   // Lo que falte se dice antes de que alguien llene los datos.
   if (!(await invocarConAviso("ops:aprobarContrato", { revisar: true }))) return;
-  let datos: DatosPartidas;
-  let proyecto: Vistas["proyecto"]["proyecto"];
-  try {
-    [datos, { proyecto }] = await Promise.all([leerVista("partidas"), leerVista("proyecto")]);
-  } catch (error) {
-    mostrarAviso("error", mensajeDe(error));
-    return;
-  }
+  const leidas = await Promise.all([leerVista("partidas"), leerVista("proyecto")]).catch(mostrarError);
+  if (!leidas) return;
+  const [datos, { proyecto }] = leidas;
   const filas = datos.filas.filter(({ tipo }) => tipo === "Partida");
   const valores = await pedirDatos(
     "Aprobar presupuesto como contrato",
     [
-      { ...CAMPO_DOCUMENTO, valor: documentoDe(proyecto?.contrato_num), obligatorio: true },
-      { ...CAMPO_FECHA, valor: fechaCorta(proyecto?.contrato_fecha) },
-      { clave: "precios", etiqueta: "Precios del contrato", opciones: PRECIOS },
+      { ...CAMPO_DOCUMENTO, valor: previos.doc ?? documentoDe(proyecto?.contrato_num), obligatorio: true },
+      { ...CAMPO_FECHA, valor: previos.fecha ?? fechaCorta(proyecto?.contrato_fecha) },
+      { clave: "precios", etiqueta: "Precios del contrato", opciones: PRECIOS, valor: previos.precios },
     ],
     "Aprobar",
     <LoQueSeCopia {...datos} filas={filas} />,
@@ -99,7 +86,12 @@ export async function aprobarPresupuesto(): Promise<void> {
         { doc: "Indique el documento que aprueba la base contractual." },
       ),
   );
-  if (!valores) return;
+  const ahora = valores && (await leerVista("partidas").catch(mostrarError));
+  if (!ahora) return;
+  if (loQueSeCopia(ahora) !== loQueSeCopia(datos)) {
+    mostrarAviso("aviso", PREGUNTA_CAMBIADA);
+    return pedirAprobacion(valores);
+  }
   const conOferta = valores.precios === "Oferta";
   const pedido = {
     // Hasta leer la oferta tiene los precios del expediente: todavía no es el contrato.
