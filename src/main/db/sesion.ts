@@ -23,6 +23,7 @@ import { avisoFotosFaltantes, reponerFotos } from "./fotos-aparte";
 import { filasCatalogoIu } from "./lista-iu";
 import { forzarLock, tomarLock } from "./lock";
 import { ObraDb } from "./obra-db";
+import { eligePeriodo, mirarElAbierto } from "./periodo-abierto";
 import { PROYECTO_DEFECTO } from "./proyecto-defecto";
 import { type EstadoInicial, soltar } from "./sesion-archivo";
 import { type CambiosApartados, tomarApartados } from "./sin-guardar";
@@ -174,6 +175,8 @@ function ponerAlDia(db: ObraDb, conLock: boolean): void {
     db.escribir("proyecto", { id: "proyecto", ...PROYECTO_DEFECTO });
   }
   if (!enNube && conLock) limpiarDuplicadosUnicos(db);
+  // Mientras la tiene abierta no cambia, aunque otro cierre ese período.
+  if (!eligePeriodo(db)) mirarElAbierto(db);
   db.purgarBorradasAntiguas(30);
   db.purgarFotosBorradas();
 }

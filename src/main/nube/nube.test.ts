@@ -430,12 +430,17 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   servidor.cortar = () => undefined;
   const estado = await p.pedir<EstadoObra>("sync:descargarObra", { id: "o1", nombre: "Canal" });
   expect(estado).toMatchObject({ nombre: "Canal Norte", rol: "supervisor", soloLectura: false });
-  // Empieza en el mes que sigue al cerrado, y pasa de mes con los demás: su rol no lo elige.
+  // Empieza en el mes que sigue al cerrado, y en él termina lo que escribe aunque otro lo cierre.
   expect(estado.corte).toBe(2);
   luis.db.escribir("cierres", { per: 2, estado: "Cerrado" });
   await luis.sincronizar();
+  const avisos = vi.spyOn(p.app, "aviso");
   await p.pedir("sync:ahora");
-  expect(p.app.estadoObra(p.ventana)).toMatchObject({ corte: 3, nube: { pendientes: 0 } });
+  expect(avisos.mock.lastCall![2]).toContain("Otra persona cerró el período 2, que sigue a la vista.");
+  expect(p.app.estadoObra(p.ventana)).toMatchObject({ corte: 2, nube: { pendientes: 0 } });
+  await p.pedir("obra:cerrar");
+  const despues = await p.pedir<EstadoObra>("obra:abrir", { ruta: estado.ruta });
+  expect(despues).toMatchObject({ corte: 3, sucio: false, nube: { pendientes: 0 } });
   const [remota] = await p.pedir<ObraEnNube[]>("sync:obrasRemotas");
   expect(remota!.ruta).toBe(estado.ruta);
 
@@ -448,7 +453,7 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   p.app.ent.setConfig({ recientes: [ajena] });
   expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: "o1", ruta: null }]);
 
-  const avisos = vi.spyOn(p.app, "aviso");
+  avisos.mockClear();
   p.ventana.sesion!.guardarFilas("bitacora", [{ ref: "CDI-001" }]);
   servidor.atender("PUT", "/api/v1/obras/o1/miembros/ana", '{"rol":"lector"}', "clave-de-luis");
   await p.pedir("sync:ahora");

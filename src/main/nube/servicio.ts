@@ -295,6 +295,7 @@ export class ServicioNube {
       sesion.db.setLocal("sync_ultima", new Date().toISOString());
       anotar({});
       this.#contar(sesion, ventana, resultado, cerrados);
+      if (ventana?.sesion === sesion) this.#contarCerrado(ventana, sesion, meses);
       if (epoca !== crearAlmacen(sesion.db).epoca()) this.#contarOlvidados(sesion, meses);
       return resultado;
     } catch (error) {
@@ -340,6 +341,17 @@ export class ServicioNube {
       ? `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.`
       : "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.";
     this.app.aviso(ventana, "aviso", texto, (motivos.length > 0 ? motivos : rechazos).join("\n"));
+  }
+
+  /** Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró. */
+  #contarCerrado(ventana: VentanaObra, sesion: ObraSesion, antes: ReturnType<typeof cierresDe>): void {
+    const { corte } = this.app.estadoObra(ventana);
+    const esta = (cierres: typeof antes) => cierres.some(({ per }) => per === corte);
+    if (puedeCerrar(ventana.rol ?? "admin") || esta(antes) || !esta(cierresDe(sesion))) return;
+    this.avisar(
+      sesion,
+      `Otra persona cerró el período ${corte}, que sigue a la vista. Para pasar al siguiente, elíjalo en la barra de períodos.`,
+    );
   }
 
   /** Un servidor que volvió a un respaldo olvidó cierres, y no todos los roles pueden reponerlos. */

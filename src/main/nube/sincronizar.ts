@@ -1,6 +1,4 @@
 // Una obra al día con la nube: sube, baja, y deja en ella el rol y una sola fila por clave.
-import { periodoDelTermino } from "@marevia/shared/cierres/calendario";
-import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -10,13 +8,13 @@ import type { Renombrados } from "../db/codigos-de-hoy";
 import { SCHEMA_VERSION } from "../db/esquema";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
-import { lectorDe } from "../db/permisos";
+import { mirarElAbierto } from "../db/periodo-abierto";
 import { dejarAMedias, retomar } from "./a-medias";
 import { crearAlmacen, type Ganchos } from "./almacen";
 import { Arreglos } from "./arreglos";
 import { MesesPresentados } from "./mes-presentado";
 import { observar } from "./observar";
-import { anotarSobrantes, editables, sobranteDe } from "./repetidas";
+import { anotarSobrantes, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
 /** Mientras se arregla lo que dos hicieron a la vez, otro puede subir más. */
@@ -178,17 +176,11 @@ export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
   db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
 }
 
-/**
- * El período que se mira no viaja con la obra: quien la baja empieza en el que sigue al último cerrado, y ahí abre
- * siempre quien no puede elegirlo. Dice si cambió.
- */
+/** El período que se mira no viaja con la obra. Dice si faltaba. */
 function elegirPeriodo(db: ObraDb): boolean {
-  const proyecto = db.obtener("proyecto", "proyecto");
-  if (!proyecto || (proyecto.corte !== null && editables(db)("proyecto"))) return false;
-  const ultimo = ultimoDe(periodosEnCerrado(lectorDe(db)));
-  const corte = Math.max(1, ultimo < (periodoDelTermino(proyecto) ?? 0) ? ultimo + 1 : ultimo);
-  if (corte === proyecto.corte) return false;
-  db.escribir("proyecto", { id: proyecto.id, corte });
+  // Con la obra abierta no cambia: se puede estar escribiendo en él.
+  if (db.obtener("proyecto", "proyecto")?.corte !== null) return false;
+  mirarElAbierto(db);
   return true;
 }
 
