@@ -34,6 +34,12 @@ const anchos = (grilla: string) =>
 const lugar = () =>
   u.leer<string>(`(activa => [activa.dataset.campo, activa.parentElement.dataset.row,
     Math.round(activa.closest(".slick-viewport").scrollTop)].join(" "))(document.querySelector('[data-grid="partidas"] .gr-activa'))`);
+/** Un atajo con Ctrl y lo que le sigue, sin esperar a que la página atienda cada tecla. */
+const deCorrido = async (atajo: string, texto: string) => {
+  const { teclado } = u.manos;
+  const pulsadas = [teclado.down("Control"), teclado.down(atajo), teclado.up("Control")];
+  await Promise.all([...pulsadas, ...[...texto].map(letra => teclado.down(letra))]);
+};
 const lineas = () => u.ventana.sesion!.db.listado("apu");
 
 it("una pantalla de tabla se abre con el foco en ella, y Ctrl+F busca también lo que no está dibujado", async () => {
@@ -44,12 +50,15 @@ it("una pantalla de tabla se abre con el foco en ella, y Ctrl+F busca también l
   expect(await enfocado()).toContain("Buscar en la grilla");
   await u.ir("Partidas y APU");
   await expect.poll(enfocado).toContain("partidas");
-  await u.teclas("Control+f");
-  await expect.poll(enfocado).toBe("partidas Filtrar Descripción");
   const ultima = u.ventana.sesion!.db.listado("partidas").findLast(({ tipo }) => tipo === "Partida")!;
-  await u.escribir(String(ultima.desc));
-  await u.ve(String(ultima.item));
-  await u.clic("Mostrar u ocultar los filtros por columna (Ctrl+Mayús+L)");
+  for (const aMedias of ["", "Muro"]) {
+    await u.celda("partidas", "01.01.01", "desc");
+    await u.escribir(aMedias);
+    await deCorrido("f", String(ultima.desc));
+    expect(await enfocado()).toBe("partidas Filtrar Descripción");
+    await u.ve(String(ultima.item));
+    await u.clic("Mostrar u ocultar los filtros por columna (Ctrl+Mayús+L)");
+  }
 });
 
 it("un recurso se elige por su nombre, y las columnas no se mueven al escribir", async () => {

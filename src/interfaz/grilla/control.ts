@@ -77,6 +77,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       salir: () => this.salirDeFiltros(),
     });
     raiz.addEventListener(EVENTO_BUSCAR, () => {
+      this.editor?.cerrar();
       this.filtrosPropios = this.porFiltrar = true;
       this.refrescar();
     });

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { EVENTO_BUSCAR } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 
@@ -13,7 +14,8 @@ export function useFiltrosColumna() {
       evento.preventDefault();
       fijarVer(antes => !antes);
     };
-    const alBuscar = () => fijarVer(true);
+    // Ya dibujados reciben el foco: lo que se teclea enseguida caería en la celda elegida.
+    const alBuscar = () => flushSync(() => fijarVer(true));
     window.addEventListener("keydown", alTeclear);
     window.addEventListener(EVENTO_BUSCAR, alBuscar);
     return () => {
