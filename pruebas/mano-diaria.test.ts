@@ -5,6 +5,7 @@ import { beforeAll, beforeEach, expect, it } from "vitest";
 import { type EnMarcha, sesionPagina, type Usuario, usuarioDe } from "./apoyo-programa";
 import { obraGrande } from "./obra-grande";
 import { programaDePrueba } from "./programa-de-prueba";
+import { ServidorNube } from "./servidor-nube";
 import { obraEnDisco } from "./sesion-de-prueba";
 
 const { carpeta, abrir } = programaDePrueba();
@@ -196,6 +197,22 @@ it("lo que se teclea tras agregar una fila a una tabla del informe va a ella", a
   await u.escribir("Eje A y B");
   const escritas = `[...document.querySelectorAll(".ir-libre textarea")].map(campo => campo.value)`;
   expect(await u.leer(escritas)).toEqual(["", "", "Eje A y B", ""]);
+});
+
+it("la pregunta al asistente no cae en la celda elegida, y al cerrarlo se sigue en ella", async () => {
+  const servidor = new ServidorNube();
+  servidor.cuentas.set("clave", { usuario: "ana", ia: true });
+  const acceso = JSON.stringify({ servidor: await servidor.escuchar(), clave: "clave" });
+  await u.leer(`vantrel.invoke("sync:configurar", ${acceso})`);
+  await expect
+    .poll(() => u.leer(`document.querySelector('button[aria-label="Asistente"]') !== null`))
+    .toBe(true);
+  await u.celda("partidas", "01.01.01", "desc");
+  await deCorrido("Enter", "Qué falta");
+  expect(await u.leer(`document.querySelector("#ia-pregunta").value`)).toBe("Qué falta");
+  await u.teclas("Control+Enter");
+  expect(await enfocado()).toContain("partidas");
+  await servidor.cerrar();
 });
 
 it("lo tecleado en cuanto aparece un campo queda escrito", async () => {

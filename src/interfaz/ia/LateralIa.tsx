@@ -1,8 +1,8 @@
 // El panel del asistente, al lado de cualquier pantalla.
 
-import { useEffect, useLayoutEffect, useState } from "react";
+import { type FocusEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Boton } from "../kit/Boton";
-import { abrirPanelIa } from "../kit/BotonIa";
+import { abrirPanelIa, abrirParaPreguntar } from "../kit/BotonIa";
 import { Icono } from "../kit/Icono";
 import { Pestanas } from "../kit/Pestanas";
 import { Tirador } from "../kit/Tirador";
@@ -27,7 +27,7 @@ export const PestanaIa = () => (
     className="mv-icono"
     title="Asistente (Ctrl+Intro)"
     aria-label="Asistente"
-    onClick={() => abrirPanelIa(true)}
+    onClick={abrirParaPreguntar}
   >
     <Icono n="ia" />
   </button>
@@ -49,10 +49,26 @@ function Cuota() {
   );
 }
 
+/** Al cerrar el panel desde dentro, se sigue donde se estaba. */
+function useVuelta() {
+  const antes = useRef<HTMLElement>(null);
+  useLayoutEffect(
+    () => () => {
+      if (document.activeElement?.closest(".lateral-ia")) antes.current?.focus({ preventScroll: true });
+    },
+    [],
+  );
+  return ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (relatedTarget instanceof HTMLElement && !currentTarget.contains(relatedTarget))
+      antes.current = relatedTarget;
+  };
+}
+
 export function LateralIa({ modulo = "general" }: { modulo?: string }) {
   const ancho = useEstado(e => e.iaAncho) ?? ANCHO;
   const obraId = useEstado(e => e.obra.obraId);
   const pedido = useEstado(e => e.iaPedido);
+  const alEntrar = useVuelta();
   const [pestana, elegir] = useState<Pestana>("Conversación");
   useEffect(() => entrarEnObra(obraId), [obraId]);
   // Los avisos salen a su lado, no sobre lo que se escribe.
@@ -69,7 +85,7 @@ export function LateralIa({ modulo = "general" }: { modulo?: string }) {
   }, [pedido, modulo]);
 
   return (
-    <aside className="lateral-ia" style={{ width: ancho }} aria-label="Asistente">
+    <aside className="lateral-ia" style={{ width: ancho }} aria-label="Asistente" onFocus={alEntrar}>
       <Tirador
         nombre="Ancho del asistente"
         lado="izquierdo"

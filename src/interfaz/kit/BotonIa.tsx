@@ -1,6 +1,8 @@
+import { flushSync } from "react-dom";
 import { type EstadoApp, fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";
 import { Boton, type PropsBoton } from "./Boton";
+import { hayDialogo } from "./foco";
 
 /** Lo ofrece el servidor al que se conecta este equipo, y la obra abierta lo permite. Sin él, nada lo nombra. */
 export const hayAsistente = ({ sync, obra }: Pick<EstadoApp, "sync" | "obra">): boolean =>
@@ -15,4 +17,10 @@ export function BotonIa(props: Pick<PropsBoton, "chico" | "onClick" | "disabled"
 export function abrirPanelIa(abierto: boolean): void {
   fijarEstado({ iaAbierto: abierto });
   invocar("app:settings:set", { iaPanelAbierto: abierto }).catch(() => {});
+}
+
+/** Quien lo abre a mano va a preguntar: lo que teclee enseguida no debe caer en la pantalla. */
+export function abrirParaPreguntar(): void {
+  flushSync(() => abrirPanelIa(true));
+  if (!hayDialogo()) document.getElementById("ia-pregunta")?.focus();
 }

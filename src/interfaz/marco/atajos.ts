@@ -2,7 +2,7 @@
 
 import type { EstadoObra } from "../../common/ipc";
 import { EVENTO_BUSCAR } from "../grilla/tipos";
-import { abrirPanelIa, hayAsistente } from "../kit/BotonIa";
+import { abrirPanelIa, abrirParaPreguntar, hayAsistente } from "../kit/BotonIa";
 import { hayDialogo } from "../kit/foco";
 import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
@@ -85,7 +85,7 @@ export const ATAJOS: readonly Atajo[] = [
   {
     tecla: "enter",
     dice: "Abrir o cerrar el asistente",
-    hacer: () => abrirPanelIa(!leerEstado().iaAbierto),
+    hacer: () => (leerEstado().iaAbierto ? abrirPanelIa(false) : abrirParaPreguntar()),
     ia: true,
   },
 ];
