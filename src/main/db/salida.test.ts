@@ -72,8 +72,8 @@ describe("cola de subida", () => {
     });
     nueva.transaccion(() => nueva.escribir("partidas", { id: "a", cod: "99" }));
     expect(nueva.leerOutbox(9).map(e => [e.id, e.fila?.cod, e.deleted, e.instantanea?.operacion])).toEqual([
-      ["a", "01", 0, undefined],
       ["b", "02", 1, undefined],
+      ["a", "01", 0, undefined],
       ["r", undefined, 0, undefined],
       ["a", "99", 0, undefined],
     ]);

@@ -389,14 +389,15 @@ export class SalidaDb extends FilasDb {
       this.sql.guion("DELETE FROM outbox");
       this.limpiarInstantaneas();
       let encoladas = 0;
-      // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto.
+      // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto. De cada tabla, primero lo
+      // borrado: con meses cerrados, la nube no acepta una partida mientras tenga otra con su código.
       for (const tabla of TABLAS_OBRA) {
         for (const [id] of this.sql.listas(`SELECT id FROM "${tabla}" WHERE hlc = '' ORDER BY rowid`)) {
           this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, this.reloj.tick(), id);
         }
         encoladas += this.sql.ejecutar(
           `INSERT INTO outbox (tbl, row_id, hlc) SELECT ?, id, hlc FROM "${tabla}"
-           WHERE ${tabla === "adjuntos" ? ADJUNTOS_QUE_VIAJAN : "true"} ORDER BY rowid`,
+           WHERE ${tabla === "adjuntos" ? ADJUNTOS_QUE_VIAJAN : "true"} ORDER BY deleted DESC, rowid`,
           tabla,
         ).cambios;
       }

@@ -212,3 +212,34 @@ it("una obra que pasó a la versión de cálculo 2 sigue en ella, aunque el serv
   for (const { sesion } of [ana, beto])
     expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ version_calculo: "2" });
 });
+
+const ADICIONAL = {
+  ...{ cod: "AD1-01", desc: "Losa", und: "m3", cbase: 100, fecha: "2026-04-06" },
+  ...{ origen: "Adicional", doc: "AD-01", estado: "Aprobado" },
+};
+const INDICE = { per: 1, num: 1, formula: "AD-01" };
+
+it.each([
+  ["la partida de un adicional, y Ana sube primero", "contrato", ADICIONAL, "pu", false],
+  ["la partida de un adicional, y Beto sube primero", "contrato", ADICIONAL, "pu", true],
+  ["un índice, y Ana sube primero", "reajuste_indice", INDICE, "valor", false],
+] as const)(
+  "los dos registran lo mismo y el servidor olvida lo de Ana: %s; queda lo de ella",
+  async (_, tabla, fila, campo, primeroBeto) => {
+    const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+      escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+      escribir(sesion, "modif_docs", { cod: "AD-01", tipo: "Adicional", estado: "Aprobado" });
+      escribir(sesion, "reajuste_monomio", { num: 1, formula: "AD-01", coef: 1 });
+      sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+    });
+    const respaldo = servidor.copiar();
+    luego(() => ana.sesion.guardarFilas(tabla, [{ id: "b", ...fila, [campo]: 10 }]));
+    await ana.subir();
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: "a", ...fila, [campo]: 20 }]));
+    servidor.restaurar(respaldo);
+    if (primeroBeto) await beto.subir();
+    await alDia();
+    for (const { sesion } of [ana, beto]) expect(sesion.db.listado(tabla)).toMatchObject([{ [campo]: 10 }]);
+    expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor)[campo])).toEqual([20]);
+  },
+);

@@ -99,12 +99,24 @@ export class MesesPresentados {
 
   #recordar(): void {
     const { db } = this;
-    for (const tabla of MIRADAS) this.#antes.set(tabla, db.listado(tabla));
     const editadas = db.sql.listas(
-      `SELECT tbl, row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+      `SELECT tbl || ' ' || row_id, json_type(valor, '$.base') = 'null'
+       FROM outbox JOIN local ON clave = 'sync_fila:' || seq
        WHERE valor -> '$.base' <> iif(valor ->> '$.deleted', '', valor -> '$.data')`,
     );
-    for (const fila of editadas) this.#sinSubir.add(fila.join(" "));
+    // Lo que se creó aquí y la nube no conoce no le quita su lugar a lo que ella ya tenía.
+    const nuevas = new Set<unknown>();
+    for (const [fila, esNueva] of editadas) {
+      this.#sinSubir.add(String(fila));
+      if (esNueva) nuevas.add(fila);
+    }
+    for (const tabla of MIRADAS) {
+      const suyas: readonly FilaObra[] = db.listado(tabla);
+      this.#antes.set(
+        tabla,
+        suyas.filter(({ id }) => !nuevas.has(`${tabla} ${id}`)),
+      );
+    }
   }
 
   /** Los cierres que dicen cómo queda su mes: los que la nube ya había aceptado. */
