@@ -21,7 +21,9 @@ beforeAll(async () => {
   const contratada = { item: "01.01", cod: "A01", desc: "Tarrajeo de muros", und: "m2", cbase: 100, pu: 20 };
   const ruta = await obraEnDisco(join(carpeta, "Muros.vantrel"), {
     proyecto: [{ id: "proyecto", inicio: "2026-01-01", plazo: 60, corte: 1 }],
-    contrato: [{ ...contratada, origen: "Base", doc: "C-1", fecha: "2025-12-01", estado: "Aprobado" }],
+    contrato: [contratada, { ...contratada, item: "01.04", cod: "A04", desc: "Pintura de muros" }].map(
+      linea => ({ ...linea, origen: "Base", doc: "C-1", fecha: "2025-12-01", estado: "Aprobado" }),
+    ),
     partidas: [
       { item: "01", tipo: "Título", desc: "ARQUITECTURA" },
       partida("01.01", "A01", "Tarrajeo de muros", "m2"),
@@ -86,4 +88,59 @@ it("la planilla de un avance nuevo se llena sin volver al ratón", async () => {
   }
   const avances = () => u.ventana.sesion!.db.listado("avances").map(({ par, cant }) => [par, cant]);
   await expect.poll(avances).toEqual([["A01", 15]]);
+});
+
+it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en otra fila", async () => {
+  const { db } = u.ventana.sesion!;
+  const pedir = (canal: string, pedido: object) =>
+    u.leer(`vantrel.invoke("${canal}", ${JSON.stringify(pedido)})`);
+  /** Como si llegara de la nube, y hasta que la página lo sabe. */
+  const otroBorra = async (tabla: "avances" | "metrados" | "partidas", yaSeVe: string) => {
+    await pedir("datos:borrar", { tabla, ids: [db.listado(tabla).at(-1)!.id] });
+    await hasta(`La página no supo lo borrado de ${tabla}.`, () => u.leer(yaSeVe));
+  };
+  const escribir = async (...celdas: string[]) => {
+    for (const celda of celdas) {
+      await u.escribir(celda);
+      await u.teclas("Tab");
+    }
+    await u.leer("__vantrelVaciarPendientes()");
+  };
+  const seEscribeEn = (hoja: string) =>
+    hasta(`El foco no llegó a ${hoja}.`, () =>
+      u.leer(`document.activeElement.closest('[data-grid="${hoja}"]') !== null`),
+    );
+
+  await u.celda("avances-periodo", "A04", "act");
+  await u.escribir("60");
+  await u.teclas("Enter");
+  await u.clic("Otro avance con planilla");
+  await seEscribeEn("sust-avance-area");
+  await escribir("Eje A", "3");
+  const { ref } = db.listado("avances").at(-1)!;
+  await otroBorra("avances", `!document.querySelector(".ava-partida").innerText.includes("${ref}")`);
+  await escribir("4.5");
+  expect(db.listado("avances").map(({ cant }) => cant)).toEqual([15, 60]);
+
+  await pedir("datos:guardar", { tabla: "partidas", filas: [partida("01.03", "A03", "Zócalo", "m")] });
+  await u.ir("Metrados");
+  await seEscribeEn("metrados-area");
+  await u.teclas("Alt+ArrowDown");
+  await seEscribeEn("metrados-lin");
+  await escribir("Eje B");
+  await otroBorra("partidas", `document.querySelector('[data-grid="metrados-area"]') !== null`);
+  await escribir("4.5", "7");
+  expect(filas()).toEqual(["Fila Eje B"]);
+
+  await u.celda("metrados-area", "+", "elem");
+  await u.pegar("Eje C\t1\t2\t3\nEje D\t1\t4\t5");
+  await u.ve("26.00 m2");
+  await u.celda("metrados-area", "Eje D", "elem");
+  await u.escribir("Eje E");
+  await otroBorra(
+    "metrados",
+    `document.body.innerText.includes("6.00 m2") && !document.body.innerText.includes("26.00")`,
+  );
+  await escribir("", "4.5", "7");
+  expect(filas()).toEqual(["Fila Eje B", "Fila Eje C"]);
 });

@@ -3,6 +3,7 @@
 
 import { medir } from "../nucleo/medir";
 import { registrarPendiente } from "../nucleo/pendientes";
+import { fueBorrada } from "../nucleo/peticiones";
 import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
 import { columnaDibujada, RELLENO } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
@@ -185,10 +186,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       this.eleccion.ultima = lugar.elegido;
       widget.empezarEn(lugar.y);
     }
-    this.eleccion.seguir(
-      datos,
-      id => datos.recienEditada(id) || datos.props.filas.some(fila => fila.id === id),
-    );
+    this.eleccion.seguir(datos, id => !fueBorrada(id) || datos.props.filas.some(fila => fila.id === id));
     widget.fijarFilas(this.altos());
     widget.encabezado.fijarTotales(
       datos.columnas.map(({ campo, total, dec }) =>

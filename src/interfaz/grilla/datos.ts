@@ -5,7 +5,6 @@ import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
-import { fueBorrada } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
 import { ultimoRecalculo } from "../nucleo/vistas";
 import { campoDeColumna } from "./campos";
@@ -142,11 +141,6 @@ export class DatosGrilla {
     if (this.historial === movimientosHistorial()) return filas;
     const ids = await this.idsEnObra();
     return filas.map(fila => (ids.has(fila.id) ? fila : { ...iniciales, ...fila }));
-  }
-
-  /** Se editó hace un momento: si ya no está en la lista, puede ser por lo que se escribió en ella. */
-  recienEditada(id: string): boolean {
-    return this.enCurso.has(id) && !fueBorrada(id);
   }
 
   /** Guarda una fila que salió de la pantalla mientras se editaba: quizá la borraron, quizá solo cambió de grupo. */

@@ -50,9 +50,9 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
   const { filas, columnas } = control.datos;
   if (filas.length === 0 || columnas.length === 0) return;
   const origen = control.rango?.ancla;
-  if (!origen) {
-    control.seleccionar(unaCelda({ fila: 0, col: 0 }));
-  } else if (conIntro && direccion === "abajo" && filas[origen.fila]!.id === ID_FILA_NUEVA) {
+  // La fila que se escribía ya no está a la vista: lo que siga no es para otra.
+  if (!origen) return;
+  if (conIntro && direccion === "abajo" && filas[origen.fila]!.id === ID_FILA_NUEVA) {
     const habiaFila = control.datos.filaEnCurso !== null;
     control.datos.terminarFilaNueva();
     control.refrescar();

@@ -127,8 +127,8 @@ export class Eleccion {
   }
 
   /**
-   * Busca lo elegido en los datos nuevos; `escondida` dice si una fila que no está a la vista sigue en la
-   * obra: entonces nada queda elegido, para que lo que se escriba no caiga en la fila de al lado.
+   * Busca lo elegido en los datos nuevos; `escondida` dice si una fila se fue de la vista sin que se borrara
+   * aquí: entonces nada queda elegido, para que lo que se escriba no caiga en la fila de al lado.
    */
   seguir(hoja: Hoja, escondida: (id: string) => boolean): void {
     if (!this.ultima) return;

@@ -22,10 +22,13 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
 export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
 
 const PULSABLE = "button:enabled";
+/** Una ventana, en cambio, la cierra quien escribe en ella. */
+const SE_ESCRIBE = ":is(input:not([type=checkbox]), textarea, select, .gr-marco):not([aria-modal=true] *)";
 
 /**
  * El foco no se pierde cuando el botón que se pulsó se va o se apaga: lo toma la ventana abierta, otro botón de
- * su fila, la grilla de la pantalla o la pantalla misma, de donde lo toma la grilla que llegue después.
+ * su fila, la grilla de la pantalla o la pantalla misma, de donde lo toma la grilla que llegue después. Si se va
+ * donde se escribía, porque otra persona lo borró, no lo toma nadie: lo que se siga tecleando caería en otra fila.
  */
 export function cuidarFoco(): () => void {
   let fila: Element | null = null;
@@ -51,12 +54,12 @@ export function cuidarFoco(): () => void {
   const alSalir = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof Element)) return;
     queueMicrotask(() => {
-      if (!target.isConnected) recoger();
+      if (!target.isConnected && !target.matches(SE_ESCRIBE)) recoger();
     });
   };
   // Al apagarse un botón, el navegador le quita el foco sin decirlo.
   const apagados = new MutationObserver(() => {
-    perdido ||= document.activeElement?.matches(":disabled") ?? false;
+    perdido ||= document.activeElement?.matches(`:disabled:not(${SE_ESCRIBE})`) ?? false;
     if (perdido) recoger();
   });
   document.addEventListener("focusin", alEntrar);

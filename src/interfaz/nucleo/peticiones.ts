@@ -93,8 +93,12 @@ const borradas = new Set<string>();
 /** Se pidió borrarla en esta ventana. */
 export const fueBorrada = (id: string): boolean => borradas.has(id);
 
-export function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<boolean> {
+export const anotarBorradas = (ids: readonly string[]): void => {
   for (const id of ids) borradas.add(id);
+};
+
+export function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<boolean> {
+  anotarBorradas(ids);
   return conAviso(() => invocar("datos:borrar", { tabla, ids }));
 }
 

@@ -58,12 +58,18 @@ function useElegido(arbol: readonly NodoMetrados[] | null, par: unknown) {
   return [arbol?.find(nodo => nodo.id === id) ?? null, elegir] as const;
 }
 
+/** Quien pasa a otra partida sigue escribiendo: la planilla que llegue toma el foco de la pantalla. */
+const seguirEnPlanilla = () =>
+  document.querySelector<HTMLElement>(".pantalla")?.focus({ preventScroll: true });
+
 function useVecinas(arbol: readonly NodoMetrados[], id: string | null, elegir: (id: string) => void) {
   const mover = ({ altKey, key }: KeyboardEvent): boolean => {
     const paso = ({ ArrowDown: 1, ArrowUp: -1 } as const)[key];
     const nodo = altKey && paso && !hayDialogo() ? vecina(arbol, id, paso) : undefined;
-    if (nodo) elegir(nodo.id);
-    return nodo !== undefined;
+    if (!nodo) return false;
+    if (!document.activeElement?.closest(".met-arbol")) seguirEnPlanilla();
+    elegir(nodo.id);
+    return true;
   };
   const vigente = useRef(mover);
   vigente.current = mover;
@@ -128,6 +134,7 @@ export function PantallaMetrados() {
             irA={abierto => {
               const nodo = conCodigo(arbol, abierto);
               if (nodo) elegir(nodo.id);
+              seguirEnPlanilla();
               cambiarModo("partida");
             }}
           />

@@ -1,6 +1,6 @@
 // La planilla de una partida: qué se mide, sus filas y su total.
 
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { FormaPlanilla } from "../../../../common/metrados-planilla";
 import type { ApiGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
@@ -204,10 +204,6 @@ export function EditorPartida({ planilla, datos }: PropsPartida) {
   const codigo = cod ?? "";
   const editable = usePermisoEdicion("metrados");
   const grilla = useRef<ApiGrilla>(null);
-  // Quien pasa de una partida a otra con el teclado sigue escribiendo en la grilla.
-  useEffect(() => {
-    if (document.activeElement === document.body) grilla.current?.enfocar();
-  }, []);
   const [elegida, elegir] = useState("");
   const [verEsquema, abrirEsquema] = useState(true);
   const actual = filas.find(({ id }) => id === elegida) ?? filas.find(fila => !esGrupo(fila));

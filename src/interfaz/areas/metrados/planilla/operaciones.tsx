@@ -5,6 +5,7 @@ import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { abrirDialogo, pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { textoCadena, textoConteo } from "../../../nucleo/formato";
+import { anotarBorradas } from "../../../nucleo/peticiones";
 import type { RespuestaPlanilla } from "../datos";
 import { pedirYEnviar } from "../dialogos/pedir";
 import { esDescuento, esGrupo, estaVacio } from "./filas";
@@ -130,8 +131,10 @@ export async function moverAGrupo(planilla: Planilla, elegidas: readonly FilaGri
 export async function eliminarFilas(planilla: Planilla, elegidas: readonly FilaGrilla[]): Promise<void> {
   if (elegidas.length === 0) return void avisar(AVISO_ELEGIR_FILAS);
   const texto = planilla.textos.borrado(elegidas, planilla.filas);
-  if (await pedirConfirmacion("Eliminar filas", texto, "Eliminar", true))
-    await enviar(planilla, "eliminar", { ids: idsDe(elegidas) });
+  if (!(await pedirConfirmacion("Eliminar filas", texto, "Eliminar", true))) return;
+  const ids = idsDe(elegidas);
+  anotarBorradas(ids);
+  await enviar(planilla, "eliminar", { ids });
 }
 
 // ——— Con qué empieza una fila nueva ———
