@@ -44,6 +44,18 @@ function admite(lector: LectorObra, cambio: CambioFila): boolean {
   }
 }
 
+/** Si esa nota del registro dice el valor que el cambio dejó. Del programa dice solo cuántas filas cambiaron. */
+function anota({ tabla, campo, per, despues }: FilaObra, cambio: CambioFila): boolean {
+  const columna = texto(campo);
+  const fila = cambio.despues ?? cambio.antes;
+  if (tabla !== cambio.tbl || (per !== null && per !== fila?.per)) return false;
+  if (tabla === "programa") return true;
+  return (
+    camposCambiados(cambio, POSICION).includes(columna) &&
+    valorRegistro(cambio.despues?.[columna]) === despues
+  );
+}
+
 export class MesesPresentados {
   /** Las filas de antes de recibir nada, hasta quedar al día con un servidor nuevo o que volvió a un respaldo. */
   readonly #antes = new Map<string, readonly FilaObra[]>();
@@ -168,15 +180,7 @@ export class MesesPresentados {
     const documentados = cambios("registro").flatMap(({ antes, despues }) =>
       !antes && despues && texto(despues.doc) ? despues : [],
     );
-    const autorizado = (cambio: CambioFila) =>
-      documentados.some(
-        ({ tabla, campo, per, despues }) =>
-          tabla === cambio.tbl &&
-          (per === null || per === (cambio.despues ?? cambio.antes)?.per) &&
-          (tabla === "programa" ||
-            (camposCambiados(cambio, POSICION).includes(texto(campo)) &&
-              valorRegistro(cambio.despues?.[texto(campo)]) === despues)),
-      );
+    const autorizado = (cambio: CambioFila) => documentados.some(nota => anota(nota, cambio));
     return [
       ...[...FIJAS.flatMap(cambios), ...CON_DOCUMENTO.flatMap(cambios).filter(cambio => !autorizado(cambio))]
         .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio)))
