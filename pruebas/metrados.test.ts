@@ -120,6 +120,9 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
   const { ref } = db.listado("avances").at(-1)!;
   await otroBorra("avances", `!document.querySelector(".ava-partida").innerText.includes("${ref}")`);
   await escribir("4.5");
+  // Tampoco pulsa un botón de la planilla que quedó a la vista.
+  await u.teclas("Enter");
+  await escribir("7", "8");
   expect(db.listado("avances").map(({ cant }) => cant)).toEqual([15, 60]);
 
   await pedir("datos:guardar", { tabla: "partidas", filas: [partida("01.03", "A03", "Zócalo", "m")] });
@@ -143,4 +146,9 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
   );
   await escribir("", "4.5", "7");
   expect(filas()).toEqual(["Fila Eje B", "Fila Eje C"]);
+  // Con las flechas se sigue donde se estaba.
+  await u.celda("metrados-area", "Eje C", "elem");
+  await otroBorra("metrados", `!document.body.innerText.includes("Eje C")`);
+  await u.teclas("ArrowDown");
+  expect(await u.leer(`document.querySelector(".gr-activa").dataset.campo`)).toBe("elem");
 });

@@ -362,6 +362,11 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     return this.eleccion.rango;
   }
 
+  /** Dónde se estaba, aunque esa fila ya no esté a la vista. */
+  get ultimoLugar(): Celda | undefined {
+    return this.eleccion.ultima?.rango.ancla;
+  }
+
   get filasEnteras(): boolean {
     return this.eleccion.filasEnteras;
   }

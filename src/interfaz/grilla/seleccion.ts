@@ -39,7 +39,7 @@ export const unaCelda = (celda: Celda): Rango => ({ ancla: celda, foco: celda })
 
 const entre = (n: number, ultimo: number) => Math.max(0, Math.min(n, ultimo));
 
-const dentro = ({ fila, col }: Celda, { filas, columnas }: Tamano): Celda => ({
+export const dentro = ({ fila, col }: Celda, { filas, columnas }: Tamano): Celda => ({
   fila: entre(fila, filas - 1),
   col: entre(col, columnas - 1),
 });

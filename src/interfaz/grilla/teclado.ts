@@ -7,7 +7,7 @@ import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { borrarCeldas } from "./portapapeles";
-import { type Celda, type Direccion, destino, type Rango, unaCelda } from "./seleccion";
+import { type Celda, type Direccion, dentro, destino, type Rango, unaCelda } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 
 const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
@@ -42,8 +42,13 @@ function desplazar(control: ControlGrilla, evento: KeyboardEvent, conCtrl: boole
   const { datos } = control;
   if (datos.filas.length === 0 || datos.columnas.length === 0) return;
   const simple = !conCtrl && !evento.shiftKey && evento.key.startsWith("Arrow");
-  if (!control.rango && simple) return control.seleccionar(unaCelda(ORIGEN));
-  const rango = control.rango ?? unaCelda(ORIGEN);
+  // Si otro borró la fila en que se estaba, se sigue en la que ocupó su lugar.
+  const lugar = dentro(control.ultimoLugar ?? ORIGEN, {
+    filas: datos.filas.length,
+    columnas: datos.columnas.length,
+  });
+  if (!control.rango && simple) return control.seleccionar(unaCelda(lugar));
+  const rango = control.rango ?? unaCelda(lugar);
   const foco = hasta(control, evento.shiftKey ? rango.foco : rango.ancla, evento.key, conCtrl);
   control.seleccionar({ ancla: evento.shiftKey ? rango.ancla : foco, foco });
   control.widget.asomar(foco);

@@ -22,6 +22,9 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
 export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
 
 const PULSABLE = "button:enabled";
+/** Lo que se teclea de corrido tras perder dónde se escribía: no pulsa el botón que quedó al lado. */
+const DE_CORRIDO_MS = 2000;
+const PULSAN = ["Tab", "Enter", " "];
 /** Una ventana, en cambio, la cierra quien escribe en ella. */
 const SE_ESCRIBE = ":is(input:not([type=checkbox]), textarea, select, .gr-marco):not([aria-modal=true] *)";
 
@@ -33,6 +36,7 @@ const SE_ESCRIBE = ":is(input:not([type=checkbox]), textarea, select, .gr-marco)
 export function cuidarFoco(): () => void {
   let fila: Element | null = null;
   let perdido = false;
+  let deCorrido = 0;
 
   function recoger() {
     const { activeElement } = document;
@@ -54,8 +58,15 @@ export function cuidarFoco(): () => void {
   const alSalir = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof Element)) return;
     queueMicrotask(() => {
-      if (!target.isConnected && !target.matches(SE_ESCRIBE)) recoger();
+      if (target.isConnected) return;
+      if (target.matches(SE_ESCRIBE)) deCorrido = Date.now() + DE_CORRIDO_MS;
+      else recoger();
     });
+  };
+  const alTeclear = (evento: KeyboardEvent) => {
+    if (Date.now() > deCorrido || document.activeElement !== document.body) return;
+    deCorrido = Date.now() + DE_CORRIDO_MS;
+    if (PULSAN.includes(evento.key)) evento.preventDefault();
   };
   // Al apagarse un botón, el navegador le quita el foco sin decirlo.
   const apagados = new MutationObserver(() => {
@@ -64,10 +75,12 @@ export function cuidarFoco(): () => void {
   });
   document.addEventListener("focusin", alEntrar);
   document.addEventListener("focusout", alSalir);
+  document.addEventListener("keydown", alTeclear, true);
   apagados.observe(document.body, { subtree: true, attributeFilter: ["disabled"] });
   return () => {
     document.removeEventListener("focusin", alEntrar);
     document.removeEventListener("focusout", alSalir);
+    document.removeEventListener("keydown", alTeclear, true);
     apagados.disconnect();
   };
 }

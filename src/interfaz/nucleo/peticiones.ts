@@ -89,12 +89,17 @@ export const guardarEnTabla = (
   });
 
 const borradas = new Set<string>();
+/** Con esto la página ya sabe que no están; más tarde, quizá volvieron y las borró otro. */
+const SE_RECUERDAN_MS = 30_000;
 
 /** Se pidió borrarla en esta ventana. */
 export const fueBorrada = (id: string): boolean => borradas.has(id);
 
 export const anotarBorradas = (ids: readonly string[]): void => {
   for (const id of ids) borradas.add(id);
+  setTimeout(() => {
+    for (const id of ids) borradas.delete(id);
+  }, SE_RECUERDAN_MS);
 };
 
 export function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<boolean> {
