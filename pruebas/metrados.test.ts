@@ -125,6 +125,18 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
   await escribir("7", "8");
   expect(db.listado("avances").map(({ cant }) => cant)).toEqual([15, 60]);
 
+  // Lo que uno mismo deshace, en cambio, deja el teclado en la hoja del mes.
+  await u.clic("Otro avance con planilla");
+  await seEscribeEn("sust-avance-area");
+  await escribir("3");
+  const cuantos = () => db.listado("avances").length;
+  const hay = cuantos();
+  while (cuantos() === hay) {
+    await u.teclas("Control+z");
+    await new Promise(seguir => setTimeout(seguir, 100));
+  }
+  await seEscribeEn("avances-periodo");
+
   await pedir("datos:guardar", { tabla: "partidas", filas: [partida("01.03", "A03", "Zócalo", "m")] });
   await u.ir("Metrados");
   await seEscribeEn("metrados-area");

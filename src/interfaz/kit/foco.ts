@@ -22,8 +22,8 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
 export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
 
 const PULSABLE = "button:enabled";
-/** Lo que se teclea de corrido tras perder dónde se escribía: no pulsa el botón que quedó al lado. */
-const DE_CORRIDO_MS = 2000;
+const DESHACER_MS = 2000;
+/** Tras perder dónde se escribía, no llegan al botón que quedó al lado hasta que se elija algo. */
 const PULSAN = ["Tab", "Enter", " "];
 /** Una ventana, en cambio, la cierra quien escribe en ella. */
 const SE_ESCRIBE = ":is(input:not([type=checkbox]), textarea, select, .gr-marco):not([aria-modal=true] *)";
@@ -36,7 +36,8 @@ const SE_ESCRIBE = ":is(input:not([type=checkbox]), textarea, select, .gr-marco)
 export function cuidarFoco(): () => void {
   let fila: Element | null = null;
   let perdido = false;
-  let deCorrido = 0;
+  let sinLugar = false;
+  let deshizo = 0;
 
   function recoger() {
     const { activeElement } = document;
@@ -54,19 +55,23 @@ export function cuidarFoco(): () => void {
   const alEntrar = ({ target }: FocusEvent) => {
     fila = (target as Element).closest("tr");
     perdido = false;
+    sinLugar = false;
+    deshizo = 0;
   };
   const alSalir = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof Element)) return;
     queueMicrotask(() => {
       if (target.isConnected) return;
-      if (target.matches(SE_ESCRIBE)) deCorrido = Date.now() + DE_CORRIDO_MS;
-      else recoger();
+      // Lo que se deshace no lo borró otro.
+      sinLugar = target.matches(SE_ESCRIBE) && Date.now() > deshizo + DESHACER_MS;
+      if (!sinLugar) recoger();
     });
   };
   const alTeclear = (evento: KeyboardEvent) => {
-    if (Date.now() > deCorrido || document.activeElement !== document.body) return;
-    deCorrido = Date.now() + DE_CORRIDO_MS;
-    if (PULSAN.includes(evento.key)) evento.preventDefault();
+    if ((evento.ctrlKey || evento.metaKey) && /^[zy]$/i.test(evento.key)) deshizo = Date.now();
+    if (/^(Arrow|Escape)/.test(evento.key)) sinLugar = false;
+    if (sinLugar && document.activeElement === document.body && PULSAN.includes(evento.key))
+      evento.preventDefault();
   };
   // Al apagarse un botón, el navegador le quita el foco sin decirlo.
   const apagados = new MutationObserver(() => {
