@@ -208,6 +208,8 @@ it("la pregunta al asistente no cae en la celda elegida, y al cerrarlo se sigue 
     .poll(() => u.leer(`document.querySelector('button[aria-label="Asistente"]') !== null`))
     .toBe(true);
   await u.celda("partidas", "01.01.01", "desc");
+  // También con la celda abierta.
+  await u.teclas("F2");
   await deCorrido("Enter", "Qué falta");
   expect(await u.leer(`document.querySelector("#ia-pregunta").value`)).toBe("Qué falta");
   await u.teclas("Control+Enter");

@@ -21,6 +21,9 @@ export function abrirPanelIa(abierto: boolean): void {
 
 /** Quien lo abre a mano va a preguntar: lo que teclee enseguida no debe caer en la pantalla. */
 export function abrirParaPreguntar(): void {
+  // Una celda a medio escribir termina en su hoja: a ella se vuelve al cerrarlo.
+  const celda = document.activeElement?.closest(".gr-editor-wrap");
+  celda?.closest("[data-grid]")?.querySelector<HTMLElement>(".gr-marco")?.focus({ preventScroll: true });
   flushSync(() => abrirPanelIa(true));
   if (!hayDialogo()) document.getElementById("ia-pregunta")?.focus();
 }

@@ -18,10 +18,10 @@ const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
 const LUGARES = 1e9;
+const MAX_PERIODOS = 1000;
 /** Lo que autoriza a cambiar algo con meses cerrados, con su tabla. */
 const DOCUMENTOS = `SELECT id, hlc, iif(accion = '${ACCION_MIGRACION_V2}', 'proyecto', tabla) AS tabla
   FROM registro WHERE doc <> '' OR accion = '${ACCION_MIGRACION_V2}'`;
-const MAX_PERIODOS = 1000;
 
 export interface Ganchos {
   /** Falla si la obra se cerró durante una espera. */

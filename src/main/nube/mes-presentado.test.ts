@@ -1,6 +1,7 @@
 import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
+import type { ObraDb } from "../db/obra-db";
 import { concederPermiso } from "../db/permisos";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
@@ -85,27 +86,65 @@ it.each([
   );
 });
 
-it("lo que cambió una adenda sigue, aunque el servidor la olvide, con lo demás que se escribió en Proyecto", async () => {
+type Editar = (tabla: "proyecto" | "subpresupuestos" | "cierres", datos: object) => void;
+
+it.each<[que: string, cerrado: boolean, cambiar: (editar: Editar, db: ObraDb) => void, queda: object]>([
+  [
+    "cambió una adenda",
+    true,
+    (editar, db) => {
+      concederPermiso(db, "parametros", { doc: "Adenda 1", motivo: "Utilidad y gastos" });
+      editar("proyecto", { ut: 0.067 });
+      editar("proyecto", { cui: "2345678" });
+      editar("subpresupuestos", { gg_pct: 0.12 });
+    },
+    { ut: 0.067, cui: "2345678", gg_pct: 0.12 },
+  ],
+  [
+    "se cambió antes de cerrar el primer mes",
+    false,
+    (editar, db) => {
+      editar("proyecto", { ut: 0.08 });
+      db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+    },
+    { ut: 0.08 },
+  ],
+  [
+    "cambió el paso a la versión de cálculo 2",
+    true,
+    (_, db) =>
+      db.transaccion(() => {
+        db.escribir("proyecto", { id: "proyecto", version_calculo: "2" });
+        db.escribir("cierres", { id: "cierres", ver_calc: "1" });
+        db.escribir("registro", { accion: ACCION_MIGRACION_V2 });
+      }),
+    { version_calculo: "2" },
+  ],
+])("aunque el servidor lo olvide, sigue lo que %s", async (_, cerrado, cambiar, queda) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
-    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1, ut: 0.07 });
-    sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+    const plazo = { inicio: "2026-03-01", plazo: 90, corte: 1 };
+    escribir(sesion, "proyecto", { id: "proyecto", ...plazo, version_calculo: "1", ut: 0.07 });
+    escribir(sesion, "subpresupuestos", { id: "subpresupuestos", cod: "01", desc: "Losa", gg_pct: 0.1 });
+    if (cerrado)
+      sesion.db.transaccion(() =>
+        sesion.db.escribir("cierres", { id: "cierres", per: 1, estado: "Cerrado" }),
+      );
   });
   const respaldo = servidor.copiar();
-  const anotar = ({ sesion }: typeof ana, datos: object) =>
-    luego(() => sesion.guardarFilas("proyecto", [{ id: "proyecto", ...datos }]));
-  concederPermiso(ana.sesion.db, "parametros", { doc: "Adenda 1", motivo: "Utilidad" });
-  anotar(ana, { ut: 0.067 });
-  anotar(ana, { cui: "2345678" });
+  const editar =
+    ({ sesion }: typeof ana): Editar =>
+    (tabla, datos) =>
+      luego(() => sesion.guardarFilas(tabla, [{ id: tabla, ...datos }]));
+  luego(() => cambiar(editar(ana), ana.sesion.db));
   await alDia();
   servidor.restaurar(respaldo);
-  anotar(beto, { ubic: "Puno" });
+  editar(beto)("proyecto", { ubic: "Puno" });
   await alDia();
   for (const { sesion } of [ana, beto]) {
-    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
-      ut: 0.067,
-      cui: "2345678",
-      ubic: "Puno",
-    });
+    const [proyecto, subpresupuesto] = (["proyecto", "subpresupuestos"] as const).map(t =>
+      sesion.db.obtener(t, t),
+    );
+    expect({ ...subpresupuesto, ...proyecto }).toMatchObject({ ...queda, ubic: "Puno" });
     expect(sesion.db.conflictos()).toEqual([]);
   }
 });
@@ -151,66 +190,6 @@ it.each([
   await alDia();
   for (const { sesion } of [ana, beto]) expect(sesion.db.listado(tabla)).toEqual([]);
   expect(beto.sesion.db.conflictos()).toHaveLength(1);
-});
-
-it("la utilidad que se cambió antes de cerrar el primer mes sigue, aunque el servidor olvide las dos cosas", async () => {
-  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
-    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1, ut: 0.07 }),
-  );
-  const respaldo = servidor.copiar();
-  luego(() => ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.08 }]));
-  const { db } = ana.sesion;
-  luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
-  await alDia();
-  servidor.restaurar(respaldo);
-  await alDia();
-  for (const { sesion } of [ana, beto]) {
-    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ ut: 0.08 });
-    expect(sesion.db.conflictos()).toEqual([]);
-  }
-});
-
-it("también sigue lo que un documento cambió en otra tabla", async () => {
-  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
-    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
-    escribir(sesion, "subpresupuestos", { id: "s", cod: "01", desc: "Losa", gg_pct: 0.1 });
-    sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
-  });
-  const respaldo = servidor.copiar();
-  concederPermiso(beto.sesion.db, "parametros", { doc: "Adenda 1", motivo: "Gastos" });
-  luego(() => beto.sesion.guardarFilas("subpresupuestos", [{ id: "s", gg_pct: 0.12 }]));
-  await beto.subir();
-  servidor.restaurar(respaldo);
-  await beto.subir();
-  await alDia();
-  for (const { sesion } of [ana, beto]) {
-    expect(sesion.db.obtener("subpresupuestos", "s")).toMatchObject({ gg_pct: 0.12 });
-    expect(sesion.db.conflictos()).toEqual([]);
-  }
-});
-
-it("una obra que pasó a la versión de cálculo 2 sigue en ella, aunque el servidor lo olvide", async () => {
-  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
-    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, version_calculo: "1" });
-    sesion.db.transaccion(() => sesion.db.escribir("cierres", { id: "c", per: 1, estado: "Cerrado" }));
-  });
-  const respaldo = servidor.copiar();
-  luego(() =>
-    ana.sesion.aplicarOperacion(
-      "Migrar",
-      {
-        proyecto: [{ id: "proyecto", version_calculo: "2" }],
-        cierres: [{ id: "c", ver_calc: "1" }],
-        registro: [{ accion: ACCION_MIGRACION_V2 }],
-      },
-      {},
-    ),
-  );
-  await alDia();
-  servidor.restaurar(respaldo);
-  await alDia();
-  for (const { sesion } of [ana, beto])
-    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ version_calculo: "2" });
 });
 
 const ADICIONAL = {
