@@ -65,6 +65,9 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos t
   await u.clic("css:.ges-formulario [name=cantidad]");
   await u.teclas("Control+a");
   await u.escribir("2,5");
+  // Viene con el de la actividad: se escribe encima.
+  await u.clic("css:.ges-formulario [name=responsable]");
+  await u.escribir("Almac");
   await u.clic("Guardar registro");
   await expect.poll(() => enfocado("[name=evidencia][aria-invalid=true]")).toBe(true);
   await u.teclas("Escape");
@@ -75,6 +78,7 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos t
   await expect.poll(() => enfocado("[data-fila]")).toBe(true);
   await u.teclas("Tab", "Enter");
   await u.ve("Parte confirmado");
-  const { partes } = leerGestion(u.ventana.sesion!);
-  expect(partes.at(-1)).toMatchObject({ cantidad: 2.5, estado: "Confirmado" });
+  const { partes, personas } = leerGestion(u.ventana.sesion!);
+  const responsable = personas.find(({ nombre }) => nombre.startsWith("Almacenero"))!.id;
+  expect(partes.at(-1)).toMatchObject({ cantidad: 2.5, responsable, estado: "Confirmado" });
 });

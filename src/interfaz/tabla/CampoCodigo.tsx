@@ -1,6 +1,13 @@
 // Un campo que guarda un código y se llena escribiendo el código o el nombre.
 
-import { type InputHTMLAttributes, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import {
+  type InputHTMLAttributes,
+  type KeyboardEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { abrirSugerencias, type Sugerencias } from "../grilla/sugerencias";
 import "../grilla/grilla.css";
 
@@ -18,15 +25,24 @@ interface PropsCampoCodigo extends Omit<InputHTMLAttributes<HTMLInputElement>, "
 
 export function CampoCodigo(props: PropsCampoCodigo) {
   const { id, valor, codigos, nombres, cerrada, alCambiar, ...resto } = props;
-  const [texto, escribir] = useState(valor);
+  /** Lo que aún no es el valor: lo que llegue de otra persona no lo borra. */
+  const [escrito, escribir] = useState<string | null>(null);
+  const texto = escrito ?? valor;
   const entrada = useRef<HTMLInputElement>(null);
   const lista = useRef<Sugerencias>(null);
-  useEffect(() => escribir(valor), [valor]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: se deja de escribir cuando llega el valor.
+  useLayoutEffect(() => {
+    if (!lista.current) escribir(null);
+  }, [valor]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: lo que se teclee reemplaza a lo recién elegido.
+  useLayoutEffect(() => {
+    if (!lista.current && document.activeElement === entrada.current) entrada.current?.select();
+  }, [texto]);
 
   const tomar = (elegido: string) => {
     const codigo = cerrada && !codigos.includes(elegido) ? "" : elegido;
     cerrar();
-    escribir(codigo);
+    escribir(codigo === valor ? null : codigo);
     if (codigo !== valor) alCambiar(codigo);
   };
   const cerrar = () => {
@@ -51,7 +67,7 @@ export function CampoCodigo(props: PropsCampoCodigo) {
       tomar(lista.current.elegida() ?? texto);
     } else if (lista.current && key === "Escape") {
       cerrar();
-      escribir(valor);
+      escribir(null);
     } else return;
     evento.preventDefault();
     evento.stopPropagation();
@@ -72,7 +88,10 @@ export function CampoCodigo(props: PropsCampoCodigo) {
           escribir(target.value);
           desplegar(target.value);
         }}
-        onClick={() => desplegar("")}
+        onClick={({ currentTarget }) => {
+          if (!lista.current) currentTarget.select();
+          desplegar("");
+        }}
         onKeyDown={alTeclear}
         onBlur={() => tomar(lista.current?.elegida() ?? texto)}
       />
