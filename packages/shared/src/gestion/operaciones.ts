@@ -55,6 +55,8 @@ const ACCIONES: Readonly<Record<AccionGestion, AplicarAccion>> = {
   desvincular_avance: partes.desvincularAvance,
 };
 
+export const MSG_OTRA_VENTANA = "Otra ventana actualizó esta obra. Recargue los datos y vuelva a intentar.";
+
 /** Falso si es la primera vez que llega. Repetirla es inocuo; darle a otra su id, no. */
 export function yaAplicada(g: DocumentoGestion, { id }: OperacionGestion, huella: string): boolean {
   const previa = g.auditoria.findLast(fila => fila.id === id);
@@ -79,7 +81,7 @@ export function aplicarGestion(
   if (yaAplicada(previo, operacion, contexto.huella)) return previo;
   const { revision, ultima = ultimaOperacion(previo) } = operacion;
   if (revision !== previo.revision || ultima !== ultimaOperacion(previo)) {
-    throw new ErrorUsuario("Otra ventana actualizó esta obra. Recargue los datos y vuelva a intentar.");
+    throw new ErrorUsuario(MSG_OTRA_VENTANA);
   }
   const { accion } = operacion;
   if (!Object.hasOwn(ACCIONES, accion)) throw new ErrorUsuario("Operación de gestión no admitida.");

@@ -222,12 +222,12 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
   await gestionNube.operar(sesion, editar({ sector: "Norte" }, "sector"));
   servidor.aplicar(editar({ sector: "Sur" }, "otro-sector"));
   await expect(gestionNube.operar(sesion, editar({ sector: "Este" }, "este"))).rejects.toThrow(
-    "Otra ventana",
+    "Otra persona",
   );
   expect(leerGestion(sesion).frentes[0]).toMatchObject({ nombre: "Torre A", sector: "Sur" });
   servidor.aplicar(calendario("2026-07-28"));
   await expect(gestionNube.operar(sesion, calendario("2026-07-29"))).rejects.toThrow(
-    "Otra ventana actualizó",
+    "Otra persona actualizó",
   );
   expect(leerGestion(sesion).config.feriados).toEqual(["2026-07-28"]);
 
@@ -269,7 +269,7 @@ test("de dos actividades del plan, cada persona corrige la suya", async () => {
   expect(leerGestion(sesion).actividades.map(({ duracion }) => duracion)).toEqual([5, 7]);
   servidor.aplicar({ ...alargar(1, 8), revision: servidor.g!.revision });
   await expect(gestionNube.operar(sesion, { ...alargar(1, 9), revision: revision + 2 })).rejects.toThrow(
-    "Otra ventana",
+    "Otra persona",
   );
 });
 
@@ -290,7 +290,7 @@ test("un plan semanal no se compromete con lo que otro le agregó sin que se vie
   };
   compromiso("A2");
   servidor.g = obra.g;
-  await expect(gestionNube.operar(sesion, comprometer("sin-verlo"))).rejects.toThrow("Otra ventana");
+  await expect(gestionNube.operar(sesion, comprometer("sin-verlo"))).rejects.toThrow("Otra persona");
   await gestionNube.operar(sesion, comprometer("ya-visto"));
   expect(leerGestion(sesion).semanas).toMatchObject([{ estado: "Comprometida" }]);
 });

@@ -5,6 +5,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { consultaDe, juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, deId, huellaPlan, porId } from "@marevia/shared/gestion/modelo";
 import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { MSG_OTRA_VENTANA } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos";
@@ -37,6 +38,8 @@ interface ConexionGestion {
 
 const MSG_SIN_GESTION =
   "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
+const MSG_OTRA_PERSONA =
+  "Otra persona actualizó esta obra y no se hizo lo que usted pidió. Revise lo que cambió y, si todavía corresponde, vuelva a intentar.";
 const MSG_APARTADA =
   "La gestión de obra de este equipo tenía registros que la nube no conoce. Quedó la de la nube; los de aquí están en Nube → Conflictos y en un respaldo de la obra.";
 const MSG_FALTAN =
@@ -332,6 +335,12 @@ function siguePudiendo(
   return pedido(antes) === pedido(ahora);
 }
 
+/** El servidor lo niega como si fueran dos ventanas de un mismo equipo. */
+const comoFue = (error: unknown): unknown =>
+  error instanceof ErrorUsuario && error.message === MSG_OTRA_VENTANA
+    ? new ErrorUsuario(MSG_OTRA_PERSONA, error.codigo)
+    : error;
+
 /** Mientras otro trae muchos registros del presupuesto, cada intento puede encontrar uno nuevo. */
 const INTENTOS = 8;
 
@@ -348,7 +357,8 @@ async function hacer(
     const ultima = ultimaOperacion(local);
     try {
       return await enviar({ ...operacion, revision, ultima });
-    } catch (error) {
+    } catch (fallo) {
+      const error = comoFue(fallo);
       const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
       if (enSerie || codigo === "red" || quedan === 0) throw error;
       const alDia = await traer(enlace).catch(() => local);

@@ -6,7 +6,7 @@ import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { fechaCorta, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { numeroGestion } from "../rotulos";
 import { Alerta, Pronosticos } from "./CampoPlan";
-import { type FilaCambiada, filasCambiadas, type VistaPrevia } from "./cambios";
+import { type FilaCambiada, filasCambiadas, MSG_PREPARE_OTRA_VEZ, type VistaPrevia } from "./cambios";
 
 const fechas = ({ inicio, fin }: FilaCronograma): string => `${fechaCorta(inicio)} → ${fechaCorta(fin)}`;
 
@@ -45,7 +45,7 @@ export function RevisarCambio({ previa, actuales, revision, libre, volver, confi
         </>
       }
     >
-      {!vigente && <Alerta texto="La obra cambió. Vuelva a preparar la propuesta." />}
+      {!vigente && <Alerta texto={MSG_PREPARE_OTRA_VEZ} />}
       <p>
         <strong>{previa.motivo}.</strong> Se modificará solo la planificación operativa (versión{" "}
         {previa.revision} de la gestión de esta obra).

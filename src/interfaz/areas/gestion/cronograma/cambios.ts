@@ -39,12 +39,15 @@ export interface VistaPrevia {
   readonly filas: readonly FilaCronograma[];
 }
 
+export const MSG_PREPARE_OTRA_VEZ = "La obra cambió. Vuelva a preparar la propuesta.";
+
 /** Aplica el cambio a una copia; lo que el programa no admitiría falla aquí con su misma frase. */
 export function vistaPreviaPlan(
   g: DocumentoGestion,
   { motivo, avisos = [], revision = g.revision, ...datos }: CambioPlan,
   hoy: string,
 ): VistaPrevia {
+  if (revision !== g.revision) throw new ErrorUsuario(MSG_PREPARE_OTRA_VEZ);
   const simulado = aplicarGestion(
     g,
     { id: "vista-previa", revision, accion: "planificar", datos },

@@ -62,7 +62,7 @@ it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admit
   expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
   // Un plan importado se preparó antes de lo que otro acaba de registrar.
   const importado = { ...cambio, revision: g.revision };
-  expect(() => vistaPreviaPlan(obra.g, importado, LUNES)).toThrow("Otra ventana actualizó esta obra");
+  expect(() => vistaPreviaPlan(obra.g, importado, LUNES)).toThrow("Vuelva a preparar");
 });
 
 it("agrupar, subir de nivel y reordenar conservan el resto de la estructura", () => {

@@ -11,6 +11,7 @@ import {
   type CambioPlan,
   type Extremo,
   enlazar,
+  MSG_PREPARE_OTRA_VEZ,
   reprogramar,
   type VistaPrevia,
   vistaPreviaPlan,
@@ -81,7 +82,7 @@ export function useEditorPlan(gestion: Gestion) {
     if (!previa) return;
     if (previa.revision !== g.revision) {
       cerrarPrevia();
-      fijarError("La obra cambió. Vuelva a preparar la propuesta.");
+      fijarError(MSG_PREPARE_OTRA_VEZ);
     } else if (await operar("planificar", previa.datos, undefined, previa.motivo)) {
       cerrarPrevia();
       abrirVentana(null);
