@@ -28,11 +28,11 @@ import { inventar } from "./varios-equipos";
 const NOMBRES = ["Ana", "Beto", "Carla"] as const;
 const DUENA = NOMBRES[0];
 
-/** Lo que alguien escribió, con su columna, y si otro lo vio y puso lo suyo. */
+/** Lo que alguien escribió, con su columna, y los cambios de quien lo vio y puso lo suyo. */
 interface Escrito {
   persona: Persona;
   que: string;
-  relevado?: boolean;
+  relevos: Set<object>;
 }
 const COLUMNAS = ["nombre", "cantidad", "cantidadCorregida", "cant"];
 const valoresDe = (fila: object): string[] =>
@@ -48,6 +48,8 @@ class Persona {
   sesion: ObraSesion;
   #guardada: Uint8Array;
   #sinGuardar: Escrito[] = [];
+  /** Lo que decía cada avance antes de lo que él escribió y aún no subió: si lo deja así, no escribió nada. */
+  readonly #sinSubir = new Map<string, { cant: unknown }>();
   /** Lo que le pasa al próximo pedido que escribe o, si dice cuántos faltan, a uno de los que vienen. */
   estorbo: { que: readonly string[]; faltan: number | undefined } | undefined;
   #ocupada = false;
@@ -80,6 +82,7 @@ class Persona {
       const [que, ...resto] = this.#estorboDe(opciones?.method);
       if (resto.length > 0) await this.obra.paso([que, ...resto].join(" "));
       if (que === "antes") throw SIN_RED;
+      if (opciones?.method === "POST" && String(destino).endsWith("/cambios")) this.#sinSubir.clear();
       const respuesta = await this.obra.servidor.conexion(destino, opciones);
       if (que === "despues") throw SIN_RED;
       return que === "vacia" ? Response.json({}) : respuesta;
@@ -125,13 +128,15 @@ class Persona {
   }
 
   /** Lo que dejó de verse lo quitó él, y lo nuevo lo puso. */
-  #anotar(antes: readonly string[], despues: readonly string[]): void {
+  #anotar(antes: readonly string[], despues: readonly string[], relevo: object = {}): void {
     const { escritos } = this.obra;
-    for (const escrito of escritos)
-      if (antes.includes(escrito.que) && !despues.includes(escrito.que)) escrito.relevado = true;
+    for (const { que, relevos } of escritos)
+      if (antes.includes(que) && !despues.includes(que)) relevos.add(relevo);
     // Lo que se pidió antes de caerse el programa no lo prometió nadie.
     if (this.#cayo) return;
-    const nuevos = despues.filter(que => !antes.includes(que)).map(que => ({ persona: this, que }));
+    const nuevos = despues
+      .filter(que => !antes.includes(que))
+      .map(que => ({ persona: this, que, relevos: new Set<object>() }));
     escritos.push(...nuevos);
     this.#sinGuardar.push(...nuevos);
   }
@@ -237,7 +242,17 @@ class Persona {
       const fila = this.sesion.db.listado("avances").at(-1);
       if (!fila) return;
       this.sesion.guardarFilas("avances", [{ id: fila.id, cant: Number(cant) }]);
-      this.#anotar(valoresDe({ cant: fila.cant }), valoresDe({ cant }));
+      if (fila.cant === Number(cant)) return;
+      const previo = this.#sinSubir.get(fila.id);
+      const alEmpezar = previo ?? { cant: fila.cant };
+      if (previo && previo.cant === Number(cant)) {
+        this.#anotar(valoresDe({ cant: fila.cant }), []);
+        for (const { relevos } of this.obra.escritos) relevos.delete(previo);
+        this.#sinSubir.delete(fila.id);
+      } else {
+        this.#anotar(valoresDe({ cant: fila.cant }), valoresDe({ cant }), previo ? {} : alEmpezar);
+        this.#sinSubir.set(fila.id, alEmpezar);
+      }
     },
     deshace: () => {
       const antes = this.#enAvances();
@@ -383,8 +398,8 @@ class Obra {
     const registros = [...g.frentes, ...g.actividades, ...g.movimientos, ...g.partes];
     const hay = new Set([...registros, ...avances].flatMap(valoresDe));
     for (const escrito of escritos) {
-      const { persona, que, relevado } = escrito;
-      const sabe = relevado || hay.has(que) || persona.perdio(escrito);
+      const { persona, que, relevos } = escrito;
+      const sabe = relevos.size > 0 || hay.has(que) || persona.perdio(escrito);
       anotar(`${persona.nombre} no sabe que perdió «${que}»`, !sabe);
     }
     return fallos;

@@ -96,6 +96,8 @@ it.each([
   "Ana produce 11, Beto sube, Servidor respalda, Beto envía, Servidor vuelve, Ana corrige 34",
   // El programa termina durante un pedido.
   "Ana corta 0 Ana cae, Ana nombra 5",
+  // Quien deja la cantidad como estaba no pierde nada si otro anuló su parte.
+  "Ana produce 1, Ana envía, Beto sube, Ana anula, Beto cambia 2, Beto cambia 1",
 ])("%s", async guion => {
   expect(await jugarGestion(SQL, guion.split(", "))).toEqual([]);
 });
