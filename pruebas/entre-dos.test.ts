@@ -181,6 +181,19 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.clic("css:#dlg-aceptar");
   await u.ve("Avances del período aprobados.");
 
+  const cotizar = (rec: string, precio: number) =>
+    otroEscribe("cotizaciones", { id: `de-beto-${rec}`, rec, precio });
+  await cotizar("MT-CEM", 28);
+  await u.ir("Cotizaciones");
+  await u.clic("Aplicar a Recursos");
+  await u.ve("Se actualiza el precio de 1 recurso");
+  await cotizar("MT-CEM", 29);
+  await cotizar("MT-LKK", 1.1);
+  await u.clic("css:#dlg-aceptar");
+  await u.ve("con esta ventana abierta cambió la obra");
+  await u.clic("css:#dlg-aceptar");
+  await u.ve("Se actualizó 1 precio.");
+
   await u.ir("Proyecto");
   await u.clic("css:#pr-ubic");
   await u.escribir(" (km 12)");

@@ -144,6 +144,8 @@ export interface RespuestaOperacion {
   ok?: boolean;
   /** Lo que el usuario debe consentir para seguir. */
   confirmar?: string;
+  /** Distingue dos preguntas que se leen igual. */
+  deQue?: string;
   mensaje?: string;
 }
 
@@ -177,13 +179,14 @@ export async function operarConPermiso<C extends CanalInvoke>(
     let aceptada = "";
     for (;;) {
       const respuesta = await operar(pedidos);
-      const { ok, confirmar } = (respuesta ?? {}) as RespuestaOperacion;
+      const { ok, confirmar, deQue = "" } = (respuesta ?? {}) as RespuestaOperacion;
       if (ok !== false || !confirmar) return respuesta;
       // Con la pregunta abierta pudo llegar lo de otra persona: se hace lo que se leyó, o se lee lo nuevo.
-      if (confirmar === aceptada) return await operar({ ...pedidos, confirmado: true });
+      const pedida = confirmar + deQue;
+      if (pedida === aceptada) return await operar({ ...pedidos, confirmado: true });
       const pregunta = aceptada ? `${PREGUNTA_CAMBIADA}\n\n${confirmar}` : confirmar;
       if (!(await pedirConfirmacion(titulo, pregunta, boton))) return null;
-      aceptada = confirmar;
+      aceptada = pedida;
       const devueltos = Object.entries(respuesta as object).filter(([campo]) => devolver.includes(campo));
       pedidos = { ...datos, ...Object.fromEntries(devueltos) };
     }

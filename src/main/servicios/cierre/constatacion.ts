@@ -161,6 +161,7 @@ export function operarConstatacion(
     const reemplaza = inventario.length > 0 ? ` Reemplaza las ${inventario.length} filas registradas.` : "";
     return porConfirmar(
       `Se precarga el inventario valorizado con las ${n} partidas del contrato y el metrado ejecutado (avances aprobados) hasta el ${fechaPe(fecha)}, al PU contractual.${reemplaza} Corrija después cada metrado con lo constatado en el acta.`,
+      [inventario, filas],
     );
   }
   const borrar = inventario.map(({ id }) => id);

@@ -96,6 +96,7 @@ export function precargarComparativo(
         `Se agregan ${n} conceptos del F-01 al comparativo, con lo calculado como «según el contratista». El supervisor y la entidad registran después sus montos.`,
         proyectoDe(sesion),
       ),
+      nuevas,
     );
   const filas = conIdComun(sesion, "liq_comparativo", nuevas, ({ concepto }) => concepto);
   sesion.guardarFilas("liq_comparativo", filas, "Liquidación: comparativo precargado");

@@ -73,6 +73,7 @@ function registrarValorizado(
   if (!confirmado)
     return porConfirmar(
       `Se registra como metrado final el valorizado acumulado de ${n} partidas sin metrado final. Corrija después las que difieran con su planilla de post construcción.`,
+      faltan.map(({ cod, valorizado }) => [cod, valorizado]),
     );
   const filas = faltan.map(({ cod, valorizado }) => ({
     par: cod,

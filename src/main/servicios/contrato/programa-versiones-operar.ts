@@ -201,6 +201,7 @@ function restaurar(o: Operacion): RespuestaConfirmable {
   if (datos.confirmado !== true)
     return porConfirmar(
       `Se reemplazan los tramos de Programa por los de la versión ${cod} (${tramos.length} tramos). Cambia el programado de los períodos abiertos; los cerrados conservan el suyo.`,
+      sesion.db.listado("programa"),
     );
   const aprobada = version.estado === "Aprobada" || version.estado === "Reemplazada";
   const conMontos = programaCongelado(proyecto) && aprobada && Array.isArray(montos);

@@ -62,7 +62,7 @@ describe("llevar los precios a Recursos", () => {
     cotizar(sesion, "R-C-1", 90, 95);
     regla(sesion, "R-C-1", { regla: MENOR, flete: 2.5 });
     escribir(sesion, "contrato", { cod: "C-1" });
-    expect(aplicar(sesion, false)).toEqual({
+    expect(aplicar(sesion, false)).toMatchObject({
       ok: false,
       confirmar:
         "Se actualiza el precio de 1 recurso según su regla (promedio o menor cotización, más el flete). Cambia el presupuesto estimado. El contrato aprobado conserva sus precios unitarios.",

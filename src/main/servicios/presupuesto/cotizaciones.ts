@@ -169,6 +169,7 @@ export function operarCotizaciones(
     const contrato = notaDelContrato(sesion);
     return porConfirmar(
       `Se actualiza el precio de ${n} recurso${plural(n)} según su regla (promedio o menor cotización, más el flete). Cambia el presupuesto estimado.${contrato}`,
+      cambios.map(({ id, adoptado }) => [id, adoptado]),
     );
   }
   sesion.editarVarias("Cotizaciones: precios en Recursos", [

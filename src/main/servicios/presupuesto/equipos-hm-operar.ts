@@ -164,6 +164,7 @@ function aplicar(sesion: ObraSesion, fichas: FichaHm[], datos: Pedido): Respuest
   if (conContrato(sesion) && datos.confirmado !== true)
     return porConfirmar(
       `La obra tiene un contrato aprobado: actualizar ${n} ${segun(n, "tarifa", "tarifas")} de equipo en Recursos modificará el presupuesto estimado (no el contrato cerrado). ¿Continuar?`,
+      cambios,
     );
   sesion.guardarFilas("recursos", cambios, "Costo horario de equipos (HM) → Recursos");
   return hecho(`Se actualizaron ${n} ${segun(n, "tarifa", "tarifas")} de maquinaria/equipo en Recursos.`);

@@ -143,6 +143,7 @@ function completarLey(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
   if (datos.confirmado !== true)
     return porConfirmar(
       `Se completan ${n} componente${plural(n)} con las tasas legales de construcción civil y tasas referenciales CAPECO 2026 (seguros, escolaridad y overol). Revise y ajuste SCTR, Vida Ley y Asignación escolar según las pólizas de su obra.`,
+      completados,
     );
   sesion.editarVarias("Mano de obra: aportes de ley y referenciales", [
     { tabla: "mo_componentes", filas: completados },

@@ -161,6 +161,7 @@ export function proponerFormulaAdicional(
     if (copia.detalle === "Reajuste con datos")
       return porConfirmar(
         `El adicional ${doc} ya tiene su fórmula en Reajuste. ¿Reemplazar elemento, IU y coeficientes con la propuesta de sus insumos?\n\nEn los monomios cuyo IU cambia se borran el índice base y los índices de los períodos no cerrados; los de los períodos cerrados se conservan.`,
+        sesion.db.listado("reajuste_monomio").filter(fila => fila.formula === doc),
       );
     const motivo = copia.mensaje.replace(LA_PROPUESTA, () => `La propuesta de fórmula del adicional ${doc}`);
     throw new ErrorUsuario(
