@@ -60,6 +60,12 @@ export class RemotasDb extends SalidaDb {
     return fila && ({ ...fila, sellos: this.sellosDe(tabla, id) } as FilaSellada);
   }
 
+  /** Quien todavía la ve en pantalla puede estar escribiendo en ella. */
+  laBorroOtro(tabla: string, id: string): boolean {
+    const fila = this.obtenerDb(tabla, id);
+    return !!fila?.deleted && autorDe(fila.hlc) !== this.nodeId;
+  }
+
   /** Guarda una fila recibida, sin volver a encolarla. Lo que no trae conserva su valor. */
   escribirRemota(
     tabla: string,

@@ -56,6 +56,16 @@ describe("guardar filas", () => {
     const correccion = { tabla: "recursos", filas: [{ id: "r1", desc: "Cemento gris" }], yaEstan: true };
     expect(await prueba.invocar("datos:guardar", correccion)).toMatchObject({ ok: false });
     expect(await leer()).toEqual([]);
+    await guardar("recursos", { id: "r2", cod: "002", desc: "Arena" });
+    sesion.db.escribirRemota(
+      "recursos",
+      "r2",
+      sesion.db.reloj.tick().replace(/[^:]+$/, "de-otro"),
+      true,
+      null,
+    );
+    expect(await guardar("recursos", { id: "r2", precio: 31 })).toMatchObject({ ok: false });
+    expect(await leer()).toEqual([]);
   });
 
   it("borrar lo que otra tabla cita lo dice, y quién lo cita", async () => {

@@ -16,6 +16,7 @@ import type { PuenteMotor } from "../puente/puente";
 import { conSuPlanilla } from "../servicios/ejecucion/avances-periodo-operar";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { conAvisosDelCronograma } from "../servicios/gestion/partidas-citadas";
+import { MSG_FILA_BORRADA } from "../servicios/operaciones";
 import { vincularAntiguas } from "../servicios/presupuesto/equipos-hm-guardado";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
@@ -51,9 +52,10 @@ export function registrarDatos(app: AppVantrel): void {
       // Lo que no sean filas lo rechaza la sesión, que dice por qué.
       const completas =
         Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;
-      const esta = (fila: FilaParcial) => obra.s.db.obtener(nombre, String(fila?.id));
-      if (yaEstan && Array.isArray(filas) && !filas.every(esta))
-        throw new ErrorUsuario("La fila se borró mientras la editaba. No se guardó el cambio.");
+      const { db } = obra.s;
+      const seBorro = (fila: FilaParcial | null) =>
+        yaEstan ? !db.obtener(nombre, String(fila?.id)) : db.laBorroOtro(nombre, String(fila?.id));
+      if (Array.isArray(filas) && filas.some(seBorro)) throw new ErrorUsuario(MSG_FILA_BORRADA);
       const arrastra = nombre === "val_estado" ? quienesSiguenSuPlazo(obra) : undefined;
       const guardar = () =>
         obra.s.guardarFilas(

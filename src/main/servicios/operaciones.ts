@@ -17,6 +17,9 @@ export const porConfirmar = (confirmar: string, deQue?: readonly unknown[]): Res
   ...(deQue && { deQue: createHash("sha256").update(JSON.stringify(deQue)).digest("hex") }),
 });
 
+/** Guardarla la crearía de nuevo, solo con lo que se escribió. */
+export const MSG_FILA_BORRADA = "La fila se borró mientras la editaba. No se guardó el cambio.";
+
 export const operacionDesconocida = (): never => {
   throw new ErrorUsuario("Operación desconocida.");
 };

@@ -9,7 +9,7 @@ import type { FilaParcial } from "../../db/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../filas";
 import { numeroEscrito } from "../metrados/metrados-operar";
-import type { Pedido } from "../operaciones";
+import { MSG_FILA_BORRADA, type Pedido } from "../operaciones";
 import { type DuenoSustento, filasDe, periodoCerradoDe } from "./sustentos";
 import { type AmbitoSustento, DUENO_SUSTENTO, esAmbito, refDe, TABLA_SUSTENTO } from "./sustentos-ambito";
 import {
@@ -193,6 +193,7 @@ function guardar(p: Planilla, { filas: pedidas, etiqueta }: Pedido) {
       throw new ErrorUsuario("La planilla de sustento no admite vínculos a otras partidas.");
     const id = typeof fila.id === "string" && fila.id !== "" ? fila.id : randomUUID();
     if (propias.has(id)) return { ...fila, id };
+    if (p.sesion.db.laBorroOtro(tabla, id)) throw new ErrorUsuario(MSG_FILA_BORRADA);
     if (p.sesion.db.obtener(tabla, id)) throw new ErrorUsuario("La fila pertenece a otra planilla.");
     return { ...fila, ...comunes, id, tipo: fila.tipo || "Fila", ord: ord++ };
   });
