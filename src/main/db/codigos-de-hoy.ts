@@ -8,14 +8,20 @@ import { agrupadas, codigoDe, llevaLoSuyo, SIGUEN } from "./seguir-codigos";
 
 const TABLAS = Object.keys(SIGUEN) as (keyof typeof SIGUEN)[];
 
-/** De cada tabla, la fila que tenía o estrena un código, y el que tiene hoy: vacío, si ya no está. */
-export type Renombrados = ReadonlyMap<string, ReadonlyMap<string, Readonly<{ id: string; hoy: string }>>>;
+/** La fila que tenía un código, o lo estrena, y el que tiene hoy: vacío, si ya no está. */
+export interface CodigoDeHoy {
+  readonly id: string;
+  readonly hoy: string;
+  /** Otra persona dio ese código a otra fila. */
+  readonly tomado?: boolean;
+}
+export type Renombrados = ReadonlyMap<string, ReadonlyMap<string, CodigoDeHoy>>;
 
 export interface PasoEntreVarios {
   cambios: readonly CambioFila[];
   /** Nombran lo que otra persona borró: no vuelven sin ello. */
   sueltas?: ReadonlySet<string>;
-  /** Tenían un código que otra persona estrenó. */
+  /** Tenían un código que otra persona dio a otra fila. */
   sinCodigo?: ReadonlySet<string>;
 }
 
@@ -43,7 +49,7 @@ export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): Paso
     // El código que el paso cambió y otro volvió a cambiar es del otro.
     if (propio?.id === fila.id && propio.hoy)
       nuevos.cod = cambiaCodigo(antes, despues) ? texto(fila.cod) : propio.hoy;
-    else if (propio && clave(propio.hoy) === clave(fila.cod)) sinCodigo.add(fila.id);
+    else if (propio?.tomado) sinCodigo.add(fila.id);
     return Object.keys(nuevos).length > 0 ? { ...fila, ...nuevos } : fila;
   };
   const deAhora = cambios.map(cambio => ({
@@ -66,7 +72,7 @@ export function segunOtros(
     ...quitadasEnUso(db, cambios, alReves ? "antes" : "despues"),
     ...renombradasPorOtro(db, cambios),
   ]);
-  const nuevos = new Map<string, Map<string, { id: string; hoy: string }>>();
+  const nuevos = new Map<string, Map<string, CodigoDeHoy>>();
   const libres = new CodigosLibres(db);
   for (const { tbl, id, antes, despues } of cambios) {
     const [desde, hasta] = alReves ? [despues, antes] : [antes, despues];

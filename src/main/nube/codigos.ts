@@ -4,7 +4,7 @@ import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, BORRADA, conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
-import type { Renombrados } from "../db/codigos-de-hoy";
+import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaSellada } from "../db/remotas";
@@ -205,23 +205,31 @@ export class CodigosCruzados {
 
   // ——— Lo que hay que decir ———
 
-  /** De quién era cada código que aquí cambió, y el que tiene hoy; también el que alguien estrena. */
+  /** De quién era cada código que aquí cambió, y el que tiene hoy; también el que alguien tomó. */
   renombrados(): Renombrados {
     const aqui = this.#llegaron.size > 0 ? this.#aqui : undefined;
+    if (!aqui) return new Map();
+    const { entretanto } = aqui;
     const cambios = CITADAS.map(tabla => {
       const hoy = this.#hoy.de(tabla);
-      const codigos = new Map<string, { id: string; hoy: string }>();
-      for (const { id, cod } of aqui ? hoy.filas : [])
-        if (aqui!.vista(tabla).llamadas(clave(cod)).length === 0)
-          codigos.set(clave(cod), { id, hoy: texto(cod) });
-      const volvieron = aqui?.borradas(tabla).filas.filter(({ id }) => hoy.fila(id)) ?? [];
-      for (const { id, cod } of [...volvieron, ...(aqui?.vista(tabla).filas ?? [])]) {
-        const suyo = texto(hoy.fila(id)?.cod);
-        if (clave(suyo) !== clave(cod)) codigos.set(clave(cod), { id, hoy: suyo });
+      const codigos = new Map<string, CodigoDeHoy>();
+      /** Hoy es solo de filas a las que se lo dio otra persona. */
+      const tomado = (codigo: string) => {
+        const suyas = hoy.llamadas(codigo);
+        return (
+          suyas.length > 0 && !suyas.some(({ id }) => entretanto.has(id) || aqui.tenia(tabla, codigo, id))
+        );
+      };
+      for (const { id, cod } of hoy.filas)
+        if (tomado(clave(cod))) codigos.set(clave(cod), { id, hoy: texto(cod), tomado: true });
+      const volvieron = aqui.borradas(tabla).filas.filter(({ id }) => hoy.fila(id));
+      for (const { id, cod } of [...volvieron, ...aqui.vista(tabla).filas]) {
+        const [codigo, suyo] = [clave(cod), texto(hoy.fila(id)?.cod)];
+        // Lo que se cambió aquí mientras tanto ya está como se quiso.
+        if (clave(suyo) !== codigo && !entretanto.has(id))
+          codigos.set(codigo, { id, hoy: suyo, tomado: tomado(codigo) });
       }
       codigos.delete("");
-      // Lo que se cambió aquí mientras tanto ya está como se quiso.
-      for (const [codigo, { id }] of codigos) if (aqui?.entretanto.has(id)) codigos.delete(codigo);
       return [tabla, codigos] as const;
     });
     return new Map(cambios.filter(([, codigos]) => codigos.size > 0));
