@@ -25,4 +25,6 @@ export interface PermisosRegla {
   para(tabla: string, campo?: string): boolean;
   formula(): boolean;
   indices(): boolean;
+  /** El tipo de los índices de ese período cerrado volvió a «Provisional», y con él se corrigieron. */
+  provisionales?(per: number): boolean;
 }

@@ -20,8 +20,9 @@ const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 const LUGARES = 1e9;
 const MAX_PERIODOS = 1000;
 /** Lo que autoriza a cambiar algo con meses cerrados, con su tabla. */
-const DOCUMENTOS = `SELECT id, hlc, iif(accion = '${ACCION_MIGRACION_V2}', 'proyecto', tabla) AS tabla
-  FROM registro WHERE doc <> '' OR accion = '${ACCION_MIGRACION_V2}'`;
+const AUTORIZAN = `SELECT id, hlc, tabla FROM registro WHERE doc <> ''
+  UNION SELECT id, hlc, 'proyecto' FROM registro WHERE accion = '${ACCION_MIGRACION_V2}'
+  UNION SELECT id, hlc, 'reajuste_indice' FROM registro WHERE tabla = 'reajuste_tipo' AND despues = 'Provisional'`;
 
 export interface Ganchos {
   /** Falla si la obra se cerró durante una espera. */
@@ -140,8 +141,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         const encolar = () => {
           ganchos.mirarRespaldo?.(respaldo);
           encolarObra(db);
-          if (respaldo.some(({ tbl, deleted }) => tbl === "cierres" && !deleted))
-            conSuDocumento(db, respaldo);
+          if (respaldo.some(cierraUnMes)) conSuDocumento(db, respaldo);
         };
         db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
@@ -152,7 +152,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         const leido = db.getLocal(RESPALDO);
         return leido === null ? null : Number(leido);
       },
-      cambiaUnMes: filas => ganchos.cambiaUnMes?.(filas) ?? false,
+      cambiaUnMes: filas => filas.some(cierraUnMes) || !!ganchos.cambiaUnMes?.(filas),
       olvidar: () => db.setLocal(RESPALDO, null),
     },
 
@@ -216,6 +216,8 @@ function sellosDeAntes({ hlc, data, base, previa }: InstantaneaOutbox): Sellos |
   return sellosTras({ hlc: previa.hlc, sellos: previa.sellos ?? undefined }, cambiadas(base, data), hlc);
 }
 
+const cierraUnMes = ({ tbl, deleted }: FilaNube): boolean => tbl === "cierres" && !deleted;
+
 /** Cuántas entradas del final son de una operación que puede seguir después. */
 function colaDeOperacion(entradas: readonly EntradaSalida[]): number {
   const operacion = entradas.at(-1)?.operacion;
@@ -255,7 +257,7 @@ function conSuDocumento({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
   const cambiadas = sql
     .filas<{ seq: number; tbl: string; id: string; hlc: string }>(
       `SELECT seq, tbl, row_id AS id, hlc FROM outbox
-       WHERE seq > 0 AND tbl IN (SELECT tabla FROM (${DOCUMENTOS})) ORDER BY seq DESC`,
+       WHERE seq > 0 AND tbl IN (SELECT tabla FROM (${AUTORIZAN})) ORDER BY seq DESC`,
     )
     .filter(fila => enNube.get(claveFila(fila)) !== fila.hlc);
   for (const [i, { seq, tbl }] of cambiadas.entries()) {
@@ -263,7 +265,7 @@ function conSuDocumento({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
     sql.ejecutar("UPDATE outbox SET seq = ? WHERE seq = ?", lugar, seq);
     sql.ejecutar(
       `INSERT INTO outbox (seq, tbl, row_id, hlc)
-       SELECT ? - row_number() OVER (), 'registro', id, hlc FROM (${DOCUMENTOS}) WHERE tabla = ?`,
+       SELECT ? - row_number() OVER (), 'registro', id, hlc FROM (${AUTORIZAN}) WHERE tabla = ?`,
       lugar,
       tbl,
     );

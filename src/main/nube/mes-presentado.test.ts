@@ -170,6 +170,55 @@ it("el índice definitivo de un mes ya presentado sigue, y nadie perdió el prov
 });
 
 it.each([
+  ["con el mes cerrado", true, undefined, false],
+  ["si antes sube quien tenía el otro valor", true, undefined, true],
+  ["aunque su subida se corte", true, 3, false],
+  ["si el servidor olvidó el cierre y otro lo sube antes", false, 2, false],
+])(
+  "el índice definitivo que volvió a «Provisional» para corregirse sigue corregido tras un respaldo: %s",
+  async (_, cerrado, corte, primeroBeto) => {
+    const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+      escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+      escribir(sesion, "reajuste_indice", { id: "i", per: 1, num: 1, formula: "Principal", valor: 101 });
+      escribir(sesion, "reajuste_tipo", { id: "t", per: 1, tipo: "Provisional" });
+    });
+    const sinCierre = servidor.copiar();
+    const marcar = (tipo: string) =>
+      luego(() => ana.sesion.guardarFilas("reajuste_tipo", [{ id: "t", tipo }]));
+    luego(() =>
+      ana.sesion.db.transaccion(() =>
+        ana.sesion.db.escribir("cierres", {
+          per: 1,
+          estado: "Cerrado",
+          tipoidx: "Provisional",
+          ver_calc: "2",
+        }),
+      ),
+    );
+    marcar("Definitivo");
+    await alDia();
+    const respaldo = cerrado ? servidor.copiar() : sinCierre;
+    marcar("Provisional");
+    luego(() => ana.sesion.guardarFilas("reajuste_indice", [{ id: "i", valor: 102 }]));
+    marcar("Definitivo");
+    await ana.subir();
+    servidor.restaurar(respaldo);
+    if (primeroBeto) await beto.subir();
+    let pedidos = 0;
+    servidor.cortar = () => (pedidos++ === corte ? "antes" : undefined);
+    await ana.subir().catch(() => {});
+    servidor.cortar = () => undefined;
+    await beto.subir();
+    await alDia();
+    for (const { sesion } of [ana, beto]) {
+      expect(sesion.db.obtener("reajuste_indice", "i")).toMatchObject({ valor: 102 });
+      expect(sesion.db.obtener("reajuste_tipo", "t")).toMatchObject({ tipo: "Definitivo" });
+      expect(sesion.db.conflictos()).toEqual([]);
+    }
+  },
+);
+
+it.each([
   [
     "penalidades",
     { per: 1, tipo: "Otra penalidad", monto: 10, momento: "Valorización", fecha: "2026-03-15" },

@@ -1,14 +1,14 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
 // cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
-import { valorRegistro, verificarReglasCierre } from "@marevia/shared/cierres/contrato";
+import { permisosDelRegistro, valorRegistro, verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre, ErrorReglaCierre } from "@marevia/shared/cierres/politica";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
-import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
@@ -34,9 +34,9 @@ function cambiosDe(tbl: string, antes: readonly FilaObra[], despues: readonly Fi
   return [...hay, ...faltan].filter(cambio => camposCambiados(cambio, POSICION).length > 0);
 }
 
-function admite(lector: LectorObra, cambio: CambioFila): boolean {
+function admite(lector: LectorObra, cambio: CambioFila, permisos?: PermisosRegla): boolean {
   try {
-    verificarReglasCierre(lector, cambio.tbl, [cambio]);
+    verificarReglasCierre(lector, cambio.tbl, [cambio], permisos);
     return true;
   } catch (error) {
     if (error instanceof ErrorReglaCierre) return false;
@@ -177,13 +177,13 @@ export class MesesPresentados {
         .listar("cierres")
         .filter(otro => !quitados.has(otro.id) && !cierres.some(({ per }) => per === otro.per)),
     );
-    const documentados = cambios("registro").flatMap(({ antes, despues }) =>
-      !antes && despues && texto(despues.doc) ? despues : [],
-    );
-    const autorizado = (cambio: CambioFila) => documentados.some(nota => anota(nota, cambio));
+    const notas = cambios("registro").flatMap(({ antes, despues }) => (!antes && despues ? despues : []));
+    const autorizado = (cambio: CambioFila) => notas.some(nota => texto(nota.doc) && anota(nota, cambio));
+    // Un documento autoriza solo el valor que dice su nota.
+    const permisos = permisosDelRegistro(notas.map(nota => ({ ...nota, doc: null })));
     return [
       ...[...FIJAS.flatMap(cambios), ...CON_DOCUMENTO.flatMap(cambios).filter(cambio => !autorizado(cambio))]
-        .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio)))
+        .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio, permisos)))
         // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
         .filter(({ tbl, id, antes, despues }) =>
           admite(deOtrosMeses, { tbl, id, antes: despues, despues: antes }),

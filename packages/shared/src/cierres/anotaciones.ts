@@ -1,7 +1,7 @@
 // Cómo se escriben y se leen los permisos y los valores en las filas del registro.
 import { texto, vacio } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
-import type { FilaObra } from "../tipos";
+import type { FilaObra, PermisosRegla } from "../tipos";
 
 export const ACCION_CIERRE = "Cierre de período";
 export const ACCION_REAPERTURA = "Reapertura de período";
@@ -48,6 +48,21 @@ export function permisoDeRegistro(fila: FilaObra): PermisoRegistrado | null {
   if (accion.endsWith(CON_DOCUMENTO) && tabla && !SIN_CAMBIO_DOCUMENTADO.has(tabla))
     return { clase: "cambio", tabla, campo: campo || "*" };
   return null;
+}
+
+/** Lo que autorizan, juntas, las filas del registro que llegan con un cambio. */
+export function permisosDelRegistro(notas: readonly Readonly<Record<string, unknown>>[]): PermisosRegla {
+  const conDocumento = () => notas.some(({ doc }) => texto(doc));
+  return {
+    para: conDocumento,
+    formula: conDocumento,
+    indices: conDocumento,
+    provisionales: periodo =>
+      notas.some(
+        ({ tabla, per, despues }) =>
+          tabla === "reajuste_tipo" && per === periodo && despues === "Provisional",
+      ),
+  };
 }
 
 /** Un valor como se lee en el registro. */

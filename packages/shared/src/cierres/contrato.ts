@@ -19,6 +19,7 @@ export {
   ACCION_REAPERTURA,
   type AmbitoPermiso,
   OPERACIONES_PERMISO,
+  permisosDelRegistro,
   valorRegistro,
 } from "./anotaciones";
 export { reglasDocumentosAprobados } from "./documentos";

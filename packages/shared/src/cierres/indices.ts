@@ -85,8 +85,8 @@ export function reglaIndicesCerrados(
       throw rechazoContrato(
         `El período ${per} está cerrado y ya tiene ese índice: no se agrega otra fila con el mismo período, monomio y fórmula (el cálculo usa la primera y el cierre cambiaría). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado).`,
       );
-    const abierto = !fijos.has(per);
     const sinCobrar = conTipo.get(per) === "Provisional" && !seRegularizo(lector, per);
+    const abierto = !fijos.has(per) || (sinCobrar && permisos.provisionales?.(per) === true);
     const admite =
       tabla === "reajuste_tipo"
         ? admiteTipo(cambio, abierto || sinCobrar, tipoRegistrado(previo, per))

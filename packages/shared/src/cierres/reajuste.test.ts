@@ -1,7 +1,9 @@
 import { describe, expect, it, test } from "vitest";
+import type { FilaObra } from "../tipos";
+import { permisosDelRegistro } from "./anotaciones";
 import { formulasUsadas } from "./formulas";
 import { periodosConIndicesFijos } from "./indices";
-import { type Caso, comprobar, lectorDePrueba, type Obra } from "./obra-de-prueba";
+import { type Caso, comprobar, lectorDePrueba, type Obra, rechazo } from "./obra-de-prueba";
 
 // El período 1 cerró con índices definitivos; el 2, con provisionales.
 const obra: Obra = {
@@ -114,6 +116,24 @@ describe("índices", () => {
       "indices",
     ],
   ])("%s", (...caso) => comprobar(obra, caso));
+});
+
+it.each([
+  ["cerró con provisionales", "2", [], null],
+  ["cerró con definitivos", "1", [], "El período 1 está cerrado"],
+  ["ya se regularizó", "2", [{ per: 3, estado: "Cerrado", rreg: 10 }], "El período 2 está cerrado"],
+])("la nota de que el tipo volvió a «Provisional», si el período %s", (_, per, despues, mensaje) => {
+  const marcada = {
+    ...obra,
+    cierres: [...obra.cierres!, ...despues],
+    reajuste_tipo: [{ per: Number(per), tipo: "Definitivo" }],
+  };
+  const nota = { tabla: "reajuste_tipo", per: Number(per), despues: "Provisional" };
+  const corregir = (notas: object[]) =>
+    rechazo(marcada, "reajuste_indice", per, { valor: 115 }, permisosDelRegistro(notas as FilaObra[]));
+  expect(corregir([])).toContain("está cerrado");
+  if (mensaje) expect(corregir([nota])).toContain(mensaje);
+  else expect(corregir([nota])).toBeNull();
 });
 
 describe("factores del INEI, con febrero de 2024 como último mes cerrado", () => {
