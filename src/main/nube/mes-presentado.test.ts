@@ -271,3 +271,25 @@ it.each([
     expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor)[campo])).toEqual([20]);
   },
 );
+
+it.each([
+  ["menor", "a"],
+  ["mayor", "z"],
+])("de la penalidad que dos anotaron queda la que entró en el cierre, si su id es %s", async (_, id) => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 }),
+  );
+  const comunes = { per: 1, tipo: "Otra penalidad", supuesto: "EPP", fecha: "2026-03-15", doc: "Carta 1" };
+  luego(() => escribir(beto.sesion, "penalidades", { ...comunes, id, monto: 6.25 }));
+  luego(() => escribir(ana.sesion, "penalidades", { ...comunes, id: "m", monto: 9.25 }));
+  await beto.subir();
+  const { db } = beto.sesion;
+  luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado", peno: 6.25 })));
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.listado("penalidades").map(({ monto }) => monto)).toEqual([6.25]);
+    expect(sesion.db.contarPendientes()).toBe(0);
+  }
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ perdio: "9.25", quedo: "6.25" }] }]);
+});

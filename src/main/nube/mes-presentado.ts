@@ -34,7 +34,7 @@ function cambiosDe(tbl: string, antes: readonly FilaObra[], despues: readonly Fi
   return [...hay, ...faltan].filter(cambio => camposCambiados(cambio, POSICION).length > 0);
 }
 
-function admite(lector: LectorObra, cambio: CambioFila, permisos?: PermisosRegla): boolean {
+export function admite(lector: LectorObra, cambio: CambioFila, permisos?: PermisosRegla): boolean {
   try {
     verificarReglasCierre(lector, cambio.tbl, [cambio], permisos);
     return true;

@@ -6,8 +6,10 @@ import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
+import { lectorDe } from "../db/permisos";
 import { esLaMisma, llevaLoSuyo } from "../db/seguir-codigos";
 import { DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
+import { admite } from "./mes-presentado";
 import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante } from "./repetidas";
 
 export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
@@ -31,7 +33,8 @@ export class MismoNombre {
     );
     for (const [nombre, filas] of iguales) {
       if (!nombre || filas.length < 2) continue;
-      const quedan = filas.toSorted((a, b) => (a.id < b.id ? -1 : 1));
+      const orden = (fila: FilaObra) => `${this.#sePresento(tabla, fila) ? 0 : 1} ${fila.id}`;
+      const quedan = filas.toSorted((a, b) => (orden(a) < orden(b) ? -1 : 1));
       while (quedan.length > 1) {
         const ultima = quedan.pop()!;
         const i = quedan.findIndex(fila => !this.#seVieron(tabla, nombre, fila, ultima));
@@ -51,11 +54,15 @@ export class MismoNombre {
     const otroNombre = [queda, cede].some(({ id }) => this.#seLlamabaOtra(tabla, nombre, id));
     if (tabla === "partidas" && this.#reemplaza(tabla, nombre, queda, cede))
       tocar(tabla, () => quitarSinVer(db, tabla, cede, MOTIVO_REEMPLAZADA));
-    else if (esNombrada(tabla) && misma && !otroNombre)
+    else if (esNombrada(tabla) && misma && !otroNombre && !this.#sePresento(tabla, cede))
       tocar(tabla, () => quitarSobrante(db, tabla, queda, cede));
     // Dos papeles que ya estaban quedan, con su observación.
     else if (DISTINTAS.includes(tabla)) tocar(tabla, () => this.#ceder(tabla, cede));
   }
+
+  /** Un cierre la usó: la nube no deja quitarla. */
+  #sePresento = (tabla: string, fila: FilaObra): boolean =>
+    !admite(lectorDe(this.db), { tbl: tabla, id: fila.id, antes: fila, despues: null });
 
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
     return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];
