@@ -2,6 +2,7 @@
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
+import { AdjuntosSueltos } from "./adjuntos-sueltos";
 import { CodigosCruzados } from "./codigos";
 import { DeLosDos } from "./de-los-dos";
 import { Intercaladas } from "./intercaladas";
@@ -48,6 +49,7 @@ export class Arreglos {
       this.deLosDos,
       new MismoMes(db),
       this.planillas,
+      new AdjuntosSueltos(db),
       new Intercaladas(db),
       this.numeradas,
       { arreglar: () => juntarMarcas(db) },

@@ -52,6 +52,7 @@ const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
 const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
+const MSG_SIN_FILA = "La fila que sustentaba ya no está: recupérela primero, o adjúntelo otra vez en otra.";
 const MSG_POR_APROBAR =
   "Otra persona cambió el avance mientras usted lo aprobaba: con esa cantidad, quedó por aprobar.";
 const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
@@ -187,8 +188,9 @@ function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones
     : cerrado;
 }
 
-/** Una fila de planilla no vuelve sin el avance o la modificación que medía. */
-function faltaLoMedido(db: ObraDb, tabla: string, { reg }: DatosSync): string | null {
+/** Una fila de planilla no vuelve sin el avance o la modificación que medía, ni un sustento sin su fila. */
+function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosSync): string | null {
+  if (tabla === "adjuntos") return db.obtener(texto(ref_tbl), texto(ref_id)) ? null : MSG_SIN_FILA;
   const [deQue] = Object.entries(TABLA_SUSTENTO).find(([, planilla]) => planilla === tabla) ?? [];
   return deQue && !db.obtener(deQue, texto(reg)) ? MSG_SIN_REGISTRO : null;
 }
@@ -251,7 +253,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const sinVuelta = SIN_VUELTA.includes(conflicto.origen ?? "");
     const motivoAjeno =
       motivoMesCerrado(db, tbl, datos, versiones) ??
-      faltaLoMedido(db, tbl, datos) ??
+      faltaSuFila(db, tbl, datos) ??
       (fila && noSeRepone(db, tbl, fila, versiones)) ??
       (sinVuelta
         ? null

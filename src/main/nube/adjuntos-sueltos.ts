@@ -1,0 +1,64 @@
+// Lo que uno adjunta a una fila que otro borró sin saberlo no lo mostraría ninguna pantalla: lo sabe quien lo adjuntó.
+import type { SelloHlc } from "@marevia/shared/hlc";
+import { texto } from "@marevia/shared/leer";
+import { autorDe, BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
+import type { FilaNube } from "@marevia/shared/nube/formato";
+import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
+import type { ObraDb } from "../db/obra-db";
+import type { Memoria } from "./a-medias";
+import { editables, esDeAqui, quitarSinVer } from "./repetidas";
+
+const TABLA = "adjuntos";
+/** Mayor que cualquier sello. */
+const NUNCA = "~";
+const MOTIVO_SIN_FILA = "Otra persona borró la fila a que se adjuntó.";
+
+export class AdjuntosSueltos {
+  /** Los que quien borró su fila quizá no conocía. */
+  readonly #nuevos = new Set<string>();
+  /** Los de aquí que otro quitó. */
+  readonly #quitados = new Set<string>();
+  readonly memoria: Memoria = { adjuntosNuevos: this.#nuevos, adjuntosQuitados: this.#quitados };
+
+  constructor(private readonly db: ObraDb) {}
+
+  antes(): void {
+    for (const id of this.db.creadasSinSubir(TABLA)) this.#nuevos.add(id);
+  }
+
+  mirar({ tbl, id, deleted }: FilaNube): void {
+    if (tbl !== TABLA) return;
+    const aqui = this.db.obtenerDb(TABLA, id);
+    if (!aqui && !deleted) this.#nuevos.add(id);
+    if (aqui && !aqui.deleted && deleted && esDeAqui(this.db, aqui.hlc)) this.#quitados.add(id);
+  }
+
+  /** Devuelve las tablas que cambió. */
+  arreglar(): string[] {
+    const { db } = this;
+    if (this.#nuevos.size + this.#quitados.size === 0 || !editables(db)(TABLA)) return [];
+    return db.transaccion(() => {
+      for (const id of this.#quitados) {
+        const { hlc, deleted, ...adjunto } = db.obtenerDb(TABLA, id)!;
+        // Quien quita un sustento a sabiendas lo hace antes de borrar su fila.
+        if (deleted && this.#borrado(adjunto) < hlc)
+          db.registrarConflicto(TABLA, id, { ...adjunto, borrada: 1 }, adjunto, hlc, null, MOTIVO_SIN_FILA);
+      }
+      const sueltos = [...this.#nuevos].flatMap(id => {
+        const adjunto = db.obtener(TABLA, id);
+        const borrado = adjunto ? this.#borrado(adjunto) : NUNCA;
+        // Si la borró quien lo adjuntó, ya lo sabe.
+        return borrado !== NUNCA && autorDe(borrado) !== autorDe(db.hlcDe(TABLA, id)!) ? adjunto! : [];
+      });
+      for (const adjunto of sueltos) quitarSinVer(db, TABLA, adjunto, MOTIVO_SIN_FILA);
+      return sueltos.length > 0 ? [TABLA] : [];
+    });
+  }
+
+  /** Cuándo se borró la fila que sustenta. */
+  #borrado({ ref_tbl, ref_id }: Readonly<Record<string, unknown>>): SelloHlc {
+    const deLaObra = TABLAS_OBRA.some(tabla => tabla === ref_tbl);
+    const fila = deLaObra ? this.db.selladaDe(texto(ref_tbl), texto(ref_id)) : null;
+    return fila?.deleted ? selloDeColumna(fila, BORRADA) : NUNCA;
+  }
+}
