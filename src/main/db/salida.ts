@@ -60,6 +60,7 @@ type EnCola = { seq: number; tbl: string; row_id: string; hlc: string };
 
 const SINCRONIZADAS: ReadonlySet<string> = new Set(TABLAS_OBRA);
 const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(tabla => `'${tabla}'`)})`;
+const DEL_CIERRE: ReadonlySet<string> = new Set(["cierre_detalle", "cierres"]);
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
 const claveSellos = (tabla: string, id: string): string => ["sync_sellos", tabla, id].join(SEPARADOR);
@@ -162,6 +163,11 @@ export class SalidaDb extends FilasDb {
       tabla,
       id,
     );
+    // De un cierre que se reabre basta la reapertura: si la conexión se corta entre los dos, quedaría sin ella.
+    if (DEL_CIERRE.has(tabla) && !deleted && this.obtenerDb(tabla, id)?.deleted) {
+      this.borrarDelOutbox(sin.map(({ seq }) => seq));
+      return;
+    }
     for (const { seq } of sin) {
       const sellos = this.sellosDe(tabla, id);
       this.#guardarInstantanea(seq, { hlc, deleted: deleted ? 1 : 0, data: filaAJson(fila), sellos });

@@ -59,6 +59,8 @@ it.each([
   "Carla sube 0 Ana sube, Beto sube 4 vacia, Servidor respalda, Beto cierra 11, Beto sube 4 antes, Servidor vuelve, Carla borra a1, Carla sube, Beto sube 3 antes, Ana nombra Beto lector",
   "Ana sube 4 despues, Beto sube, Servidor respalda, Beto cierra 135443, Beto sube 3 despues, Carla escribe cant 752865 a5 a3 a3, Servidor vuelve, Beto sube 2 antes, Carla sube, Beto sube 3 despues, Beto nombra Beto supervisor",
   "Ana sube 4 despues, Beto sube, Servidor respalda, Beto cierra 190794, Beto sube 3 despues, Ana escribe cant 752865 a5 a3 a3, Servidor vuelve, Beto sube 2 antes, Ana sube, Beto sube 2 despues, Beto nombra Beto supervisor",
+  // Aunque lo reabra antes de reponerlo, y después ya no pueda.
+  "Ana sube 4 despues, Beto sube, Servidor respalda, Beto cierra 488881, Beto sube 3 despues, Ana escribe cant 752865 a5 a3 a3, Servidor vuelve, Beto sube 2 antes, Beto reabre 519966, Ana sube, Beto sube 2 despues, Beto nombra Beto supervisor",
   // Aunque a quien lo cerró le devuelva el rol el mismo respaldo, y se lo quiten otra vez.
   "Ana sube, Beto sube, Servidor respalda, Beto cierra 57, Beto sube, Ana nombra Beto supervisor, Ana escribe cant 27 a3, Beto sube, Servidor vuelve, Ana sube, Beto sube 3 despues, Beto nombra Beto supervisor",
   // Aunque otro lo reabra sin saber que el siguiente también se cerró.
