@@ -55,13 +55,14 @@ interface Escrito {
 interface Origen {
   /** El mes en que se escribió la primera; nulo si se agregó a propósito a lo que el mes ya tenía. */
   mes: number | null;
-  /** Los avances que veían quienes la escribieron. */
-  sabiendo: ReadonlySet<string>;
+  /** Ella, y las que se corrigieron hasta llegar a ella. */
+  linaje: ReadonlySet<unknown>;
+  /** Las cantidades que veían quienes la escribieron o la movieron. */
+  sabiendo: ReadonlySet<unknown>;
 }
 
-/** Quien veía un avance sabe de su planilla, aunque una fila volviera después. */
-const sabia = ({ sabiendo }: Origen, de: Avance, propio: Avance): boolean =>
-  sabiendo.has(de.id) || (de.reg !== null && de.reg !== (propio.reg ?? propio.id) && sabiendo.has(de.reg));
+const sabia = ({ sabiendo }: Origen, { linaje }: Origen): boolean =>
+  [...linaje].some(cant => sabiendo.has(cant));
 
 export class Memoria {
   /** Las cantidades que escribió una persona: la suma de una planilla no la perdió nadie. */
@@ -115,8 +116,9 @@ export class Memoria {
       const otros = vivos.some(fila => mesDe(fila.fecha) === mesDe(fecha));
       this.#origenes.set(cant, {
         mes: corregida ? corregida.mes : otros ? null : mesDe(fecha),
+        linaje: new Set([cant, ...(corregida?.linaje ?? [])]),
         sabiendo: new Set([
-          ...vivos.map(({ id }) => id),
+          ...vivos.map(({ cant }) => cant),
           ...(corregida?.sabiendo ?? []),
           ...(this.#origenes.get(cant)?.sabiendo ?? []),
         ]),
@@ -166,7 +168,7 @@ export class Memoria {
       );
   }
 
-  /** Dos escribieron el mismo mes, cada uno sin saber del otro. El avance que llega de otro mes es uno más. */
+  /** Dos escribieron el mismo mes, cada uno sin saber del otro, y los dos siguen juntos. El que llega de otro es uno más. */
   #seRepiten(uno: Avance, otro: Avance): boolean {
     const [a, b] = [uno, otro].map(({ cant }) => this.#origenes.get(cant));
     return (
@@ -176,8 +178,9 @@ export class Memoria {
       !!b &&
       a.mes !== null &&
       a.mes === b.mes &&
-      !sabia(a, otro, uno) &&
-      !sabia(b, uno, otro)
+      mesDe(uno.fecha) === mesDe(otro.fecha) &&
+      !sabia(a, b) &&
+      !sabia(b, a)
     );
   }
 }

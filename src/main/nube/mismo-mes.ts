@@ -1,9 +1,10 @@
 // En la planilla de un mes, una partida se escribe una vez. Si su avance pasó a otro mes, el que se escribe después es otra
-// fila: quien no lo sabía escribe en la primera, y lo de los dos se pagaría.
+// fila: quien no lo sabía escribe en la primera y, si las dos quedan en el mismo mes, lo de los dos se pagaría.
 
 import type { SelloHlc } from "@marevia/shared/hlc";
-import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { conoce, lugarDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
+import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
@@ -15,6 +16,7 @@ import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
 
 const TABLA = "avances";
 const PLANILLA = "planilla_avance";
+const enSuMes = (avance: FilaObra): string => lugarDe(TABLA, filaAJson(avance));
 
 export class MismoMes {
   /** Los que se crearon aquí y la nube todavía no tenía. */
@@ -55,6 +57,7 @@ export class MismoMes {
       .flatMap(otro =>
         abiertos
           .filter(({ id }) => id !== otro.id && planillaDe(id) === planillaDe(otro.id))
+          .filter(fila => enSuMes(fila) === enSuMes(otro))
           .filter(({ id }) => esDeAqui(db, this.#creado(id)))
           // La que se numeró después contaba con la que estaba, y no con la que otro creó en su lugar.
           .filter(({ id }) => (this.#llegaron.get(otro.id) ? id > otro.id : this.#sinSubir.has(id)))
