@@ -134,22 +134,25 @@ export function combinar(
     ...(citas && { citas }),
   };
   if (!actual) return enviada;
-  const nuevo = () => sellar(hlc, actual.hlc);
   const queda =
     deleted !== actual.deleted
-      ? quedaLaEnviada(actual, cambio) && conLoBorrado(actual, cambio, enviada, nuevo)
+      ? quedaLaEnviada(actual, cambio) && conLoBorrado(actual, cambio, enviada)
       : deleted
         ? borradaDosVeces(actual, enviada)
         : seSepararon(actual, cambio)
           ? quedaLaMovida(actual, cambio, enviada)
-          : porColumnas(actual, cambio, nuevo);
+          : porColumnas(actual, cambio);
   if (!queda || queda === actual) return null;
   // Vuelve sin que nadie lo pidiera: quien vio que no estaba no contaba con ella.
   const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
   const comoSeEnvio =
     !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0 && nombranLoMismo(queda, enviada);
   if (comoSeEnvio) return queda;
-  return { ...queda, hlc: nuevo(), sellos: { ...todosLosSellos(queda), ...(volvio && { [BORRADA]: hlc }) } };
+  return {
+    ...queda,
+    hlc: sellar(hlc, actual.hlc),
+    sellos: { ...todosLosSellos(queda), ...(volvio && { [BORRADA]: hlc }) },
+  };
 }
 
 /** Si no, quien la envió tiene que recibirla: un código suyo ya no es de la fila que él cree. */
@@ -177,7 +180,7 @@ const todosLosSellos = (fila: FilaNube): Sellos => ({
 const escritasEn = ({ base, data }: CambioNube): string[] =>
   base ? cambiadas(base, data) : Object.keys(data ?? {});
 
-function porColumnas(actual: FilaNube, cambio: CambioNube, nuevo: () => SelloHlc): FilaNube | null {
+function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
   const { tbl, id, hlc, data, base, sellos } = cambio;
   const final: DatosSync = { ...actual.data };
   const tomadas: Record<string, string> = {};
@@ -192,7 +195,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, nuevo: () => SelloHlc
     tomadas[columna] = sellos && mismoValor(final[columna], valor) ? unir(mia, suya) : mia;
     if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
   }
-  if (tbl === "avances") soloLaRevisada(actual, cambio, final, tomadas, nuevo);
+  if (tbl === "avances") soloLaRevisada(actual, cambio, final, tomadas);
   if (Object.keys(tomadas).length === 0) return null;
   const deLaEnviada =
     !base &&
@@ -221,21 +224,22 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
   return Object.keys(citas).length > 0 ? citas : undefined;
 }
 
-/** Se aprueba la cantidad que se vio: la que otro cambió a la vez queda por aprobar. */
+/** Se aprueba la cantidad que se vio: si otro la cambió a la vez, el avance sigue como estaba antes de esa aprobación. */
 function soloLaRevisada(
   actual: FilaNube,
   cambio: CambioNube,
   final: DatosSync,
   tomadas: Record<string, string>,
-  nuevo: () => SelloHlc,
 ): void {
   const viene = tomadas.estado !== undefined;
-  const [aprobada, otra] = viene ? [cambio.data, actual.data] : [actual.data, cambio.data];
-  const estado = otra?.estado ?? null;
-  if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada?.cant)) return;
+  const [aprobada, otra] = viene ? [cambio, actual] : [actual, cambio];
+  const estado = otra.data?.estado ?? null;
+  if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada.data?.cant))
+    return;
   final.estado = estado;
-  // Con lo que ya se sabía de ese estado, pero nadie vio esa aprobación: quien la dio sabrá que no valió.
-  tomadas.estado = unir(nuevo(), historiaDe(viene ? actual : cambio, "estado"));
+  // Sin esa aprobación entre lo que se sabe: quien la dio leerá que no valió.
+  if (viene) delete tomadas.estado;
+  else tomadas.estado = historiaDe(cambio, "estado");
 }
 
 /** Quien escribió esa fila conocía ese valor de la columna. De las que viajan enteras se supone todo lo anterior. */
@@ -282,15 +286,10 @@ function quedaLaEnviada(actual: FilaNube, cambio: CambioNube): boolean {
 }
 
 /** La que vuelve sin que se supiera que se borró trae lo que otros habían escrito en ella. */
-function conLoBorrado(
-  actual: FilaNube,
-  cambio: CambioNube,
-  enviada: FilaNube,
-  nuevo: () => SelloHlc,
-): FilaNube {
+function conLoBorrado(actual: FilaNube, cambio: CambioNube, enviada: FilaNube): FilaNube {
   const empiezaDeNuevo = cambio.base === null || conoce(cambio, BORRADA, selloDeColumna(actual, BORRADA));
   if (enviada.deleted || empiezaDeNuevo || seQuitoSinVer(actual) || seSepararon(actual, cambio))
     return enviada;
   const { [BORRADA]: _, ...sellos } = todosLosSellos(actual);
-  return porColumnas({ ...actual, deleted: 0, sellos, citas: undefined }, cambio, nuevo) ?? enviada;
+  return porColumnas({ ...actual, deleted: 0, sellos, citas: undefined }, cambio) ?? enviada;
 }
