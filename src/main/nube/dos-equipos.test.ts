@@ -183,6 +183,8 @@ it.each([
   "Ana mide 1 212, Ana corta, Beto sube, Ana mueve 1 2, Beto corrige 1 770, Ana sube, Ana quita 2, Beto sube",
   "Ana escribe 1 943, Ana agrega 1 642, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Carla sube, Carla corrige 2 756, Carla corta, Carla quita 2",
   "Ana escribe 1 786, Ana agrega 1 300, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Beto sube, Ana sube, Beto corrige 2 175, Beto corta, Beto quita 2",
+  // Quien no tenía la planilla no la suma antes de que la complete quien la tenía.
+  "Ana escribe 1 786, Ana agrega 1 300, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Beto sube, Ana sube, Beto corrige 2 175, Beto corta, Beto quita 2, Carla corta",
   // Que una aprobación no valga no es escribir en el avance: quien lo borró después, lo borra.
   "Beto escribe 1 89, Ana mide 1 54, Beto sube, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Ana aprueba 1, Beto sube, Beto recupera",
   // No queda aprobada una cantidad que nadie aprobó, aunque los dos crearan el avance o la sumen sus planillas.

@@ -274,6 +274,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     }
     return [tabla];
   }
+  // Lo que se corrigió creyendo que era de otro mes lo repone quien tiene lo que había.
+  if (conocidas.some(fila => sinSuCantidad(selladaEn(db, tabla, fila.id), cantidad))) return [];
   // Cada uno corrigió, borró o deshizo una fila distinta de la misma planilla: vale lo que hicieron los dos.
   const corregida = db.sql
     .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
