@@ -2,7 +2,7 @@
 import { ACCION_PARAMETRO, ACCION_PROGRAMA, CON_DOCUMENTO } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, difierenNum, enteroDe } from "@marevia/shared/cierres/comparar";
 import { siCompleta } from "@marevia/shared/cierres/completas";
-import { ESTADOS_APROBACION, verificarReglasCierre } from "@marevia/shared/cierres/contrato";
+import { ESTADOS_APROBACION, rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import {
   claveFormula,
   ENLACES_DE_BASE,
@@ -10,12 +10,7 @@ import {
   INDICES_DE_ADELANTOS,
 } from "@marevia/shared/cierres/formulas";
 import { cambiaParametro, LIBRES_PROYECTO } from "@marevia/shared/cierres/parametros";
-import {
-  ErrorReglaCierre,
-  hayCierres,
-  POLITICA_CIERRES,
-  periodosEnCerrado,
-} from "@marevia/shared/cierres/politica";
+import { hayCierres, POLITICA_CIERRES, periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { actualizacionesEnCurso } from "@marevia/shared/cierres/programa";
 import { clave, texto, vacio } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
@@ -195,7 +190,7 @@ function notasConDocumento({ lector, tabla, cambios }: Examen, permiso: PermisoC
     const cambiados = camposCambiados(cambio, excluidos);
     const siempre = cambiados.filter(c => vigilados.includes(c));
     const fila = cambio.despues ?? cambio.antes;
-    return notasDeCampos(cambio, exigeDocumento(lector, tabla, cambio) ? cambiados : siempre, {
+    return notasDeCampos(cambio, rechazoDeCierre(lector, cambio) ? cambiados : siempre, {
       accion: TABLES[tabla].label + CON_DOCUMENTO,
       tabla,
       doc: permiso.doc,
@@ -203,16 +198,6 @@ function notasConDocumento({ lector, tabla, cambios }: Examen, permiso: PermisoC
       quien: identificador(fila),
     });
   });
-}
-
-function exigeDocumento(lector: LectorObra, tabla: string, cambio: CambioFila): boolean {
-  try {
-    verificarReglasCierre(lector, tabla, [cambio]);
-    return false;
-  } catch (error) {
-    if (error instanceof ErrorReglaCierre) return true;
-    throw error;
-  }
 }
 
 function notasIndicesCerrados({ lector, tabla, cambios }: Examen): NotaRegistro[] {

@@ -1,10 +1,10 @@
 // La sincronización sobre la base de datos de una obra.
-import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
+import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import { type Citas, claveFila, type FilaNube, type Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
-import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
+import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
 
@@ -18,11 +18,6 @@ const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
 const LUGARES = 1e9;
-const MAX_PERIODOS = 1000;
-/** Lo que autoriza a cambiar algo con meses cerrados, con su tabla. */
-const AUTORIZAN = `SELECT id, hlc, tabla FROM registro WHERE doc <> ''
-  UNION SELECT id, hlc, 'proyecto' FROM registro WHERE accion = '${ACCION_MIGRACION_V2}'
-  UNION SELECT id, hlc, 'reajuste_indice' FROM registro WHERE tabla = 'reajuste_tipo' AND despues = 'Provisional'`;
 
 export interface Ganchos {
   /** Falla si la obra se cerró durante una espera. */
@@ -141,7 +136,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         const encolar = () => {
           ganchos.mirarRespaldo?.(respaldo);
           encolarObra(db);
-          if (respaldo.some(cierraUnMes)) conSuDocumento(db, respaldo);
+          if (respaldo.some(cierraUnMes)) primeroElContrato(db, respaldo);
         };
         db.reencolar(encolar, envioPendiente());
         db.setLocal(ENVIO, null);
@@ -251,23 +246,27 @@ export function encolarObra(db: ObraDb): void {
   });
 }
 
-/** Con meses cerrados, lo que cambió un documento solo entra con él: suben juntos, antes que los cierres que falten. */
-function conSuDocumento({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
+/**
+ * Con meses cerrados, lo que cambió del contrato sube junto, antes que los cierres que falten: una fila puede valer solo con
+ * otra, o con el documento que autoriza a cambiar su tabla.
+ */
+function primeroElContrato({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
   const enNube = new Map(respaldo.map(fila => [claveFila(fila), fila.hlc]));
+  const notas = new Map<string, { id: string; hlc: string }[]>();
+  for (const nota of sql.filas<{ id: string; hlc: string }>("SELECT * FROM registro"))
+    for (const tabla of tablasQueAutoriza(nota)) notas.set(tabla, [...(notas.get(tabla) ?? []), nota]);
   const cambiadas = sql
     .filas<{ seq: number; tbl: string; id: string; hlc: string }>(
-      `SELECT seq, tbl, row_id AS id, hlc FROM outbox
-       WHERE seq > 0 AND tbl IN (SELECT tabla FROM (${AUTORIZAN})) ORDER BY seq DESC`,
+      "SELECT seq, tbl, row_id AS id, hlc FROM outbox WHERE seq > 0 ORDER BY seq DESC",
     )
+    .filter(({ tbl }) => GRUPO_TABLA[tbl] === "contrato" || notas.has(tbl))
     .filter(fila => enNube.get(claveFila(fila)) !== fila.hlc);
+  // Después de lo que se reabrió.
+  sql.ejecutar("UPDATE outbox SET seq = seq - ? WHERE seq < 0", (cambiadas.length + 1) * LUGARES);
   for (const [i, { seq, tbl }] of cambiadas.entries()) {
-    const lugar = -(MAX_PERIODOS + i) * LUGARES;
+    const lugar = -(i + 1) * LUGARES;
     sql.ejecutar("UPDATE outbox SET seq = ? WHERE seq = ?", lugar, seq);
-    sql.ejecutar(
-      `INSERT INTO outbox (seq, tbl, row_id, hlc)
-       SELECT ? - row_number() OVER (), 'registro', id, hlc FROM (${AUTORIZAN}) WHERE tabla = ?`,
-      lugar,
-      tbl,
-    );
+    for (const [j, { id, hlc }] of (notas.get(tbl) ?? []).entries())
+      sql.ejecutar("INSERT INTO outbox VALUES (?, 'registro', ?, ?)", lugar - j - 1, id, hlc);
   }
 }

@@ -1,6 +1,7 @@
 import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
+import type { NombreTabla } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { concederPermiso } from "../db/permisos";
 import { escribir } from "../servicios/presupuesto-de-prueba";
@@ -116,15 +117,17 @@ it.each<[que: string, cerrado: boolean, cambiar: (editar: Editar, db: ObraDb) =>
       db.transaccion(() => {
         db.escribir("proyecto", { id: "proyecto", version_calculo: "2" });
         db.escribir("cierres", { id: "cierres", ver_calc: "1" });
+        db.escribir("reajuste_indice", { id: "reajuste_indice", valor: null });
         db.escribir("registro", { accion: ACCION_MIGRACION_V2 });
       }),
-    { version_calculo: "2" },
+    { version_calculo: "2", valor: null },
   ],
 ])("aunque el servidor lo olvide, sigue lo que %s", async (_, cerrado, cambiar, queda) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
     const plazo = { inicio: "2026-03-01", plazo: 90, corte: 1 };
     escribir(sesion, "proyecto", { id: "proyecto", ...plazo, version_calculo: "1", ut: 0.07 });
     escribir(sesion, "subpresupuestos", { id: "subpresupuestos", cod: "01", desc: "Losa", gg_pct: 0.1 });
+    escribir(sesion, "reajuste_indice", { id: "reajuste_indice", per: 1, num: 1, valor: 101 });
     if (cerrado)
       sesion.db.transaccion(() =>
         sesion.db.escribir("cierres", { id: "cierres", per: 1, estado: "Cerrado" }),
@@ -141,13 +144,91 @@ it.each<[que: string, cerrado: boolean, cambiar: (editar: Editar, db: ObraDb) =>
   editar(beto)("proyecto", { ubic: "Puno" });
   await alDia();
   for (const { sesion } of [ana, beto]) {
-    const [proyecto, subpresupuesto] = (["proyecto", "subpresupuestos"] as const).map(t =>
+    const filas = (["reajuste_indice", "subpresupuestos", "proyecto"] as const).map(t =>
       sesion.db.obtener(t, t),
     );
-    expect({ ...subpresupuesto, ...proyecto }).toMatchObject({ ...queda, ubic: "Puno" });
+    expect(Object.assign({}, ...filas)).toMatchObject({ ...queda, ubic: "Puno" });
     expect(sesion.db.conflictos()).toEqual([]);
   }
 });
+
+type Filas = readonly (readonly [
+  tabla: NombreTabla,
+  fila: { id: string; [campo: string]: string | number },
+])[];
+const GASTOS = { id: "g", cod: "MGG-1", estado: "Aprobado", dias: 20 };
+
+it.each<[que: string, obra: Filas, cambios: Filas]>([
+  [
+    "los días de unos mayores gastos y los de su ampliación",
+    [
+      ["ampliaciones", { id: "a", cod: "AP-1", estado: "Aprobada", dias_apr: 20 }],
+      ["mgg", { ...GASTOS, amp: "AP-1" }],
+    ],
+    [
+      ["ampliaciones", { id: "a", sust: "Informe" }],
+      ["mgg", { id: "g", dias: 10 }],
+      ["ampliaciones", { id: "a", dias_apr: 10 }],
+    ],
+  ],
+  [
+    "el fin de una suspensión y los días de sus mayores gastos",
+    [
+      ["suspensiones", { id: "s", cod: "SU-1", f_ini: "2026-03-02", f_reinicio: "2026-03-22" }],
+      ["mgg", { ...GASTOS, amp: "SU-1", origen: "Suspensión de plazo" }],
+    ],
+    [
+      ["suspensiones", { id: "s", f_reinicio: "2026-03-27" }],
+      ["mgg", { id: "g", dias: 25 }],
+    ],
+  ],
+  [
+    "la anulación de un documento y la cantidad que aprobó",
+    [
+      ["contrato", { id: "p", cod: "P", cbase: 100, pu: 10, estado: "Aprobado", origen: "Base" }],
+      ["modif_docs", { id: "d", cod: "AD-1", estado: "Aprobado" }],
+      [
+        "modificaciones",
+        {
+          id: "m",
+          par: "P",
+          tipo: "Adicional",
+          cant: 20,
+          fecha: "2026-03-05",
+          doc: "AD-1",
+          estado: "Aprobado",
+        },
+      ],
+      ["avances", { id: "v", par: "P", fecha: "2026-03-10", cant: 50, estado: "Aprobado" }],
+    ],
+    [
+      ["modif_docs", { id: "d", estado: "Anulado", motivo_anula: "Resolución" }],
+      ["modificaciones", { id: "m", cant: 5 }],
+    ],
+  ],
+])(
+  "con un mes cerrado llega lo que solo vale en su orden, también tras un respaldo: %s",
+  async (_, obra, cambios) => {
+    const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+      escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+      for (const [tabla, fila] of obra) escribir(sesion, tabla, fila);
+      sesion.db.transaccion(() => {
+        sesion.db.escribir("cierre_detalle", { per: 1, cod: "P", cvig: 120, cacum: 50 });
+        sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" });
+      });
+    });
+    const respaldo = servidor.copiar();
+    for (const [tabla, fila] of cambios) luego(() => ana.sesion.guardarFilas(tabla, [fila]));
+    expect((await ana.subir()).rechazos).toEqual([]);
+    servidor.restaurar(respaldo);
+    await alDia();
+    for (const { sesion } of [ana, beto]) {
+      for (const [tabla, fila] of cambios.slice(-2))
+        expect(sesion.db.obtener(tabla, fila.id)).toMatchObject(fila);
+      expect(sesion.db.conflictos()).toEqual([]);
+    }
+  },
+);
 
 it("el índice definitivo de un mes ya presentado sigue, y nadie perdió el provisional", async () => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {

@@ -1,14 +1,15 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
 // cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
+import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
-import { permisosDelRegistro, valorRegistro, verificarReglasCierre } from "@marevia/shared/cierres/contrato";
-import { alimentaElCierre, ErrorReglaCierre } from "@marevia/shared/cierres/politica";
+import { rechazoDeCierre, valorRegistro } from "@marevia/shared/cierres/contrato";
+import { alimentaElCierre } from "@marevia/shared/cierres/politica";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
@@ -34,15 +35,10 @@ function cambiosDe(tbl: string, antes: readonly FilaObra[], despues: readonly Fi
   return [...hay, ...faltan].filter(cambio => camposCambiados(cambio, POSICION).length > 0);
 }
 
-export function admite(lector: LectorObra, cambio: CambioFila, permisos?: PermisosRegla): boolean {
-  try {
-    verificarReglasCierre(lector, cambio.tbl, [cambio], permisos);
-    return true;
-  } catch (error) {
-    if (error instanceof ErrorReglaCierre) return false;
-    throw error;
-  }
-}
+const admite = (lector: LectorObra, cambio: CambioFila, notas: readonly FilaObra[] = []): boolean => {
+  const suyas = notas.filter(nota => tablasQueAutoriza(nota).includes(cambio.tbl));
+  return rechazoDeCierre(lector, cambio, suyas) === null;
+};
 
 /** Si esa nota del registro dice el valor que el cambio dejó. Del programa dice solo cuántas filas cambiaron. */
 function anota({ tabla, campo, per, despues }: FilaObra, cambio: CambioFila): boolean {
@@ -180,10 +176,10 @@ export class MesesPresentados {
     const notas = cambios("registro").flatMap(({ antes, despues }) => (!antes && despues ? despues : []));
     const autorizado = (cambio: CambioFila) => notas.some(nota => texto(nota.doc) && anota(nota, cambio));
     // Un documento autoriza solo el valor que dice su nota.
-    const permisos = permisosDelRegistro(notas.map(nota => ({ ...nota, doc: null })));
+    const sueltas = notas.map(nota => ({ ...nota, doc: null }));
     return [
       ...[...FIJAS.flatMap(cambios), ...CON_DOCUMENTO.flatMap(cambios).filter(cambio => !autorizado(cambio))]
-        .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio, permisos)))
+        .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio, sueltas)))
         // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
         .filter(({ tbl, id, antes, despues }) =>
           admite(deOtrosMeses, { tbl, id, antes: despues, despues: antes }),

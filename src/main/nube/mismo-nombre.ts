@@ -1,5 +1,6 @@
 // Dos filas que dos personas llamaron igual sin saberlo: son la misma, una toma otro código o una reemplaza a la otra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { texto } from "@marevia/shared/leer";
 import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
@@ -9,7 +10,6 @@ import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { esLaMisma, llevaLoSuyo } from "../db/seguir-codigos";
 import { DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
-import { admite } from "./mes-presentado";
 import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante } from "./repetidas";
 
 export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
@@ -62,7 +62,7 @@ export class MismoNombre {
 
   /** Un cierre la usó: la nube no deja quitarla. */
   #sePresento = (tabla: string, fila: FilaObra): boolean =>
-    !admite(lectorDe(this.db), { tbl: tabla, id: fila.id, antes: fila, despues: null });
+    rechazoDeCierre(lectorDe(this.db), { tbl: tabla, id: fila.id, antes: fila, despues: null }) !== null;
 
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
     return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];

@@ -50,18 +50,28 @@ export function permisoDeRegistro(fila: FilaObra): PermisoRegistrado | null {
   return null;
 }
 
+export type Nota = Readonly<Record<string, unknown>>;
+
+const volvioProvisional = ({ tabla, despues }: Nota): boolean =>
+  tabla === "reajuste_tipo" && despues === "Provisional";
+
+/** Las tablas que una fila del registro autoriza a cambiar con períodos cerrados. */
+export function tablasQueAutoriza(nota: Nota): string[] {
+  if (nota.accion === ACCION_MIGRACION_V2) return ["proyecto", "reajuste_indice", "reajuste_tipo"];
+  return [
+    ...(texto(nota.doc) ? [texto(nota.tabla)] : []),
+    ...(volvioProvisional(nota) ? ["reajuste_indice"] : []),
+  ];
+}
+
 /** Lo que autorizan, juntas, las filas del registro que llegan con un cambio. */
-export function permisosDelRegistro(notas: readonly Readonly<Record<string, unknown>>[]): PermisosRegla {
+export function permisosDelRegistro(notas: readonly Nota[]): PermisosRegla {
   const conDocumento = () => notas.some(({ doc }) => texto(doc));
   return {
     para: conDocumento,
     formula: conDocumento,
     indices: conDocumento,
-    provisionales: periodo =>
-      notas.some(
-        ({ tabla, per, despues }) =>
-          tabla === "reajuste_tipo" && per === periodo && despues === "Provisional",
-      ),
+    provisionales: per => notas.some(nota => nota.per === per && volvioProvisional(nota)),
   };
 }
 

@@ -3,13 +3,21 @@ import { texto } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { reglaDatosDelAdelanto } from "./adelantos";
+import { ACCION_MIGRACION_V2, type Nota, permisosDelRegistro } from "./anotaciones";
 import { reglasDocumentosAprobados } from "./documentos";
 import { reglaIndiceSinMonomio, reglaIuConCierres, reglaMonomios } from "./formulas";
 import { reglaFactoresInei, reglaIndicesCerrados } from "./indices";
 import { reglaAmpliacionAprobada, reglaDiasMayoresGastos } from "./mayores-gastos";
 import { type OpcionesReglas, reglaProyectoConCierres } from "./parametros";
 import { reglasPeriodos } from "./periodos";
-import { hayCierres, proyectoDe, rechazoContrato, reglasGeneralesCierres, SIN_PERMISOS } from "./politica";
+import {
+  ErrorReglaCierre,
+  hayCierres,
+  proyectoDe,
+  rechazoContrato,
+  reglasGeneralesCierres,
+  SIN_PERMISOS,
+} from "./politica";
 import { reglaPrograma, reglaVersionesAprobadas, reglaVersionesNuevas } from "./programa";
 import { reglasSubpresupuestos } from "./subpresupuestos";
 
@@ -19,7 +27,6 @@ export {
   ACCION_REAPERTURA,
   type AmbitoPermiso,
   OPERACIONES_PERMISO,
-  permisosDelRegistro,
   valorRegistro,
 } from "./anotaciones";
 export { reglasDocumentosAprobados } from "./documentos";
@@ -139,4 +146,20 @@ export function verificarReglasCierre(
   reglasDocumentosAprobados(lector, tabla, cambios, permisos);
   if (tabla === "subpresupuestos") reglasSubpresupuestos(lector, cambios, permisos);
   reglasGeneralesCierres(lector, tabla, cambios, permisos);
+}
+
+/** Por qué no se admite el cambio, o null. `notas` son las filas del registro escritas con él: pueden autorizarlo. */
+export function rechazoDeCierre(
+  lector: LectorObra,
+  cambio: CambioFila,
+  notas: readonly Nota[] = [],
+): string | null {
+  if (notas.some(({ accion }) => accion === ACCION_MIGRACION_V2)) return null;
+  try {
+    verificarReglasCierre(lector, cambio.tbl, [cambio], permisosDelRegistro(notas));
+    return null;
+  } catch (error) {
+    if (error instanceof ErrorReglaCierre) return error.message;
+    throw error;
+  }
 }
