@@ -152,6 +152,27 @@ it.each<[que: string, cerrado: boolean, cambiar: (editar: Editar, db: ObraDb) =>
   }
 });
 
+it("los cierres de los dos siguen tras un respaldo, aunque un documento corrigiera el K de uno", async () => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "penalidades", { tipo: "Mora", per: 3 });
+  });
+  const respaldo = servidor.copiar();
+  const cerrar = ({ sesion: { db } }: typeof ana, per: number) =>
+    luego(() => db.transaccion(() => db.escribir("cierres", { per, estado: "Cerrado" })));
+  cerrar(ana, 1);
+  luego(() => ana.sesion.db.escribir("registro", { tabla: "cierres", campo: "k", doc: "R.J. 045" }));
+  await alDia();
+  cerrar(beto, 2);
+  await beto.subir();
+  servidor.restaurar(respaldo);
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.listado("cierres").map(({ per }) => per)).toEqual([1, 2]);
+    expect(sesion.db.conflictos()).toEqual([]);
+  }
+});
+
 type Filas = readonly (readonly [
   tabla: NombreTabla,
   fila: { id: string; [campo: string]: string | number },

@@ -58,8 +58,10 @@ const volvioProvisional = ({ tabla, despues }: Nota): boolean =>
 /** Las tablas que una fila del registro autoriza a cambiar con períodos cerrados. */
 export function tablasQueAutoriza(nota: Nota): string[] {
   if (nota.accion === ACCION_MIGRACION_V2) return ["proyecto", "reajuste_indice", "reajuste_tipo"];
+  // La que cuenta cómo cambió el K de un cierre no autoriza a cambiarlo.
+  const conDocumento = texto(nota.doc) && nota.tabla !== "cierres";
   return [
-    ...(texto(nota.doc) ? [texto(nota.tabla)] : []),
+    ...(conDocumento ? [texto(nota.tabla)] : []),
     ...(volvioProvisional(nota) ? ["reajuste_indice"] : []),
   ];
 }
