@@ -1,4 +1,5 @@
 // La sincronización sobre la base de datos de una obra.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
@@ -252,9 +253,10 @@ export function encolarObra(db: ObraDb): void {
  */
 function primeroElContrato({ sql }: ObraDb, respaldo: readonly FilaNube[]): void {
   const enNube = new Map(respaldo.map(fila => [claveFila(fila), fila.hlc]));
-  const notas = new Map<string, { id: string; hlc: string }[]>();
-  for (const nota of sql.filas<{ id: string; hlc: string }>("SELECT * FROM registro"))
-    for (const tabla of tablasQueAutoriza(nota)) notas.set(tabla, [...(notas.get(tabla) ?? []), nota]);
+  const autorizan = sql
+    .filas<{ id: string; hlc: string }>("SELECT * FROM registro")
+    .flatMap(nota => tablasQueAutoriza(nota).map(tabla => ({ tabla, id: nota.id, hlc: nota.hlc })));
+  const notas = agruparPor(autorizan, ({ tabla }) => tabla);
   const cambiadas = sql
     .filas<{ seq: number; tbl: string; id: string; hlc: string }>(
       "SELECT seq, tbl, row_id AS id, hlc FROM outbox WHERE seq > 0 ORDER BY seq DESC",
