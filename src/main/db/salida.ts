@@ -9,7 +9,7 @@ import {
   selloDeColumna,
   sellosTras,
 } from "@marevia/shared/nube/combinar";
-import { type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
+import { type FilaNube, type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -172,6 +172,17 @@ export class SalidaDb extends FilasDb {
       const sellos = this.sellosDe(tabla, id);
       this.#guardarInstantanea(seq, { hlc, deleted: deleted ? 1 : 0, data: filaAJson(fila), sellos });
     }
+  }
+
+  /** Sube esa versión entera, aunque aquí haya otra: la nube las combina. */
+  encolarVersion({ tbl, id, hlc, deleted, data, sellos }: FilaNube): void {
+    const { ultimo } = this.sql.ejecutar(
+      "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
+      tbl,
+      id,
+      hlc,
+    );
+    this.#guardarInstantanea(ultimo, { hlc, deleted, data: data ?? {}, sellos });
   }
 
   #guardarInstantanea(seq: number, instantanea: InstantaneaOutbox): void {

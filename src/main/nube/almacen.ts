@@ -8,6 +8,7 @@ import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
+import { dejarParaOtraVez } from "./otra-vez";
 
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
@@ -108,6 +109,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         .at(-1)!,
       motivo,
     );
+    if (db.getLocal(RESPALDO) !== null) dejarParaOtraVez(db, suya, queda);
   }
 
   function apartar(apartadas: readonly FilaApartada[]): void {

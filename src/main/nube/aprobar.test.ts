@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
+import { Partida, type Persona } from "../../../pruebas/avances-entre-varios";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import type { ObraSesion } from "../db/sesion";
+import { cargarSql } from "../db/sqlite";
 import { listarConflictos } from "./conflictos";
 
 function enObra(sesion: ObraSesion): void {
@@ -23,4 +25,28 @@ it("a quien cambió la cantidad mientras se aprobaba no le falta nada cuando se 
   await obra.alDia();
   expect(beto.sesion.db.obtener("avances", "v")).toMatchObject({ cant: 15, estado: "Aprobado" });
   expect([ana, beto].map(({ sesion }) => listarConflictos(sesion))).toEqual([[], []]);
+});
+
+it.each([
+  [
+    "no lo tenía",
+    "Servidor respalda, Ana escribe 1 5, Ana sube, Beto sube, Beto aprueba 1, Beto sube, Servidor vuelve",
+  ],
+  [
+    "tenía otra cantidad",
+    "Ana escribe 1 4, Ana sube, Servidor respalda, Ana escribe 1 5, Ana sube, Beto sube, Beto aprueba 1, Beto sube, Servidor vuelve",
+  ],
+  [
+    "lo perdió antes de recibir la aprobación",
+    "Servidor respalda, Ana escribe 1 5, Ana sube, Beto sube, Servidor vuelve, Beto aprueba 1",
+  ],
+])("la aprobación del supervisor queda cuando llega el avance, si el respaldo %s", async (_, guion) => {
+  const partida = new Partida(await cargarSql(), ["Ana", "Beto"]);
+  await partida.compartir();
+  for (const paso of ["Beto queda supervisor", ...guion.split(", "), "Beto sube"]) await partida.paso(paso);
+  const [ana, beto] = partida.personas as [Persona, Persona];
+  expect(beto.aprobado(1)).toBe(0);
+  for (let vuelta = 0; vuelta < 2; vuelta++) await partida.subenTodos();
+  expect([ana.aprobado(1), beto.aprobado(1)]).toEqual([5, 5]);
+  expect(listarConflictos(beto.sesion)).toEqual([]);
 });

@@ -10,6 +10,7 @@ import { juntarMarcas } from "./marcas";
 import type { MesesPresentados } from "./mes-presentado";
 import { MismoMes } from "./mismo-mes";
 import { Numeradas } from "./numeradas";
+import { subirOtraVez } from "./otra-vez";
 import { Planillas } from "./planillas";
 import { quitarRepetidas } from "./repetidas";
 
@@ -53,6 +54,7 @@ export class Arreglos {
       new Intercaladas(db),
       this.numeradas,
       { arreglar: () => juntarMarcas(db) },
+      { arreglar: () => subirOtraVez(db) },
     ];
   }
 
