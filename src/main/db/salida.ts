@@ -211,12 +211,13 @@ export class SalidaDb extends FilasDb {
       .listas(
         `SELECT seq FROM outbox JOIN local ON clave = 'sync_fila:' || seq
          WHERE seq IN (SELECT value FROM json_each(?))
-           AND coalesce(valor ->> '$.operacion', valor ->> '$.envio') IS NOT NULL`,
+           AND (json_type(valor, '$.base') IS NULL
+             OR coalesce(valor ->> '$.operacion', valor ->> '$.envio') IS NOT NULL)`,
         JSON.stringify(seqs),
       )
       .map(([seq]) => Number(seq));
     for (const { tbl, id, primera, ultima } of repetidas) {
-      // Lo de antes y lo de después de una operación, o de un envío sin respuesta, suben por separado.
+      // Lo de antes y lo de después de una operación, de un envío sin respuesta o de la fila entera suben por separado.
       if (aparte.some(seq => seq >= primera && seq <= ultima)) continue;
       const sellos = this.sellosDe(tbl, id);
       const { base, previa } = this.#getJson<InstantaneaOutbox>(claveInstantanea(primera)) ?? {};

@@ -446,7 +446,10 @@ it("dos papeles de otra fecha que tomaron el mismo número quedan los dos", asyn
   for (const { sesion } of [ana, beto]) expect(sesion.db.contar("ampliaciones")).toBe(2);
 });
 
-it("lo que pasa a otra partida mientras se sincroniza va con ella, aunque otro intercambiara los códigos", async () => {
+it.each([
+  ["intercambiara los códigos", false],
+  ["los intercambiara y el servidor vuelva a un respaldo", true],
+])("lo que pasa a otra partida mientras se sincroniza va con ella, aunque otro %s", async (_, vuelve) => {
   const { ana, beto, luego, alDia, servidor } = await dosPersonas(sesion =>
     sesion.guardarFilas("partidas", [
       { ...partida("A-1", "Muro"), id: "muro" },
@@ -456,6 +459,8 @@ it("lo que pasa a otra partida mientras se sincroniza va con ella, aunque otro i
   const medir = (par: string) =>
     luego(() => beto.sesion.guardarFilas("metrados", [{ id: "m", par, cdir: 5 }]));
   medir("B-1");
+  if (vuelve) await alDia();
+  const respaldo = servidor.copiar();
   ana.sesion.guardarFilas("partidas", [
     { id: "muro", cod: "B-1" },
     { id: "zanja", cod: "A-1" },
@@ -463,10 +468,11 @@ it("lo que pasa a otra partida mientras se sincroniza va con ella, aunque otro i
   await ana.subir();
   let pedidos = 0;
   servidor.cortar = () => {
-    if (++pedidos === 3) medir("A-1");
+    if (++pedidos === (vuelve ? 2 : 3)) medir("A-1");
     return undefined;
   };
   await beto.subir();
+  if (vuelve) servidor.restaurar(respaldo);
   await alDia();
   for (const { sesion } of [ana, beto])
     expect(sesion.db.obtener("metrados", "m")).toMatchObject({ par: "B-1" });
