@@ -106,6 +106,11 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
     }
     await u.leer("__vantrelVaciarPendientes()");
   };
+  /** Quien lee el aviso deja de teclear un momento. */
+  const volverCon = async (tecla: string) => {
+    await new Promise(seguir => setTimeout(seguir, 2100));
+    await u.teclas(tecla);
+  };
   const seEscribeEn = (hoja: string) =>
     hasta(`El foco no llegó a ${hoja}.`, () =>
       u.leer(`document.activeElement.closest('[data-grid="${hoja}"]') !== null`),
@@ -124,6 +129,9 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
   await u.teclas("Enter");
   await escribir("7", "8");
   expect(db.listado("avances").map(({ cant }) => cant)).toEqual([15, 60]);
+  await u.ve("Con una flecha o Tab vuelve a la hoja.");
+  await volverCon("Tab");
+  await seEscribeEn("avances-periodo");
 
   // Lo que uno mismo deshace, en cambio, deja el teclado en la hoja del mes.
   await u.clic("Otro avance con planilla");
@@ -158,6 +166,8 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
   );
   await escribir("", "4.5", "7");
   expect(filas()).toEqual(["Fila Eje B", "Fila Eje C"]);
+  await volverCon("ArrowDown");
+  expect(await u.leer(`document.querySelectorAll(".gr-activa").length`)).toBe(1);
   // Con las flechas se sigue donde se estaba.
   await u.celda("metrados-area", "Eje C", "elem");
   await otroBorra("metrados", `!document.body.innerText.includes("Eje C")`);

@@ -367,6 +367,12 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     return this.eleccion.ultima?.rango.ancla;
   }
 
+  /** La fila elegida se fue de la hoja sin que se borrara aquí; una búsqueda solo la esconde. */
+  get seFueLaElegida(): boolean {
+    const id = this.eleccion.ultima?.ancla.id;
+    return !this.rango && !!id && id !== ID_FILA_NUEVA && !this.datos.props.filas.some(f => f.id === id);
+  }
+
   get filasEnteras(): boolean {
     return this.eleccion.filasEnteras;
   }

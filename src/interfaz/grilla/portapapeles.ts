@@ -4,6 +4,7 @@ import { esSintetica } from "../../common/agrupar";
 import { leerTabla } from "../../common/leer-tabla";
 import { mostrarAviso } from "../nucleo/avisos";
 import { listaAcotada, textoConteo, textoCopia } from "../nucleo/formato";
+import { avisarSinLugar } from "../nucleo/sin-lugar";
 import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
 import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
@@ -64,6 +65,7 @@ let olvidarRechazo = () => {};
 export async function pegarTexto(control: ControlGrilla, texto: string): Promise<void> {
   const { datos } = control;
   const celdas = leerTabla(texto);
+  if (control.seFueLaElegida) return avisarSinLugar();
   if (!control.rango || celdas.length === 0) return;
   const enCurso = datos.filaEnCurso;
   const rango = limitesDe(control.rango);

@@ -3,6 +3,7 @@
 import { esSintetica } from "../../common/agrupar";
 import { mostrarAviso } from "../nucleo/avisos";
 import { accionesPara } from "../nucleo/lugares";
+import { avisarSinLugar, escribe, SinLugar } from "../nucleo/sin-lugar";
 import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
@@ -21,6 +22,8 @@ const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
   PageDown: "abajo",
 };
 
+/** Sin nada elegido, piden una celda. */
+const EDITAN = ["Tab", "Enter", "F2", "Delete", "Backspace"];
 const ORIGEN: Celda = { fila: 0, col: 0 };
 
 /** Con Ctrl se llega al borde de los datos. */
@@ -38,17 +41,18 @@ function hasta(control: ControlGrilla, desde: Celda, tecla: string, conCtrl: boo
   return destino(desde, direccion, tamano, saltos);
 }
 
+/** Si la fila en que se estaba ya no se ve, la que ocupó su lugar. */
+const dondeEstaba = ({ datos, ultimoLugar = ORIGEN }: ControlGrilla): Celda =>
+  dentro(ultimoLugar, { filas: datos.filas.length, columnas: datos.columnas.length });
+
+const volver = (control: ControlGrilla): void => control.seleccionar(unaCelda(dondeEstaba(control)));
+
 function desplazar(control: ControlGrilla, evento: KeyboardEvent, conCtrl: boolean) {
   const { datos } = control;
   if (datos.filas.length === 0 || datos.columnas.length === 0) return;
   const simple = !conCtrl && !evento.shiftKey && evento.key.startsWith("Arrow");
-  // Si otro borró la fila en que se estaba, se sigue en la que ocupó su lugar.
-  const lugar = dentro(control.ultimoLugar ?? ORIGEN, {
-    filas: datos.filas.length,
-    columnas: datos.columnas.length,
-  });
-  if (!control.rango && simple) return control.seleccionar(unaCelda(lugar));
-  const rango = control.rango ?? unaCelda(lugar);
+  if (!control.rango && simple) return volver(control);
+  const rango = control.rango ?? unaCelda(dondeEstaba(control));
   const foco = hasta(control, evento.shiftKey ? rango.foco : rango.ancla, evento.key, conCtrl);
   control.seleccionar({ ancla: evento.shiftKey ? rango.ancla : foco, foco });
   control.widget.asomar(foco);
@@ -95,13 +99,19 @@ function avisarQueNoSeEscribe({ datos }: ControlGrilla, { fila: i, col }: Celda)
 }
 
 /** Da si la tecla era de la grilla. */
-function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
+function atender(control: ControlGrilla, evento: KeyboardEvent, sinLugar: SinLugar): boolean {
   const { key, shiftKey } = evento;
   // En el teclado español, AltGr llega como Ctrl + Alt y escribe caracteres.
   const altGr = evento.getModifierState("AltGraph");
   const conCtrl = !altGr && (evento.ctrlKey || evento.metaKey);
   if (evento.altKey && !altGr) return false;
 
+  const actua = MOVIMIENTOS[key] || EDITAN.includes(key) || escribe(evento);
+  if (actua && !conCtrl && control.datos.filas.length > 0 && control.seFueLaElegida) {
+    if (sinLugar.vuelve(evento)) volver(control);
+    else avisarSinLugar();
+    return true;
+  }
   if (MOVIMIENTOS[key]) {
     desplazar(control, evento, conCtrl);
     return true;
@@ -154,8 +164,12 @@ export function atenderTeclado(control: ControlGrilla): void {
   marco.setAttribute("aria-description", "Escape y después Tab: salir de la tabla.");
   // Tras Escape, Tab sigue por la página: lo elegido queda para los botones de la pantalla.
   let suelta = false;
+  let sinLugar = new SinLugar();
+  // También lo que se teclea en el editor de una celda.
+  control.raiz.addEventListener("keydown", evento => sinLugar.anotar(evento), true);
   marco.addEventListener("pointerdown", () => {
     suelta = false;
+    sinLugar = new SinLugar();
   });
   marco.addEventListener("keydown", evento => {
     // Lo que se teclea en un filtro es del filtro.
@@ -163,7 +177,7 @@ export function atenderTeclado(control: ControlGrilla): void {
     const sale = suelta && (evento.key === "Tab" || evento.key === "Escape");
     suelta = evento.key === "Escape";
     if (sale) return;
-    if (!atender(control, evento)) return;
+    if (!atender(control, evento, sinLugar)) return;
     evento.preventDefault();
     evento.stopPropagation();
   });

@@ -1,6 +1,7 @@
 // El foco no sale de una ventana modal y, al cerrarla, vuelve a donde estaba.
 
 import { type RefObject, useLayoutEffect } from "react";
+import { avisarSinLugar, escribe, SinLugar } from "../nucleo/sin-lugar";
 
 const ENFOCABLES =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
@@ -24,7 +25,7 @@ export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[o
 const PULSABLE = "button:enabled";
 const DESHACER_MS = 2000;
 /** Tras perder dónde se escribía, no llegan al botón que quedó al lado hasta que se elija algo. */
-const PULSAN = ["Tab", "Enter", " "];
+const PULSAN = /^(Tab|Enter| |Arrow.*)$/;
 /** Una ventana, en cambio, la cierra quien escribe en ella. */
 const SE_ESCRIBE = ":is(input:not([type=checkbox]), textarea, select, .gr-marco):not([aria-modal=true] *)";
 
@@ -36,14 +37,15 @@ const SE_ESCRIBE = ":is(input:not([type=checkbox]), textarea, select, .gr-marco)
 export function cuidarFoco(): () => void {
   let fila: Element | null = null;
   let perdido = false;
-  let sinLugar = false;
+  let perdioLugar = false;
+  const sinLugar = new SinLugar();
   let deshizo = 0;
 
-  function recoger() {
+  function recoger(enSuFila = true) {
     const { activeElement } = document;
     if (activeElement && activeElement !== document.body && !activeElement.matches(":disabled")) return;
     const ventana = [...document.querySelectorAll<HTMLElement>("[aria-modal=true]")].at(-1);
-    const vecino = fila?.isConnected ? fila.querySelector<HTMLElement>(PULSABLE) : null;
+    const vecino = enSuFila && fila?.isConnected ? fila.querySelector<HTMLElement>(PULSABLE) : null;
     // Fuera de la vista, se escribiría en ella sin saberlo.
     const grilla = [...document.querySelectorAll<HTMLElement>(".pantalla .gr-marco")].find(marco => {
       const { top, bottom } = marco.getBoundingClientRect();
@@ -55,7 +57,7 @@ export function cuidarFoco(): () => void {
   const alEntrar = ({ target }: FocusEvent) => {
     fila = (target as Element).closest("tr");
     perdido = false;
-    sinLugar = false;
+    perdioLugar = false;
     deshizo = 0;
   };
   const alSalir = ({ target, relatedTarget }: FocusEvent) => {
@@ -63,15 +65,22 @@ export function cuidarFoco(): () => void {
     queueMicrotask(() => {
       if (target.isConnected) return;
       // Lo que se deshace no lo borró otro.
-      sinLugar = target.matches(SE_ESCRIBE) && Date.now() > deshizo + DESHACER_MS;
-      if (!sinLugar) recoger();
+      perdioLugar = target.matches(SE_ESCRIBE) && Date.now() > deshizo + DESHACER_MS;
+      if (!perdioLugar) recoger();
     });
   };
   const alTeclear = (evento: KeyboardEvent) => {
     if ((evento.ctrlKey || evento.metaKey) && /^[zy]$/i.test(evento.key)) deshizo = Date.now();
-    if (/^(Arrow|Escape)/.test(evento.key)) sinLugar = false;
-    if (sinLugar && document.activeElement === document.body && PULSAN.includes(evento.key))
-      evento.preventDefault();
+    sinLugar.anotar(evento);
+    const pulsa = PULSAN.test(evento.key);
+    if (!perdioLugar || document.activeElement !== document.body || !(pulsa || escribe(evento))) return;
+    if (pulsa) evento.preventDefault();
+    if (!sinLugar.vuelve(evento)) return avisarSinLugar();
+    recoger(false);
+    const hoja = document.activeElement;
+    // La que todavía no tiene una celda elegida toma la primera.
+    if (hoja?.matches(".gr-marco") && !hoja.querySelector(".gr-activa"))
+      hoja.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true, cancelable: true }));
   };
   // Al apagarse un botón, el navegador le quita el foco sin decirlo.
   const apagados = new MutationObserver(() => {

@@ -50,6 +50,8 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
     const aviso = `Avance de ${cod} creado en borrador: llene su planilla.`;
     const nuevo = await invocarConAviso("avances:periodo", { op: "crear", per: periodo.per, cod }, aviso);
     if (!nuevo?.id) return;
+    // Hasta que llega su planilla, un espacio de lo que se teclea crearía otro.
+    if (document.activeElement instanceof HTMLButtonElement) document.activeElement.blur();
     anotarCreado(nuevo.id);
     mostrar(nuevo.id, true);
   };

@@ -1,6 +1,6 @@
 // La planilla que sustenta un avance o una modificación. Su total es la cantidad del registro.
 
-import { useEffect, useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import type { Vistas } from "../../../../main/puente/vistas";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { fechaCorta, itemYCodigo, numeroOGuion, textoConteo, unirPuntos } from "../../../nucleo/formato";
@@ -77,7 +77,8 @@ export function EditorSustento({ hoja, editable, porLlenar = false }: PropsSuste
   const { und } = partida;
   const filas: readonly FilaPlanilla[] = hoja.filas;
   const grilla = useRef<ApiGrilla>(null);
-  useEffect(() => {
+  // Antes de que se vea: quien ya la ve puede teclear.
+  useLayoutEffect(() => {
     // Quien vuelve a pasar por ella con las flechas sigue en la otra hoja.
     if (porLlenar && !document.activeElement?.closest(".grilla")) grilla.current?.enfocar();
   }, [porLlenar]);
