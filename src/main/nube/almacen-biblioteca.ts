@@ -73,8 +73,8 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
             tabla === "iu_valores"
               ? "1"
               : tabla === "bib_apu"
-                ? "par NOT IN (SELECT cod FROM bib_partidas WHERE origen = ?1 AND cod IS NOT NULL)"
-                : "origen IS NOT ?1";
+                ? "par NOT IN (SELECT cod FROM bib_partidas WHERE origen = ? AND cod IS NOT NULL)"
+                : "origen IS NOT ?";
           const consulta = `INSERT INTO outbox (tbl, row_id, hlc) SELECT '${tabla}', id, hlc FROM ${tabla} WHERE ${ajenas}`;
           base.ejecutar(consulta, ...(tabla === "iu_valores" ? [] : [ORIGEN_EJEMPLO]));
         }

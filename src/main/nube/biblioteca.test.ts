@@ -51,6 +51,15 @@ it("un equipo instalado después toma el precio corregido, no el de su ejemplo",
   await p.pedir("bib:sincronizar");
   expect(precio(biblioteca)).toBe(33);
   expect(await p.pedir("bib:sincronizar")).toMatchObject({ conflictos: 0 });
+
+  // Si el servidor vuelve a un respaldo, lo corregido sube otra vez.
+  const respaldo = servidor.copiar();
+  biblioteca.insertar("bib_recursos", { ...EJEMPLO.recursos[0]!, precio: 35 }, 1);
+  await p.pedir("bib:sincronizar");
+  servidor.restaurar(respaldo);
+  expect(await p.pedir("bib:sincronizar")).toMatchObject({ estado: "listo", pendientes: 0 });
+  await sincronizar();
+  expect(precio(nueva)).toBe(35);
 });
 
 it("una partida guardada en dos equipos queda con el análisis del último, sin líneas del otro", async () => {
