@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { escribir } from "../servicios/presupuesto-de-prueba";
-import { listarConflictos, recuperarConflicto } from "./conflictos";
+import { listarConflictos } from "./conflictos";
 
 it.each(["ana", "beto"] as const)(
-  "quien adjunta un sustento a una fila que otro borró lo sabe, y lo recupera con ella: sube antes %s",
+  "quien adjunta un sustento a una fila que otro borró lo sabe, y si la fila vuelve, vuelve con ella: sube antes %s",
   async primero => {
     const personas = await dosPersonas(sesion => escribir(sesion, "garantias", { id: "g", numero: "CF-1" }));
     const { ana, beto, luego, alDia } = personas;
@@ -24,9 +24,7 @@ it.each(["ana", "beto"] as const)(
 
     luego(() => beto.sesion.deshacer());
     await alDia();
-    expect(listarConflictos(ana.sesion)).toMatchObject([{ recuperable: true }]);
-    recuperarConflicto(ana.sesion, ana.sesion.db.conflictos()[0]!);
-    await alDia();
-    expect(beto.sesion.db.obtener("adjuntos", "a")).toMatchObject(carta);
+    expect(listarConflictos(ana.sesion)).toEqual([]);
+    for (const { sesion } of [ana, beto]) expect(sesion.db.obtener("adjuntos", "a")).toMatchObject(carta);
   },
 );

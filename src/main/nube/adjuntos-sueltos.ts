@@ -9,6 +9,8 @@ import type { Memoria } from "./a-medias";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
 const TABLA = "adjuntos";
+/** Los que este equipo quitó: si su fila vuelve, vuelven con ella. */
+const BARRIDOS = "sync_adjuntos_barridos";
 /** Mayor que cualquier sello. */
 const NUNCA = "~";
 const MOTIVO_SIN_FILA = "Otra persona borró la fila a que se adjuntó.";
@@ -36,7 +38,8 @@ export class AdjuntosSueltos {
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
-    if (this.#nuevos.size + this.#quitados.size === 0 || !editables(db)(TABLA)) return [];
+    const barridos: readonly string[] = JSON.parse(db.getLocal(BARRIDOS) ?? "[]");
+    if (this.#nuevos.size + this.#quitados.size + barridos.length === 0 || !editables(db)(TABLA)) return [];
     return db.transaccion(() => {
       for (const id of this.#quitados) {
         const { hlc, deleted, ...adjunto } = db.obtenerDb(TABLA, id)!;
@@ -51,8 +54,20 @@ export class AdjuntosSueltos {
         return borrado !== NUNCA && autorDe(borrado) !== autorDe(db.hlcDe(TABLA, id)!) ? adjunto! : [];
       });
       for (const adjunto of sueltos) quitarSinVer(db, TABLA, adjunto, MOTIVO_SIN_FILA);
-      return sueltos.length > 0 ? [TABLA] : [];
+      const vuelven = barridos.filter(id => this.#volvioSuFila(id));
+      for (const id of vuelven) {
+        const { hlc, deleted, ...adjunto } = db.obtenerDb(TABLA, id)!;
+        db.escribir(TABLA, adjunto);
+      }
+      const siguen = [...barridos, ...sueltos.map(({ id }) => id)].filter(id => !vuelven.includes(id));
+      db.setLocal(BARRIDOS, siguen.length > 0 ? JSON.stringify(siguen) : null);
+      return sueltos.length + vuelven.length > 0 ? [TABLA] : [];
     });
+  }
+
+  #volvioSuFila(id: string): boolean {
+    const adjunto = this.db.obtenerDb(TABLA, id);
+    return !!adjunto?.deleted && !!this.db.obtener(texto(adjunto.ref_tbl), texto(adjunto.ref_id));
   }
 
   /** Cuándo se borró la fila que sustenta. */
