@@ -67,7 +67,9 @@ export class AdjuntosSueltos {
 
   #volvioSuFila(id: string): boolean {
     const adjunto = this.db.obtenerDb(TABLA, id);
-    return !!adjunto?.deleted && !!this.db.obtener(texto(adjunto.ref_tbl), texto(adjunto.ref_id));
+    // Si otro también lo quitó, no vuelve.
+    const sigue = !!adjunto?.deleted && esDeAqui(this.db, adjunto.hlc);
+    return sigue && !!this.db.obtener(texto(adjunto.ref_tbl), texto(adjunto.ref_id));
   }
 
   /** Cuándo se borró la fila que sustenta. */
