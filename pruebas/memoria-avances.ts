@@ -118,7 +118,8 @@ export class Memoria {
         mes: corregida ? corregida.mes : otros ? null : mesDe(fecha),
         linaje: new Set([cant, ...(corregida?.linaje ?? [])]),
         sabiendo: new Set([
-          ...vivos.map(({ cant }) => cant),
+          // Con lo que había antes de que se midiera.
+          ...vivos.flatMap(({ cant }) => [cant, ...(this.#origenes.get(cant)?.sabiendo ?? [])]),
           ...(corregida?.sabiendo ?? []),
           ...(this.#origenes.get(cant)?.sabiendo ?? []),
         ]),
