@@ -52,6 +52,14 @@ class EnObra extends Persona {
       const borrar = { cierre_detalle: detalle.map(({ id }) => id), cierres: [id] };
       this.sesion.aplicarOperacion("Reabrir", { registro }, borrar);
     },
+    /** En el cuaderno, con el número que sigue; puede citar lo último que anotó alguien. */
+    anota: (n, aQuien) => {
+      const asientos = this.db.listado("bitacora");
+      const asiento = Math.max(0, ...asientos.map(fila => fila.asiento ?? 0)) + 1;
+      const citado = asientos.findLast(({ resp }) => resp === aQuien);
+      const registro = { ref: `CDI-${asiento}`, fecha: MESES[0], asiento, enlazado: citado?.asiento };
+      this.sesion.guardarFilas("bitacora", [{ id: `asiento-${n}`, resp: this.nombre, ...registro }]);
+    },
     registra: async n => {
       // El programa espera su turno: lo hace otro día.
       if (this.subiendo) return;
@@ -68,15 +76,27 @@ class EnObra extends Persona {
     nombra: (quien = "", rol = "") => this.partida.darRol(this.nombre, quien, rol),
   };
 
+  /** De cada cita del cuaderno, el asiento que tiene ese número; y los que no tienen uno solo suyo. */
+  #citas(): string[] {
+    const asientos = this.db.listado("bitacora");
+    const con = (numero: number | null) =>
+      asientos.flatMap(({ id, asiento }) => (asiento === numero ? id : [])).join(" y ");
+    return asientos.flatMap(({ id, asiento, enlazado }) => [
+      ...(enlazado === null ? [] : [`${id} cita ${con(enlazado)}`]),
+      ...(con(asiento) === id ? [] : [`${con(asiento)} con el mismo número`]),
+    ]);
+  }
+
   /** Un mes cerrado tiene un solo cierre, con su detalle y lo que tenía al cerrarlo. */
   override lugares = (): string[] => {
     const [avances, cierres] = [this.db.listado("avances"), this.db.listado("cierres")];
     const deCierres = [...cierres, ...this.db.listado("cierre_detalle")];
-    return cierres.map(({ id, per }) => {
+    const cerrados = cierres.map(({ id, per }) => {
       const suyos = avances.filter(({ id }) => fechaDe(id) === MESES[Number(per) - 1]);
       const otros = deCierres.filter(otro => otro.per === per && otro.id !== id);
       return `${id} con ${[...suyos.map(({ id, cant }) => `${id} ${cant}`).sort(), ...otros.map(({ id }) => id)]}`;
     });
+    return [...cerrados, ...this.#citas()];
   };
 }
 

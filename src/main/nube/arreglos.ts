@@ -1,8 +1,9 @@
 // Lo que el servidor no ve al combinar fila por fila, y cada equipo arregla al terminar de bajar.
-import type { FilaNube } from "@marevia/shared/nube/formato";
+import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import { AdjuntosSueltos } from "./adjuntos-sueltos";
+import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
 import { DeLosDos } from "./de-los-dos";
 import { Intercaladas } from "./intercaladas";
@@ -34,6 +35,7 @@ export class Arreglos {
   readonly deLosDos: DeLosDos;
   readonly numeradas: Numeradas;
   readonly planillas: Planillas;
+  readonly #asientos: AsientosCitados;
   readonly llegaron = new Set<string>();
   /** En su orden. */
   readonly #todos: readonly Arreglo[];
@@ -43,6 +45,7 @@ export class Arreglos {
     this.deLosDos = new DeLosDos(db);
     this.numeradas = new Numeradas(db);
     this.planillas = new Planillas(db);
+    this.#asientos = new AsientosCitados(db);
     this.#todos = [
       meses,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
@@ -53,6 +56,7 @@ export class Arreglos {
       new AdjuntosSueltos(db),
       new Intercaladas(db),
       this.numeradas,
+      this.#asientos,
       { arreglar: () => juntarMarcas(db) },
       { arreglar: () => subirOtraVez(db) },
     ];
@@ -68,6 +72,12 @@ export class Arreglos {
 
   alContestar(): void {
     for (const arreglo of this.#todos) arreglo.alContestar?.();
+  }
+
+  /** Lo que nombra una fila que va a subir. */
+  citasDe(tabla: string, id: string): Citas | undefined {
+    const citas = { ...this.codigos.citasDe(tabla, id), ...this.#asientos.citasDe(tabla, id) };
+    return Object.keys(citas).length > 0 ? citas : undefined;
   }
 
   mirarRespaldo(filas: readonly FilaNube[]): void {

@@ -71,6 +71,11 @@ it.each([
   "Ana sube, Beto sube, Beto cierra 8, Servidor respalda, Beto sube, Ana sube, Beto reabre 7, Beto cierra 2, Beto sube, Servidor vuelve, Ana cierra 81, Ana cierra 45",
   // No se cierra sin lo que otro escribió en una fila que aquí se creó y se deshizo.
   "Ana sube, Beto sube 1 Beto escribe cant 131 a1, Beto deshace, Beto cierra 21",
+  // Quien cita un asiento del cuaderno lo sigue citando si toma otro número, aunque lo anotara otra persona.
+  "Ana sube, Beto sube, Ana anota 1, Beto anota 2, Beto anota 3 Beto",
+  "Ana sube, Beto sube, Carla sube, Beto anota 1, Beto sube, Carla sube, Ana anota 2, Carla anota 3 Beto",
+  // De dos con el mismo número, el que no conocía quien cerró el mes toma otro.
+  "Ana sube, Beto sube, Carla sube, Carla anota 10, Carla sube, Ana anota 27, Beto sube 4 despues, Beto cierra 32",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve",
 ])("%s", async guion => {

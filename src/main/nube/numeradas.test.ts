@@ -92,6 +92,16 @@ it.each([
     "Beto anota, Ana anota, Beto sube, Ana cierra, Ana sube, Ana reabre, Ana sube",
     "CDI-001 Beto, CDI-002 Ana",
   ],
+  [
+    "se deshizo y otro trae de vuelta",
+    "Beto anota, Ana anota, Ana sube, Beto sube, Ana deshace, Beto corrige",
+    "CDI-001 Beto, CDI-002 Ana",
+  ],
+  [
+    "se rehace cuando otro ya usó su número",
+    "Ana anota, Ana deshace, Beto anota, Beto sube, Ana sube, Ana rehace",
+    "CDI-001 Beto, CDI-002 Ana",
+  ],
 ])("lo que %s también queda con su número, y lo sabe quien lo escribió", async (_, guion, quedan) => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
   const renumeradas: string[] = [];
@@ -102,6 +112,12 @@ it.each([
   const pasos: Record<string, (persona: typeof ana, quien: string) => unknown> = {
     anota: ({ sesion }, titulo) =>
       sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo }]),
+    corrige: ({ sesion }, quien) => {
+      const { id } = sesion.db.listado("bitacora").find(({ titulo }) => titulo !== quien)!;
+      sesion.guardarFilas("bitacora", [{ id, hechos: "Lluvia" }]);
+    },
+    deshace: ({ sesion }) => sesion.deshacer(),
+    rehace: ({ sesion }) => sesion.rehacer(),
     cierra: ({ sesion: { db } }) =>
       db.transaccion(() => db.escribir("cierres", { id: "c1", per: 1, estado: "Cerrado" })),
     reabre: ({ sesion: { db } }) => db.transaccion(() => db.borrar("cierres", "c1")),

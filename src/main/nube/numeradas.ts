@@ -1,5 +1,6 @@
 // El programa numera lo que se registra. Sin conexión, dos personas usan el mismo número: lo de una no se distinguiría de
 // lo de la otra en los papeles, y del cuaderno solo saldría un asiento.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { clave, texto } from "@marevia/shared/leer";
@@ -23,6 +24,11 @@ const DE_UN_PARTE = clave(referenciaDe({ id: "" }));
 /** Como numera el programa: de «12-2026» no se sabe qué sigue. Con más de 15 cifras tampoco. */
 const NUMERADA = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u;
 
+const cifrasDe = (numero: unknown): number => Number(NUMERADA.exec(texto(numero))?.[2] ?? Number.NaN);
+/** El cuaderno le dará su número al asiento cuando se envíe: hasta entonces lleva el de su registro. */
+export const llevaSuNumero = ({ ref, asiento, estado_cdi }: FilaObra): boolean =>
+  estado_cdi !== "Enviado" && asiento === cifrasDe(ref);
+
 const EN_ESPERA = "sync_numeros_en_espera";
 
 interface Numerada {
@@ -31,6 +37,16 @@ interface Numerada {
   /** Su número, como se compara. */
   suyo: string;
   llego: boolean;
+}
+
+/** Una de las que tienen el mismo número: cuándo se lo dieron, y cuándo se cerró su mes. */
+interface Usada<F> {
+  fila: F;
+  sello: string;
+  cierre: string;
+  autor: string;
+  presentada: boolean;
+  deQuienCerro: boolean;
 }
 
 export class Numeradas {
@@ -63,7 +79,7 @@ export class Numeradas {
   /** De dos con el mismo número, la última toma otro en el equipo que la escribió. Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
-    if (this.#llegaron.size === 0) return [];
+    if (this.#llegaron.size + this.#nuevas.size === 0) return [];
     const puede = editables(db);
     const cambiadas = TABLAS.filter(tabla => puede(tabla) && this.#renumerarEn(tabla));
     const esperan = this.#enEspera.length > 0 ? JSON.stringify(this.#enEspera) : null;
@@ -79,7 +95,7 @@ export class Numeradas {
     const numero = NUMERO[tabla];
     const filas = (db.listado(tabla) as readonly FilaObra[]).map(fila => ({
       ...{ id: fila.id, fecha: fila.fecha ?? null, escrito: texto(fila[numero]), suyo: clave(fila[numero]) },
-      porEnviar: tabla === "bitacora" && fila.estado_cdi !== "Enviado" ? fila.asiento : undefined,
+      conAsiento: tabla === "bitacora" && llevaSuNumero(fila),
       llego: this.#llegaron.has(fila.id),
     }));
     const ceden = this.#queCeden(tabla, filas);
@@ -87,7 +103,7 @@ export class Numeradas {
     const ultimos = new Map<string, number>();
     let hechos = 0;
     db.transaccion(() => {
-      for (const { id, escrito, porEnviar } of ceden) {
+      for (const { id, escrito, conAsiento } of ceden) {
         const [, serie, cifras] = NUMERADA.exec(escrito) ?? [];
         if (serie === undefined || cifras === undefined) continue;
         let n = ultimos.get(serie) ?? Number(cifras);
@@ -96,10 +112,13 @@ export class Numeradas {
         while (usados.has(clave(libre)));
         usados.add(clave(libre));
         ultimos.set(serie, n);
-        // El cuaderno le dará su número al asiento cuando se envíe: hasta entonces lleva el de su registro.
-        const asiento = porEnviar === Number(cifras) ? { asiento: n } : {};
-        db.escribir(tabla, { id, [numero]: libre, ...asiento });
+        const nuevo = { [numero]: libre, ...(conAsiento && { asiento: n }) };
         hechos++;
+        if (!this.#esPropia(tabla, id)) {
+          db.corregir(tabla, id, nuevo, false);
+          continue;
+        }
+        db.escribir(tabla, { id, ...nuevo });
         if (!SIN_AVISO.includes(tabla))
           this.cambios.push(`${TABLES[tabla].label}: ${escrito} ahora es ${libre}`);
       }
@@ -107,39 +126,73 @@ export class Numeradas {
     return hechos > 0;
   }
 
-  /** Las de aquí cuyo número es de otra. */
+  #selloDe = (tabla: Tabla, id: string) => selloDeColumna(selladaEn(this.db, tabla, id), NUMERO[tabla]);
+  #esPropia = (tabla: Tabla, id: string) => esDeAqui(this.db, this.#selloDe(tabla, id));
+
+  /** Las de aquí cuyo número es de otra, y las que no se presentaron en un mes que se cerró aquí. */
   #queCeden<F extends Numerada>(tabla: Tabla, filas: readonly F[]): F[] {
     const { db } = this;
     const cierres = db.listado("cierres").map(({ id, per }) => ({ per, hlc: db.hlcDe("cierres", id) ?? "" }));
     const inicio = db.obtener("proyecto", "proyecto")?.inicio;
-    const cierreDe = ({ fecha }: Numerada) =>
-      cierres.find(({ per }) => per === periodoDeFecha(inicio, fecha))?.hlc ?? "";
-    const sello = ({ id }: Numerada) => selloDeColumna(selladaEn(db, tabla, id), NUMERO[tabla]);
-    /** El primero que usó cada número, de lo que llegó: lo presentado va antes. */
-    const deOtros = new Map<string, string>();
-    /** Se cierra sin lo último que otros escribieron en ella. */
-    const sinConocer = !alimentaElCierre(tabla);
-    /** Los que presentó quien cerró el mes: de conocer el de aquí, habría usado otro. */
-    const deQuienCerro = new Set<string>();
-    for (const fila of filas) {
-      const { suyo, llego } = fila;
-      if (!llego || !suyo || suyo.startsWith(DE_UN_PARTE)) continue;
-      const [numerado, cierre] = [sello(fila), cierreDe(fila)];
-      const presentado = numerado <= cierre;
-      if (presentado && sinConocer && autorDe(numerado) === autorDe(cierre)) deQuienCerro.add(suyo);
-      const otro = presentado ? "" : numerado;
-      if (otro < (deOtros.get(suyo) ?? "~")) deOtros.set(suyo, otro);
-    }
-    /** Lo que había al cerrar su mes ya se presentó con su número; lo que no conocía quien lo cerró, no. */
-    const sePresento = (fila: Numerada) => {
-      const cierre = cierreDe(fila);
-      const loConocia = esDeAqui(db, cierre) || !(this.#nuevas.has(fila.id) || deQuienCerro.has(fila.suyo));
-      return sello(fila) <= cierre && loConocia;
+    const usar = (fila: F): Usada<F> => {
+      const sello = this.#selloDe(tabla, fila.id);
+      const cierre = cierres.find(({ per }) => per === periodoDeFecha(inicio, fila.fecha))?.hlc ?? "";
+      const [autor, presentada] = [autorDe(sello), sello <= cierre];
+      return {
+        fila,
+        sello,
+        cierre,
+        autor,
+        presentada,
+        deQuienCerro: presentada && autor === autorDe(cierre),
+      };
     };
-    const propias = filas.filter(fila => !fila.llego && deOtros.has(fila.suyo) && esDeAqui(db, sello(fila)));
-    const ceden = new Set(propias.filter(fila => sello(fila) > deOtros.get(fila.suyo)! && !sePresento(fila)));
-    const quedan = new Set(propias.flatMap(fila => (ceden.has(fila) ? [] : fila.suyo)));
-    this.#enEspera.push(...filas.flatMap(({ id, suyo, llego }) => (llego && quedan.has(suyo) ? id : [])));
-    return [...ceden];
+    return [...agruparPor(filas, ({ suyo }) => suyo)].flatMap(([suyo, iguales]) => {
+      // La que se rehace aquí vuelve con su número, que otra persona pudo usar.
+      const hayNuevas = iguales.some(({ id, llego }) => llego || this.#nuevas.has(id));
+      if (!suyo || suyo.startsWith(DE_UN_PARTE) || iguales.length < 2 || !hayNuevas) return [];
+      const usadas = iguales.map(usar);
+      // Se cierra sin lo último que otros escribieron en ella.
+      const sinConocer = !alimentaElCierre(tabla);
+      const sobran = new Set([
+        ...usadas.filter(una => this.#cede(una, usadas, sinConocer)),
+        ...(sinConocer ? this.#sinPresentar(usadas) : []),
+      ]);
+      const quedan = usadas.filter(una => !sobran.has(una));
+      if (new Set(quedan.map(({ autor }) => autor)).size > 1)
+        this.#enEspera.push(...quedan.flatMap(({ fila }) => (fila.llego ? fila.id : [])));
+      return [...sobran].map(({ fila }) => fila);
+    });
+  }
+
+  /** Lo presentado va antes; después, quien lo usó primero. */
+  #cede(una: Usada<Numerada>, usadas: readonly Usada<Numerada>[], sinConocer: boolean): boolean {
+    const { nodeId } = this.db;
+    if (una.autor !== nodeId) return false;
+    const otras = usadas.filter(otra => otra !== una && (otra.fila.llego || otra.autor !== nodeId));
+    // Lo que había al cerrar su mes ya se presentó con su número. Lo que no conocía quien lo cerró, no: de conocerlo,
+    // habría usado otro.
+    const loConocia =
+      autorDe(una.cierre) === nodeId ||
+      !(this.#nuevas.has(una.fila.id) || (sinConocer && otras.some(({ deQuienCerro }) => deQuienCerro)));
+    return (
+      !(una.presentada && loConocia) && otras.some(({ presentada, sello }) => presentada || sello < una.sello)
+    );
+  }
+
+  /** De dos que se presentaron, quien cerró el último mes sabe cuál estaba. La de quien lo cerró la conocen todos. */
+  #sinPresentar<F extends Numerada>(usadas: readonly Usada<F>[]): Usada<F>[] {
+    const presentadas = usadas.filter(({ presentada }) => presentada);
+    const ultimo = presentadas
+      .map(({ cierre }) => cierre)
+      .sort()
+      .at(-1);
+    if (!ultimo || !esDeAqui(this.db, ultimo)) return [];
+    const [queda, ...sobran] = presentadas.toSorted(
+      (a, b) => Number(a.fila.llego) - Number(b.fila.llego) || (a.sello < b.sello ? -1 : 1),
+    );
+    return sobran.filter(
+      ({ autor, deQuienCerro }) => autor !== queda!.autor && (deQuienCerro || !queda!.deQuienCerro),
+    );
   }
 }

@@ -81,7 +81,7 @@ export async function sincronizarObra(
   const cliente = clienteDe(nube, db, {
     exigirAbierta: alContestar,
     mirar,
-    citasDe: (tabla, id) => arreglos.codigos.citasDe(tabla, id),
+    citasDe: (tabla, id) => arreglos.citasDe(tabla, id),
     nombradasPor: (tabla, fila) => arreglos.codigos.nombradasPor(tabla, fila),
     mirarRespaldo: filas => {
       // El rol también volvió al de antes.

@@ -1,0 +1,131 @@
+// Quien cita un asiento del cuaderno escribe su número. Si ese asiento toma otro, porque dos usaron el mismo sin saberlo,
+// la cita va con él.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { texto } from "@marevia/shared/leer";
+import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { ObraDb } from "../db/obra-db";
+import { verificarPeriodos } from "../db/reglas";
+import type { Memoria } from "./a-medias";
+import { llevaSuNumero } from "./numeradas";
+import { editables } from "./repetidas";
+
+const CITAN: Readonly<Record<string, readonly string[]>> = {
+  bitacora: ["enlazado"],
+  avances: ["asiento"],
+  penalidades: ["asiento"],
+  adelantos: ["asiento"],
+  modif_docs: ["as_sol", "as_aut"],
+  ampliaciones: ["as_ini", "as_fin"],
+  suspensiones: ["as_ini", "as_reinicio"],
+  recepcion: ["asiento_sol"],
+};
+const TABLAS = Object.keys(CITAN);
+const EN_DUDA = "sync_asientos_en_duda";
+
+interface Linea {
+  tabla: string;
+  campo: string;
+  fila: FilaObra;
+  cual: string;
+  numero: number;
+}
+const cualDe = (tabla: string, campo: string, id: string): string => `${tabla} ${campo} ${id}`;
+
+export class AsientosCitados {
+  /** De cada cita, el número escrito y el asiento que lo tenía para quien lo escribió. */
+  readonly #citados = new Map<string, readonly [numero: number, id: string]>();
+  readonly memoria: Memoria = { asientosCitados: this.#citados };
+
+  constructor(private readonly db: ObraDb) {}
+
+  antes(): void {
+    for (const [cual, citado] of JSON.parse(this.db.getLocal(EN_DUDA) ?? "[]"))
+      if (!this.#citados.has(cual)) this.#citados.set(cual, citado);
+  }
+
+  /** Lo escrito hasta ahora nombra lo que había antes de la respuesta que llega. */
+  alContestar(): void {
+    const asientos = this.#porNumero();
+    for (const { cual, numero } of this.#lineas()) {
+      if (this.#citados.get(cual)?.[0] === numero) continue;
+      const [suyo, otro] = asientos.get(numero) ?? [];
+      if (suyo && !otro) this.#citados.set(cual, [numero, suyo.id]);
+      else this.#citados.delete(cual);
+    }
+  }
+
+  /** Cada fila que llega, antes de escribirla. */
+  mirar({ tbl, id, data, citas }: FilaNube): void {
+    for (const campo of CITAN[tbl] ?? []) {
+      const [cual, citado] = [cualDe(tbl, campo, id), citas?.[campo]];
+      if (citado) this.#citados.set(cual, [Number(data?.[campo]), citado]);
+      else this.#citados.delete(cual);
+    }
+  }
+
+  /** Lo que nombra una fila que va a subir. */
+  citasDe(tabla: string, id: string): Citas {
+    const citas = (CITAN[tabla] ?? []).flatMap(campo => {
+      const citado = this.#citados.get(cualDe(tabla, campo, id));
+      return citado ? [[campo, citado[1]]] : [];
+    });
+    return Object.fromEntries(citas);
+  }
+
+  /** Devuelve las tablas que cambió. */
+  arreglar(): string[] {
+    const { db } = this;
+    const puede = editables(db);
+    const cambiadas = new Set<string>();
+    db.transaccion(() => {
+      for (const { tabla, campo, fila, cual, numero } of [...this.#lineas()]) {
+        const [escrito, id = ""] = this.#citados.get(cual) ?? [];
+        const asiento = escrito === numero ? db.obtener("bitacora", id) : null;
+        // El del cuaderno oficial lo corrige quien lo sabe.
+        if (!asiento || asiento.asiento === numero || !llevaSuNumero(asiento) || !puede(tabla)) continue;
+        const valor = typeof fila[campo] === "number" ? asiento.asiento : String(asiento.asiento);
+        if (!this.#admite(tabla, fila, { ...fila, [campo]: valor })) continue;
+        db.escribir(tabla, { id: fila.id, [campo]: valor });
+        this.#citados.set(cual, [Number(valor), id]);
+        cambiadas.add(tabla);
+      }
+    });
+    this.#recordarDudas();
+    return [...cambiadas];
+  }
+
+  #admite(tabla: string, antes: FilaObra, despues: FilaObra): boolean {
+    try {
+      verificarPeriodos(this.db, tabla, [{ tbl: tabla, id: antes.id, antes, despues }], { deshacer: true });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Mientras dos tengan el mismo número, no se vuelve a saber a cuál nombra cada una. */
+  #recordarDudas(): void {
+    const asientos = this.#porNumero();
+    const dudas = [...this.#lineas()].flatMap(({ cual, numero }) => {
+      const citado = this.#citados.get(cual);
+      return citado?.[0] === numero && (asientos.get(numero)?.length ?? 0) > 1 ? [[cual, citado]] : [];
+    });
+    const valor = dudas.length > 0 ? JSON.stringify(dudas) : null;
+    if (this.db.getLocal(EN_DUDA) === valor) return;
+    this.db.setLocal(EN_DUDA, valor);
+    this.db.version++;
+  }
+
+  #porNumero = () => agruparPor(this.db.listado("bitacora"), ({ asiento }) => asiento);
+
+  *#lineas(): Generator<Linea> {
+    for (const tabla of TABLAS)
+      for (const fila of this.db.listado(tabla) as readonly FilaObra[])
+        for (const campo of CITAN[tabla]!) {
+          const escrito = texto(fila[campo]);
+          if (/^\d{1,6}$/.test(escrito))
+            yield { tabla, campo, fila, cual: cualDe(tabla, campo, fila.id), numero: Number(escrito) };
+        }
+  }
+}
