@@ -134,6 +134,16 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     ["APU: La fila Con sus datos, Partida C-1, Recurso R-A-1, Método Cantidad, Cantidad 1"],
   ],
   [
+    "una reemplaza un recurso mientras el otro analiza con el anterior: cada línea queda con el suyo",
+    [
+      ["ana", "recursos", "R-C-1", null],
+      ["ana", "recursos", "", { ...PEON, cod: "R-C-1", precio: 30 }],
+      ["beto", "apu", "", linea("A-1", "R-C-1", 1)],
+    ],
+    "A-1 150, C-1 30",
+    ["Recursos: La fila Borrada"],
+  ],
+  [
     "una corre los códigos mientras el otro sigue un análisis: va con su partida",
     [
       ["ana", "partidas", "C-1", { cod: "D-1" }],

@@ -8,7 +8,7 @@ import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaSellada } from "../db/remotas";
-import { llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
+import { esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
 import { CITADAS, type Citada, CON_NOMBRE, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
@@ -154,11 +154,12 @@ export class CodigosCruzados {
     const vuelven = new Set<string>();
     for (const { cita, campo, fila, id } of this.#lineas(tabla)) {
       if (ahora.fila(id) || vuelven.has(id) || !db.obtenerDb(tabla, id)) continue;
-      const relevada = ahora.llamadas(clave(fila[campo])).length > 0;
-      if (tabla === "partidas" && (relevada || this.#sinNada(id))) {
+      const [relevo] = ahora.llamadas(clave(fila[campo]));
+      const borrada = db.obtenerDb(tabla, id) as unknown as FilaObra;
+      if (tabla === "partidas" && (relevo || this.#sinNada(id))) {
         // Lo que se mide o se analiza de una partida se va con ella; lo que solo la nombra, no.
         if (campo === "par") tocar(cita, () => quitarSinVer(db, cita, fila, MOTIVO_REEMPLAZADA));
-      } else if (!relevada) {
+      } else if (!relevo || !esLaMisma({ tbl: tabla, id, antes: borrada, despues: relevo })) {
         vuelven.add(id);
         tocar(tabla, () => this.#traer(tabla, id, texto(fila[campo]), libres));
       }
