@@ -78,14 +78,14 @@ const enObra = ({ datos }: ControlGrilla, { id }: FilaGrilla) => ({
   ultima: ultimaSincronizacion(),
 });
 
-/** Lo que llegó de otra persona con el editor abierto se reemplaza a sabiendas. */
-function mirarReemplazo(
+/** Lo que llegó de otra persona con el editor abierto se reemplaza a sabiendas: da cómo decirlo. */
+function reemplazoDe(
   control: ControlGrilla,
   fila: FilaGrilla,
   columna: ColumnaGrilla,
   alAbrir: ReturnType<typeof enObra>,
   escrito: unknown,
-): void {
+): (() => void) | undefined {
   const { actual } = enObra(control, fila);
   if (!actual || !llegoDeOtro(alAbrir.ultima)) return;
   const campoSuyo = campoGuardado(columna);
@@ -93,17 +93,18 @@ function mirarReemplazo(
   const conocidos = [alAbrir.actual?.[campoSuyo], fila[campoSuyo], escrito];
   if (conocidos.some(conocido => mismoValor(valor, conocido))) return;
   const { campo } = lectorDe(control, columna);
-  avisarReemplazo(textoEdicion(valor, campo, control.datos.regimen), "esa celda");
+  const suyo = textoEdicion(valor, campo, control.datos.regimen);
+  return () => avisarReemplazo(suyo, "esa celda");
 }
 
-/** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. */
-function guardarCelda(
+/** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. Da si lo escrito quedó. */
+async function guardarCelda(
   control: ControlGrilla,
   fila: FilaGrilla,
   columna: ColumnaGrilla,
   valor: string | number | null,
   escribio: boolean,
-): void {
+): Promise<boolean> {
   const { datos } = control;
   const campo = campoGuardado(columna);
   const antes = fila[campo];
@@ -113,8 +114,9 @@ function guardarCelda(
   } else if (!nueva && valor === null && !estaVacio(antes) && esCampoClave(datos.props.tabla, campo, fila)) {
     void borrarFilasGrilla(control, [fila]);
   } else if (escribio || !mismoValor(valor, antes)) {
-    void datos.guardarCelda(fila, columna, valor);
+    return datos.guardarCelda(fila, columna, valor);
   }
+  return false;
 }
 
 /** `tecla`: la que abrió el editor y reemplaza a lo que había. */
@@ -142,8 +144,8 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
     listaCerrada: campo.kind === "list" || campo.fuente !== undefined,
     leer,
     confirmar(valor, escribio) {
-      guardarCelda(control, fila, columna, valor, escribio);
-      if (escribio) mirarReemplazo(control, fila, columna, alAbrir, valor);
+      const avisar = escribio ? reemplazoDe(control, fila, columna, alAbrir, valor) : undefined;
+      void guardarCelda(control, fila, columna, valor, escribio).then(quedo => quedo && avisar?.());
     },
     terminar(direccion, devolverFoco) {
       control.editor = null;
