@@ -17,7 +17,7 @@ it("guarda una vez, un rato después de dejar de escribir", async () => {
   }
   expect(guardar).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(400);
-  expect(guardar.mock.calls).toEqual([["Hola", ""]]);
+  expect(guardar.mock.calls).toEqual([["Hola", "", ""]]);
   expect(visto(borrador)).toEqual(["Hola", "listo"]);
 });
 
@@ -33,8 +33,8 @@ it("lo escrito durante un guardado va en el siguiente, nunca a la vez", async ()
   fines[0]?.(true);
   await vi.advanceTimersByTimeAsync(0);
   expect(guardar.mock.calls).toEqual([
-    ["a", ""],
-    ["abc", "a"],
+    ["a", "", ""],
+    ["abc", "a", "a"],
   ]);
   fines[1]?.(true);
   await vaciado;
@@ -76,7 +76,7 @@ it("lo que cambia en la obra mientras se escribe no impide guardar, y Escape vue
   borrador.cambiar("a", guardar, null);
   borrador.recibir("c");
   await borrador.vaciar();
-  expect(guardar.mock.calls).toEqual([["a", "c"]]);
+  expect(guardar.mock.calls).toEqual([["a", "c", "a"]]);
   borrador.recibir("d");
   borrador.cambiar("x", guardar, null);
   borrador.descartar();

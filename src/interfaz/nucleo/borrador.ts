@@ -7,8 +7,11 @@ import { avisarReemplazo, llegoDeOtro, ultimaSincronizacion } from "./reemplazo"
 import { crearSenal, type Senal } from "./senal";
 
 export type EstadoGuardado = "listo" | "pendiente" | "guardando" | "error";
-/** `guardado`: lo último que se guardó; la vista puede traer todavía lo anterior. */
-export type GuardarBorrador<T> = (valor: T, guardado: T) => Promise<boolean> | boolean;
+/**
+ * `guardado`: lo último que se guardó; la vista puede traer todavía lo anterior. `alEmpezar`: lo que se veía al empezar
+ * a escribir.
+ */
+export type GuardarBorrador<T> = (valor: T, guardado: T, alEmpezar?: T) => Promise<boolean> | boolean;
 
 const DEMORA_MS = 900;
 
@@ -96,7 +99,7 @@ export class Borrador<T> implements PendienteEdicion {
         this.#mostrar("guardando");
         let guardado = false;
         try {
-          guardado = Boolean(await intento.guardar(intento.valor, this.#ultimo));
+          guardado = Boolean(await intento.guardar(intento.valor, this.#ultimo, this.#alEmpezar!.valor));
         } catch {
           // Quien guarda ya avisó; aquí basta con no perder el texto.
         }
@@ -115,10 +118,10 @@ export class Borrador<T> implements PendienteEdicion {
 
   #avisarReemplazo(): void {
     const { valor, ultima } = this.#alEmpezar!;
-    if (!llegoDeOtro(ultima) || igualJson(valor, this.#ultimo)) return;
-    const suyo = typeof this.#ultimo === "string" ? this.#ultimo : null;
+    // De una lista queda lo de los dos.
+    if (typeof this.#ultimo !== "string" || !llegoDeOtro(ultima) || valor === this.#ultimo) return;
     // Dentro del campo, esa tecla solo deshace lo tecleado.
-    avisarReemplazo(suyo, "ese dato", "Fuera del campo, con Ctrl+Z");
+    avisarReemplazo(this.#ultimo, "ese dato", "Fuera del campo, con Ctrl+Z");
   }
 
   hayPendiente(): boolean {

@@ -10,10 +10,10 @@ export const llegoDeOtro = (desde: string | undefined): boolean => ultimaSincron
 
 const LARGO = 80;
 
-/** `suyo`: lo que la otra persona había puesto, como se lee en pantalla; null si no cabe en una línea. */
-export function avisarReemplazo(suyo: string | null, donde: string, conCtrlZ = "Con Ctrl+Z"): void {
-  const breve = suyo && suyo.length > LARGO ? `${suyo.slice(0, LARGO).trimEnd()}…` : suyo;
-  const hizo = breve ? `puso «${breve}» en` : breve === null ? "cambió" : "vació";
+/** `suyo`: lo que la otra persona había puesto, como se lee en pantalla. */
+export function avisarReemplazo(suyo: string, donde: string, conCtrlZ = "Con Ctrl+Z"): void {
+  const breve = suyo.length > LARGO ? `${suyo.slice(0, LARGO).trimEnd()}…` : suyo;
+  const hizo = breve ? `puso «${breve}» en` : "vació";
   mostrarAviso(
     "aviso",
     `Mientras usted escribía, otra persona ${hizo} ${donde}.`,

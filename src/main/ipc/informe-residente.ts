@@ -126,9 +126,9 @@ function exigirEdicion({ v: { rol } }: ObraDeVentana): void {
 
 const EDICIONES = {
   "ir:guardarSeccion": ({ s, datos }: Pedido) => {
-    const { sec, incluir, texto, tabla, opciones } = datos;
+    const { sec, incluir, texto, tabla, opciones, antes } = datos;
     const incluida = typeof incluir === "boolean" ? incluir : undefined;
-    guardarSeccion(s, periodo(datos), sec, { incluir: incluida, texto, tabla, opciones });
+    guardarSeccion(s, periodo(datos), sec, { incluir: incluida, texto, tabla, opciones, antes });
     return true;
   },
   "ir:fotoActualizar": ({ s, datos }: Pedido) => {

@@ -7,7 +7,8 @@ import { guardarSeccion, type PropsParte } from "./datos";
 export function ListaBitacora({ datos, editable }: PropsParte) {
   const { per, bitacora } = datos;
   const guardadas = bitacora.filter(({ incluida }) => !incluida).map(({ id }) => id);
-  const guardar = (excluir: string[]) => guardarSeccion(per, "ocurrencias", { opciones: { excluir } });
+  const guardar = (excluir: string[], _: string[], alEmpezar?: string[]) =>
+    guardarSeccion(per, "ocurrencias", { opciones: { excluir }, antes: { excluir: alEmpezar } });
   const { local: fuera, cambiar, vaciar } = useBorrador(guardadas, guardar, null, String(per));
   const incluidas = bitacora.filter(({ id }) => !fuera.includes(id)).length;
   return (

@@ -23,14 +23,36 @@ function partidasQueFaltan(filas: Tabla, { partidasPeriodo }: DatosInforme): str
     ]);
 }
 
+/** Quien escribe en una fila sigue en ella aunque otra persona agregue o quite las de arriba. */
+function useLlaves(filas: Tabla): readonly number[] {
+  const vistas = useRef<readonly { texto: string; llave: number }[]>([]);
+  const ultima = useRef(0);
+  const libres = [...vistas.current];
+  const tomar = (i: number): number | undefined => {
+    const llave = libres[i]?.llave;
+    delete libres[i];
+    return llave;
+  };
+  const textos = filas.map(fila => JSON.stringify(fila));
+  const iguales = textos.map((texto, i) =>
+    tomar(libres[i]?.texto === texto ? i : libres.findIndex(fila => fila?.texto === texto)),
+  );
+  // La que se corrigió no se movió.
+  const llaves = iguales.map((llave, i) => llave ?? tomar(i) ?? ++ultima.current);
+  vistas.current = textos.map((texto, i) => ({ texto, llave: llaves[i]! }));
+  return llaves;
+}
+
 export function TablaLibre(props: PropsSeccion & { columnas: readonly string[] }) {
   const { datos, seccion, editable, columnas } = props;
   const { per } = datos;
   const { clave, tabla } = seccion;
-  const guardar = (filas: Tabla) => guardarSeccion(per, clave, { tabla: filas });
+  const guardar = (filas: Tabla, _: Tabla, alEmpezar?: Tabla) =>
+    guardarSeccion(per, clave, { tabla: filas, antes: { tabla: alEmpezar } });
   const { local, cambiar, vaciar, estado } = useBorrador<Tabla>(tabla, guardar, undefined, `${per}:${clave}`);
   const vacia = columnas.map(() => "");
   const filas = local.length > 0 || !editable ? local : [vacia];
+  const llaves = useLlaves(filas);
   const escribir = (i: number, j: number, valor: string) =>
     cambiar(
       filas.with(
@@ -75,8 +97,7 @@ export function TablaLibre(props: PropsSeccion & { columnas: readonly string[] }
               </tr>
             )}
             {filas.map((fila, i) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: una fila no tiene más identidad que su lugar.
-              <tr key={i}>
+              <tr key={llaves[i]}>
                 {columnas.map((columna, j) => (
                   <td key={columna}>
                     <textarea

@@ -24,6 +24,8 @@ interface Cambio {
   texto?: string;
   tabla?: readonly (readonly string[])[];
   opciones?: object;
+  /** Con qué listas se empezó a escribir. */
+  antes?: object;
 }
 
 export const guardarSeccion = async (per: number, sec: ClaveGuardada, cambio: Cambio): Promise<boolean> =>

@@ -35,6 +35,17 @@ it("cada guardado cambia solo lo que nombra, y un período cerrado no cambia", (
   expect(() => guardarSeccion(sesion, 7, "personal", { texto: "" })).toThrow("El período está cerrado");
 });
 
+it("de una lista que otra persona cambió mientras se escribía queda lo de los dos", () => {
+  const [ana, beto] = [["Probeta 7 días"], ["Probeta 28 días"]];
+  guardarSeccion(sesion, 7, "calidad", { tabla: [["Probeta"], beto] });
+  guardarSeccion(sesion, 7, "calidad", { tabla: [ana], antes: { tabla: [["Probeta"]] } });
+  expect(estado("calidad").tabla).toEqual([ana, beto]);
+  const excluir = (...ids: string[]) => ({ opciones: { excluir: ids }, antes: { excluir: [] } });
+  guardarSeccion(sesion, 7, "ocurrencias", excluir("b"));
+  guardarSeccion(sesion, 7, "ocurrencias", excluir("a"));
+  expect(estado("ocurrencias").opciones).toEqual({ excluir: ["a", "b"] });
+});
+
 it("las opciones tienen un valor sensato y solo guardan lo que entienden", () => {
   expect(opciones()).toMatchObject({ numero: "07", fecha: "2026-05-31", fotosPorPagina: 4, indice: true });
   const dadas = { fecha: "31/05/2026", fotosPorPagina: 5, indice: 0, lugar: "Lima", otra: 1 };

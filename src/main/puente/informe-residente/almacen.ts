@@ -10,6 +10,7 @@ import {
   SEC_GENERAL,
   SECCION,
 } from "../../../common/informe-residente";
+import { juntarListas } from "../../../common/juntar-listas";
 import { type Fila, PERIODOS_MAX } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { ErrorInforme } from "./error";
@@ -112,19 +113,34 @@ export const limpiarOpciones = (clave: ClaveGuardada, dadas: Opciones): Opciones
       .map(([opcion, limpiar]) => [opcion, limpiar(dadas[opcion])]),
   );
 
+const conLasDeOtro = (escritas: Opciones, antes: Opciones, actuales: Opciones): Opciones =>
+  Object.fromEntries(
+    Object.entries(escritas).map(([opcion, mia]) => {
+      const [previa, suya = []] = [antes[opcion], actuales[opcion]];
+      const listas = Array.isArray(previa) && Array.isArray(mia) && Array.isArray(suya);
+      return [opcion, listas ? juntarListas(previa, mia, suya) : mia];
+    }),
+  );
+
 export interface CambioSeccion {
   incluir?: unknown;
   texto?: unknown;
   tabla?: unknown;
   opciones?: unknown;
+  /** Con qué listas se empezó a escribir las que cambian: lo que otra persona hizo en ellas después, queda. */
+  antes?: unknown;
 }
 
 const miles = new Intl.NumberFormat("en-US");
 
-function tablaGuardada(tabla: unknown): string | null {
+const conFilas = (tabla: unknown) => limpiarTabla(tabla).filter(fila => fila.length > 0);
+
+function tablaGuardada(escrita: unknown, antes: unknown, actual: readonly string[][]): string | null {
+  const tabla =
+    Array.isArray(escrita) && antes ? juntarListas(conFilas(antes), conFilas(escrita), actual) : escrita;
   if (!Array.isArray(tabla) || tabla.length > MAX_FILAS_TABLA)
     throw new ErrorInforme(`La tabla admite hasta ${MAX_FILAS_TABLA} filas.`);
-  const limpia = limpiarTabla(tabla).filter(fila => fila.length > 0);
+  const limpia = conFilas(tabla);
   const guardada = limpia.length > 0 ? JSON.stringify(limpia) : null;
   if (guardada && guardada.length > MAX_TEXTO_SECCION) throw new ErrorInforme("La tabla es demasiado larga.");
   return guardada;
@@ -150,6 +166,7 @@ export function guardarSeccion(
   const filas = filasPeriodo(sesion, per);
   const actual = estadoSeccion(filas, clave);
   const { incluir, texto: escrito, tabla, opciones } = cambio;
+  const antes = esRegistro(cambio.antes) ? cambio.antes : {};
   if (opciones !== undefined && !esRegistro(opciones)) throw new ErrorInforme("Opciones no válidas.");
   const incluida = incluir === undefined ? actual.incluir : Boolean(incluir);
   const fila = {
@@ -158,9 +175,12 @@ export function guardarSeccion(
     sec: clave,
     ...((incluir !== undefined || !filas.has(clave)) && { incluir: incluida ? 1 : 0 }),
     ...(escrito !== undefined && { texto: textoGuardado(escrito) }),
-    ...(tabla !== undefined && { tabla: tablaGuardada(tabla) }),
+    ...(tabla !== undefined && { tabla: tablaGuardada(tabla, antes.tabla, actual.tabla) }),
     ...(opciones && {
-      opciones: JSON.stringify({ ...actual.opciones, ...limpiarOpciones(clave, opciones) }),
+      opciones: JSON.stringify({
+        ...actual.opciones,
+        ...conLasDeOtro(limpiarOpciones(clave, opciones), antes, actual.opciones),
+      }),
     }),
   };
   const que = clave === SEC_GENERAL ? "datos del informe" : SECCION[clave].titulo.toLocaleLowerCase("es");

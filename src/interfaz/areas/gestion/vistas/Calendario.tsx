@@ -1,5 +1,6 @@
 import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
 import type { FormEvent } from "react";
+import { juntarListas } from "../../../../common/juntar-listas";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";
@@ -29,12 +30,8 @@ const conDias = (valores: Valores) => ({
 type Escrito = Partial<Valores> & { readonly alEmpezar?: Valores; readonly sobre?: string };
 
 /** Los que otra persona agregó o quitó entre tanto no se pierden por aplicar los de aquí. */
-function conLosDeOtro(escritos: string, sobre: string, vigentes: string): string {
-  const [lineas, antes, ahora] = [escritos, sobre, vigentes].map(texto => texto.split("\n"));
-  const quedan = lineas!.filter(linea => ahora!.includes(linea) || !antes!.includes(linea));
-  const nuevos = ahora!.filter(linea => !antes!.includes(linea) && !quedan.includes(linea));
-  return [...quedan, ...nuevos].join("\n");
-}
+const conLosDeOtro = (escritos: string, sobre: string, vigentes: string): string =>
+  juntarListas(sobre.split("\n"), escritos.split("\n"), vigentes.split("\n")).join("\n");
 
 /** Los días y las horas con que se programa el trabajo. */
 export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }: PropsGestion) {
