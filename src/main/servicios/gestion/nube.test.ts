@@ -241,6 +241,24 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
   expect(servidor.archivos.size).toBe(1);
 });
 
+test("con el parte que otro envió a Avances baja también su fila", async () => {
+  await gestionNube.refrescar(sesion);
+  const enviado = { id: "parte-1", estado: "Confirmado", avanceExportado: true, avanceId: "GEST-parte-1" };
+  const { auditoria, ...g } = servidor.g!;
+  const nota = {
+    id: "envio-de-otro",
+    fecha: "",
+    autor: "",
+    accion: "marcar_avance",
+    detalle: "",
+    huella: "",
+  };
+  servidor.g = { ...g, partes: [enviado], auditoria: [...auditoria, nota] } as unknown as DocumentoGestion;
+  await gestionNube.traer(sesion);
+  await gestionNube.traer(sesion);
+  expect(servidor.pull).toHaveBeenCalledTimes(1);
+});
+
 test("lo de aquí entra aunque otro registre algo a cada momento", async () => {
   await gestionNube.refrescar(sesion);
   const recibir = servidor.post.bind(servidor);

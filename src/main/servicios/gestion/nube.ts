@@ -10,6 +10,7 @@ import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borra
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos";
 import { sembradosDeMas } from "@marevia/shared/gestion/sembrados";
+import { vinculoAvance } from "@marevia/shared/gestion/vinculos";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
@@ -302,11 +303,23 @@ function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>, su
   return propia;
 }
 
+/** El parte que otro envió llega antes que su fila de Avances: sin ella se leería que no está. */
+function faltaSuAvance({ db }: ObraSesion, antes: DocumentoGestion, ahora: DocumentoGestion): boolean {
+  const previos = porId(antes.partes);
+  const enviados = ahora.partes.filter(p => p.avanceExportado && !previos.get(p.id)?.avanceExportado);
+  const avances = enviados.length > 0 ? db.listado("avances") : [];
+  return enviados.some(parte => vinculoAvance(parte, avances, ahora).falta);
+}
+
 async function traer(enlace: Enlace): Promise<DocumentoGestion> {
-  const local = leerGestion(enlace.sesion);
-  const respuesta = await enlace.get(`${enlace.base}?${consultaDe(local)}`);
+  const { sesion, base, get, pull } = enlace;
+  const local = leerGestion(sesion);
+  const respuesta = await get(`${base}?${consultaDe(local)}`);
   const igual = campo(respuesta, "igual") === true;
-  return conciliar(enlace, local, igual ? local : gestionDe(respuesta));
+  const documento = await conciliar(enlace, local, igual ? local : gestionDe(respuesta));
+  // Si no baja ahora, baja con la próxima sincronización.
+  if (!sesion.estaCerrada && faltaSuAvance(sesion, local, documento)) await pull().catch(() => {});
+  return documento;
 }
 
 /** Lo que otro registró después de que se pidió no impide la operación si lo que ella toca sigue igual. */
