@@ -39,7 +39,7 @@ export class AdjuntosSueltos {
   arreglar(): string[] {
     const { db } = this;
     const barridos: readonly string[] = JSON.parse(db.getLocal(BARRIDOS) ?? "[]");
-    if (this.#nuevos.size + this.#quitados.size + barridos.length === 0 || !editables(db)(TABLA)) return [];
+    if (this.#nuevos.size + this.#quitados.size + barridos.length === 0) return [];
     return db.transaccion(() => {
       for (const id of this.#quitados) {
         const { hlc, deleted, ...adjunto } = db.obtenerDb(TABLA, id)!;
@@ -47,6 +47,7 @@ export class AdjuntosSueltos {
         if (deleted && this.#borrado(adjunto) < hlc)
           db.registrarConflicto(TABLA, id, { ...adjunto, borrada: 1 }, adjunto, hlc, null, MOTIVO_SIN_FILA);
       }
+      if (!editables(db)(TABLA)) return [];
       const sueltos = [...this.#nuevos].flatMap(id => {
         const adjunto = db.obtener(TABLA, id);
         const borrado = adjunto ? this.#borrado(adjunto) : NUNCA;

@@ -361,11 +361,11 @@ it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, s
 });
 
 it.each([
-  ["este", "b", "a"],
-  ["el otro", "a", "b"],
+  ["mayor", "b", "a"],
+  ["menor", "a", "b"],
 ])(
-  "dos equipos crean la misma fila de un período: queda una, y lo sabe quien perdió la suya, %s",
-  async (pierde, mia, suya) => {
+  "dos equipos crean la misma fila de un período: queda una con lo último, y lo sabe quien lo perdió, si su id es %s",
+  async (_, mia, suya) => {
     await conectar();
     const sesion = await p.abrirObra();
     await p.pedir("sync:subirObra");
@@ -377,10 +377,10 @@ it.each([
     await otro.sincronizar();
     await p.pedir("sync:ahora");
     await otro.sincronizar();
-    const filas = [sesion.db, otro.db].map(db => db.listado("reajuste_tipo").map(({ id }) => id));
-    expect(filas).toEqual([["a"], ["a"]]);
+    for (const db of [sesion.db, otro.db])
+      expect(db.listado("reajuste_tipo")).toMatchObject([{ id: "a", tipo: "Definitivo" }]);
     const conflictos = [sesion.db, otro.db].map(db => db.conflictos().map(c => JSON.parse(c.perdedor).tipo));
-    expect(conflictos).toEqual(pierde === "este" ? [["Provisional"], []] : [[], ["Definitivo"]]);
+    expect(conflictos).toEqual([["Provisional"], []]);
   },
 );
 

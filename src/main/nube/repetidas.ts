@@ -1,14 +1,16 @@
 // Dos equipos pueden crear a la vez la misma fila de un período o de un índice: queda una, la misma en todos.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
 import { conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
-import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
+import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { lectorDe } from "../db/permisos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 
 /**
@@ -141,7 +143,34 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
   else db.borrar(tabla, sobra.id);
 }
 
-/** Conserva la de menor id; lo que las otras de este equipo tenían distinto pasa a Conflictos. Devuelve las tablas que cambió. */
+/** Cada dato, el último que se escribió: como si los dos hubieran escrito en la misma fila. */
+function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): FilaObra {
+  const [suya, otra] = [queda, sobra].map(({ id }) => selladaEn(db, tabla, id));
+  const tomadas = Object.entries(sobra).filter(([columna, valor]) => {
+    if (["id", "ord"].includes(columna) || valor === null) return false;
+    const ultima = selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
+    return queda[columna] === null || (ultima && !mismoValor(queda[columna], valor));
+  });
+  const junta: FilaObra = { ...queda, ...Object.fromEntries(tomadas) };
+  const cambio = { tbl: tabla, id: queda.id, antes: queda, despues: junta };
+  if (tomadas.length === 0 || rechazoDeCierre(lectorDe(db), cambio)) return queda;
+  const perdido = tomadas
+    .map(([columna]) => columna)
+    .filter(columna => esDeAqui(db, selloDeColumna(suya!, columna)))
+    .map(columna => [columna, queda[columna]]);
+  for (const [columna, valor] of tomadas) {
+    // Lo que estaba vacío nadie lo pierde: se escribe ahora.
+    const cuando = queda[columna] === null ? undefined : selloDeColumna(otra!, columna);
+    db.corregir(tabla, queda.id, { [columna]: valor }, false, undefined, cuando);
+  }
+  anotar(db, junta, [tabla, queda, suya!.hlc, Object.fromEntries(perdido)]);
+  return junta;
+}
+
+/**
+ * Conserva la de menor id, con lo último de todas; lo que este equipo tenía distinto pasa a Conflictos. Devuelve las tablas
+ * que cambió.
+ */
 export function quitarRepetidas(db: ObraDb, tablas: Iterable<string>): string[] {
   const puede = editables(db);
   const repetidas = [...tablas]
@@ -155,7 +184,11 @@ export function quitarRepetidas(db: ObraDb, tablas: Iterable<string>): string[] 
   db.transaccion(() => {
     for (const { tabla, filas } of repetidas) {
       const [queda, ...sobran] = [...filas].sort((a, b) => (a.id < b.id ? -1 : 1));
-      for (const sobra of sobran) quitarSobrante(db, tabla, queda!, sobra);
+      let junta = queda!;
+      for (const sobra of sobran) {
+        junta = juntar(db, tabla, junta, sobra);
+        quitarSobrante(db, tabla, junta, sobra);
+      }
     }
   });
   return [...new Set(repetidas.map(({ tabla }) => tabla))];

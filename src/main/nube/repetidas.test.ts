@@ -1,0 +1,28 @@
+import { expect, it } from "vitest";
+import { dosPersonas } from "../../../pruebas/dos-personas";
+import { escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
+
+it.each([
+  ["cada uno su dato", { f_infobras: "2026-05-10" }, { f_12b: "2026-05-12" }, []],
+  ["los dos el mismo", { f_infobras: "2026-05-10" }, { f_infobras: "2026-05-12" }, ["10/05/2026"]],
+])(
+  "de una fila que dos empiezan a la vez queda lo último de cada columna: %s",
+  async (_, suyo, otro, perdio) => {
+    for (const ids of [
+      ["a", "b"],
+      ["b", "a"],
+    ]) {
+      const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+        escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
+      );
+      luego(() => ana.sesion.guardarFilas("val_estado", [{ id: ids[0]!, per: 2, ...suyo }]));
+      luego(() => beto.sesion.guardarFilas("val_estado", [{ id: ids[1]!, per: 2, ...otro }]));
+      await alDia();
+      for (const { sesion } of [ana, beto])
+        expect(sesion.db.listado("val_estado")).toMatchObject([{ id: "a", ...suyo, ...otro }]);
+      expect(listarConflictos(ana.sesion).flatMap(({ campos }) => campos.map(c => c.perdio))).toEqual(perdio);
+      expect(listarConflictos(beto.sesion)).toEqual([]);
+    }
+  },
+);
