@@ -173,4 +173,11 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
   await otroBorra("metrados", `!document.body.innerText.includes("Eje C")`);
   await u.teclas("ArrowDown");
   expect(await u.leer(`document.querySelector(".gr-activa").dataset.campo`)).toBe("elem");
+  // La que se llena en la línea nueva tampoco sigue como otra.
+  await u.celda("metrados-area", "+", "elem");
+  await escribir("Eje F");
+  await u.ve("Eje F");
+  await otroBorra("metrados", `!document.body.innerText.includes("Eje F")`);
+  await escribir("4.5", "7");
+  expect(filas()).toEqual(["Fila Eje B"]);
 });

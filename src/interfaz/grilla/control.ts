@@ -186,6 +186,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       this.eleccion.ultima = lugar.elegido;
       widget.empezarEn(lugar.y);
     }
+    if (datos.borradaPorOtro) this.eleccion.eraDe(datos.borradaPorOtro);
     this.eleccion.seguir(datos, id => !fueBorrada(id) || datos.props.filas.some(fila => fila.id === id));
     widget.fijarFilas(this.altos());
     widget.encabezado.fijarTotales(

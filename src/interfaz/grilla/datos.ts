@@ -5,6 +5,7 @@ import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
+import { fueBorrada } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
 import { ultimoRecalculo } from "../nucleo/vistas";
 import { campoDeColumna } from "./campos";
@@ -98,7 +99,11 @@ export class DatosGrilla {
     return rotuloOpcion(texto, this.regimen);
   }
 
+  /** La que se llenaba en la línea nueva. */
+  borradaPorOtro: string | null = null;
+
   componer(): void {
+    this.borradaPorOtro = null;
     // Si el recálculo tarda, lo guardado se sigue viendo hasta que llega: nada de lo escrito vence antes.
     const llegada = Math.max(this.llegada, ultimoRecalculo());
     const ahora = Math.min(Date.now(), llegada + RETENER_MS + 1);
@@ -355,10 +360,11 @@ export class DatosGrilla {
     const { cola } = enCurso;
     const i = filas.findIndex(({ id }) => id === cola.id);
     const creada = i < 0 ? undefined : filas.splice(i, 1)[0];
-    if (creada) enCurso.vista = true;
-    else if (enCurso.vista && !cola.ocupada) {
+    if (creada) enCurso.vista ??= movimientosHistorial();
+    else if (enCurso.vista !== null && !cola.ocupada) {
       // La borraron o deshicieron desde otro lugar.
       this.nuevas.cerrar();
+      if (enCurso.vista === movimientosHistorial() && !fueBorrada(cola.id)) this.borradaPorOtro = cola.id;
       return { id: ID_FILA_NUEVA };
     }
     return {

@@ -146,8 +146,8 @@ export interface FilaEnCurso {
   /** Lo que puso el usuario, por campo: lo demás lo completó el programa. */
   readonly escrito: Record<string, unknown>;
   cerrada: boolean;
-  /** La fila ya apareció en los datos de la grilla. */
-  vista: boolean;
+  /** Cuánto se había deshecho cuando apareció en los datos de la grilla. */
+  vista: number | null;
   cola: ColaFila;
 }
 
@@ -170,7 +170,7 @@ export function sesionesFilaNueva({
       valores: new Map(),
       escrito: {},
       cerrada: false,
-      vista: false,
+      vista: null,
       cola: colaFila(
         nuevoId(),
         parcial => nueva.ctx.guardar([parcial], etiqueta),

@@ -1,6 +1,6 @@
 // La selección: un solo rango de celdas, que acompaña a sus filas cuando los datos cambian.
 
-import type { ColumnaGrilla, FilaGrilla } from "./tipos";
+import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 
 export interface Celda {
   fila: number;
@@ -124,6 +124,13 @@ export class Eleccion {
   olvidar(): void {
     this.rango = null;
     this.ultima = null;
+  }
+
+  /** Lo elegido en la línea nueva era de esa fila, que ya no está. */
+  eraDe(id: string): void {
+    if (this.ultima?.ancla.id !== ID_FILA_NUEVA) return;
+    const { rango, ancla, foco } = this.ultima;
+    this.ultima = { rango, ancla: { ...ancla, id }, foco: { ...foco, id } };
   }
 
   /**
