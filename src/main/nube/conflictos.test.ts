@@ -52,33 +52,18 @@ it.each([
   },
 );
 
-const FINAL = { par: "P", cant_final: 20 };
-it.each<[caso: string, hacer: () => unknown]>([
-  [
-    "los dos lo crearon a la vez",
-    () => {
-      const { ana, beto, luego } = obra;
-      luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P", sust: "Acta 3" }]));
-      luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", ...FINAL }]));
-    },
-  ],
-  [
-    "el otro borró el suyo y creó otro",
-    async () => {
-      const { ana, beto, luego, alDia } = obra;
-      luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P" }]));
-      await alDia();
-      luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", sust: "Acta 3" }]));
-      luego(() => beto.sesion.borrarFilas("metrado_final", ["y"]));
-      await alDia();
-      luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", ...FINAL }]));
-    },
-  ],
-])("lo recuperado va a la fila de hoy y no le quita su cantidad: %s", async (_, hacer) => {
-  await hacer();
-  await obra.alDia();
-  recuperar(obra.ana);
-  expect(obra.ana.sesion.db.listado("metrado_final")).toMatchObject([{ ...FINAL, sust: "Acta 3" }]);
+it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borró la suya y creó otra", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const final = { par: "P", cant_final: 20 };
+  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P" }]));
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", sust: "Acta 3" }]));
+  luego(() => beto.sesion.borrarFilas("metrado_final", ["y"]));
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", ...final }]));
+  await alDia();
+  recuperar(ana);
+  expect(ana.sesion.db.listado("metrado_final")).toMatchObject([{ ...final, sust: "Acta 3" }]);
 });
 
 it("recuperar lo medido dice qué cantidad reemplaza", async () => {

@@ -160,8 +160,9 @@ function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): Fi
     .map(columna => [columna, queda[columna]]);
   for (const [columna, valor] of tomadas) {
     // Lo que estaba vacío nadie lo pierde: se escribe ahora.
-    const cuando = queda[columna] === null ? undefined : selloDeColumna(otra!, columna);
-    db.corregir(tabla, queda.id, { [columna]: valor }, false, undefined, cuando);
+    const estaba = queda[columna] !== null;
+    const cuando = estaba ? selloDeColumna(otra!, columna) : undefined;
+    db.corregir(tabla, queda.id, { [columna]: valor }, !estaba, undefined, cuando);
   }
   anotar(db, junta, [tabla, queda, suya!.hlc, Object.fromEntries(perdido)]);
   return junta;
