@@ -6,6 +6,7 @@ import { AdjuntosSueltos } from "./adjuntos-sueltos";
 import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
 import { DeLosDos } from "./de-los-dos";
+import { EnSuTitulo } from "./en-su-titulo";
 import { Intercaladas } from "./intercaladas";
 import { juntarMarcas } from "./marcas";
 import type { MesesPresentados } from "./mes-presentado";
@@ -36,6 +37,7 @@ export class Arreglos {
   readonly numeradas: Numeradas;
   readonly planillas: Planillas;
   readonly #asientos: AsientosCitados;
+  readonly #titulos: EnSuTitulo;
   readonly llegaron = new Set<string>();
   /** En su orden. */
   readonly #todos: readonly Arreglo[];
@@ -46,6 +48,7 @@ export class Arreglos {
     this.numeradas = new Numeradas(db);
     this.planillas = new Planillas(db);
     this.#asientos = new AsientosCitados(db);
+    this.#titulos = new EnSuTitulo(db);
     this.#todos = [
       meses,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
@@ -54,6 +57,7 @@ export class Arreglos {
       new MismoMes(db),
       this.planillas,
       new AdjuntosSueltos(db),
+      this.#titulos,
       new Intercaladas(db),
       this.numeradas,
       this.#asientos,
@@ -76,7 +80,8 @@ export class Arreglos {
 
   /** Lo que nombra una fila que va a subir. */
   citasDe(tabla: string, id: string): Citas | undefined {
-    const citas = { ...this.codigos.citasDe(tabla, id), ...this.#asientos.citasDe(tabla, id) };
+    const quienes = [this.codigos, this.#asientos, this.#titulos];
+    const citas: Citas = Object.assign({}, ...quienes.map(quien => quien.citasDe(tabla, id)));
     return Object.keys(citas).length > 0 ? citas : undefined;
   }
 

@@ -104,7 +104,7 @@ export function eliminar(c: ContextoMetrados, { id }: Pedido) {
   return { ok: true };
 }
 
-const padreDe = (item: string): string => item.slice(0, Math.max(0, item.lastIndexOf(".")));
+export const padreDe = (item: string): string => item.slice(0, Math.max(0, item.lastIndexOf(".")));
 
 /** Cambia de sitio con su vecina del mismo nivel: las dos intercambian su número, con todo lo que les cuelga. */
 export function mover(c: ContextoMetrados, { id, dir }: Pedido) {

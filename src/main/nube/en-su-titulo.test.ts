@@ -1,0 +1,45 @@
+// Ana mueve un capítulo del presupuesto mientras Beto, sin conexión, le agrega una partida.
+import { expect, it } from "vitest";
+import { dosPersonas } from "../../../pruebas/dos-personas";
+import { contextoDe } from "../servicios/metrados/metrados-operar";
+import { crearPartida, mover } from "../servicios/metrados/metrados-operar-partidas";
+
+it.each([
+  ["quien la agrega sube antes", ["agrega", "sube", "mueve"]],
+  ["quien lo mueve sube antes", ["mueve", "suben", "agrega"]],
+  ["los dos lo mueven", ["mueve", "agrega", "tambien"]],
+])("la partida va con su capítulo: %s", async (_, pasos) => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    sesion.guardarFilas("partidas", [
+      { id: "muros", item: "01", tipo: "Título", desc: "MUROS" },
+      { id: "muro", item: "01.01", tipo: "Partida", cod: "M1", desc: "Muro", und: "m2" },
+      { id: "pisos", item: "02", tipo: "Título", desc: "PISOS" },
+      { id: "piso", item: "02.01", tipo: "Partida", cod: "P1", desc: "Piso", und: "m2" },
+    ]),
+  );
+  const bajar = ({ sesion }: typeof ana) =>
+    mover(contextoDe(sesion, null as never, null), { id: "muros", dir: 1 });
+  const acciones: Record<string, () => unknown> = {
+    agrega: () =>
+      crearPartida(contextoDe(beto.sesion, null as never, null), {
+        padre: "muros",
+        cod: "M2",
+        desc: "Tarrajeo",
+        und: "m2",
+      }),
+    mueve: () => bajar(ana),
+    tambien: () => bajar(beto),
+    sube: () => beto.subir(),
+    suben: () => ana.subir(),
+  };
+  for (const paso of pasos) await luego(acciones[paso]!);
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.listado("partidas").map(({ item, desc }) => `${item} ${desc}`)).toEqual([
+      "01 PISOS",
+      "01.01 Piso",
+      "02 MUROS",
+      "02.01 Muro",
+      "02.02 Tarrajeo",
+    ]);
+});

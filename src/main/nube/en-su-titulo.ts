@@ -1,0 +1,71 @@
+// Una persona mueve un título con lo suyo mientras otra le agrega una partida: va con él, porque una partida es del título
+// que dice su ítem.
+import { clave, texto } from "@marevia/shared/leer";
+import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { siguienteItem } from "../../common/metrados-planilla";
+import type { ObraDb } from "../db/obra-db";
+import { padreDe } from "../servicios/metrados/metrados-operar-partidas";
+import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
+import type { Memoria } from "./a-medias";
+import { editables } from "./repetidas";
+
+const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
+
+export class EnSuTitulo {
+  /** De cada partida nueva, su título para quien la escribió y el ítem que este tenía. */
+  readonly #titulos = new Map<string, readonly [id: string, item: string]>();
+  readonly memoria: Memoria = { titulosDeNuevas: this.#titulos };
+
+  constructor(private readonly db: ObraDb) {}
+
+  #fila = (id: string) => this.db.obtener("partidas", id) as FilaObra | null;
+
+  antes(): void {
+    const nuevas = this.db.creadasSinSubir("partidas");
+    if (nuevas.length === 0) return;
+    const titulos = new Map(
+      this.db
+        .listado("partidas")
+        .flatMap(({ id, tipo, subp, item }) => (tipo === "Título" ? [[`${clave(subp)} ${item}`, id]] : [])),
+    );
+    for (const id of nuevas) {
+      const fila = this.#fila(id);
+      const item = itemDelTitulo(fila);
+      const titulo = titulos.get(`${clave(fila?.subp)} ${item}`);
+      if (titulo && this.#titulos.get(id)?.[1] !== item) this.#titulos.set(id, [titulo, item]);
+    }
+  }
+
+  /** Cada fila que llega, antes de escribirla. */
+  mirar({ tbl, id, data, citas }: FilaNube): void {
+    if (tbl === "partidas" && citas?.item && this.db.hlcDe(tbl, id) === null)
+      this.#titulos.set(id, [citas.item, itemDelTitulo(data)]);
+  }
+
+  /** Lo que nombra una fila que va a subir. */
+  citasDe(tabla: string, id: string): Citas {
+    const titulo = tabla === "partidas" && this.#titulos.get(id);
+    return titulo ? { item: titulo[0] } : {};
+  }
+
+  /** Devuelve las tablas que cambió. */
+  arreglar(): string[] {
+    const { db } = this;
+    if (this.#titulos.size === 0 || !editables(db)("partidas")) return [];
+    const movidas = new Set<string>();
+    db.transaccion(() => {
+      for (const [id, [titulo, antes]] of this.#titulos) {
+        const [fila, suyo] = [this.#fila(id), texto(this.#fila(titulo)?.item)];
+        if (!fila || !suyo || suyo === antes || itemDelTitulo(fila) !== antes) continue;
+        const ambito = db.listado("partidas").filter(({ subp }) => clave(subp) === clave(fila.subp));
+        db.escribir("partidas", { id, item: siguienteItem(ambito, suyo) });
+        movidas.add(id);
+      }
+      if (movidas.size === 0) return;
+      for (const [{ id }, ord] of ordenesDeLosDos(db.listado("partidas"), fila => movidas.has(fila.id)))
+        db.escribir("partidas", { id, ord });
+    });
+    return movidas.size > 0 ? ["partidas"] : [];
+  }
+}
