@@ -45,26 +45,43 @@ const cambiaronPlan = (operaciones: readonly AuditoriaGestion[]): boolean => del
 const trabajoEnPlan = ({ actividades, auditoria }: DocumentoGestion): number =>
   actividades.filter(una => !esSembrada(una)).length + delPlan(auditoria).length;
 
-type ListaG = (typeof SUELTAS)[number] | "actividades";
+export type ListaG = (typeof SUELTAS)[number] | "actividades";
 
-/** De un registro que difiere, qué copia lo cambió: la otra solo lo tiene más antiguo. */
+/** Los registros que ya estaban y no siguen como estaban. */
+export const cambiadosEntre = (antes: DocumentoGestion, ahora: DocumentoGestion): readonly string[] =>
+  ([...SUELTAS, "actividades"] as const).flatMap(lista => {
+    const previos = (antes[lista] as readonly ConId[]).filter((uno, i) => uno !== ahora[lista][i]);
+    const quedan = previos.length > 0 ? porId<ConId>(ahora[lista]) : new Map<string, ConId>();
+    return previos.flatMap(uno => {
+      const queda = quedan.get(uno.id);
+      return queda === uno || JSON.stringify(queda) === JSON.stringify(uno) ? [] : uno.id;
+    });
+  });
+
+/** De un registro que difiere, o del plan, qué copia lo cambió: la otra solo lo tiene más antiguo. */
 export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
-  const [ajenas, propias] = [
+  const lados = [
     losQueFaltan(local.auditoria, deNube.auditoria),
     losQueFaltan(deNube.auditoria, local.auditoria),
   ];
-  return (lista: ListaG, id: string): "nube" | "local" | "ambas" => {
-    const creados = [deNube, local].map(g => porId<ConId>(g[lista]));
-    // De un registro que se editó, la auditoría dice solo su lista.
-    const pudo = ({ id: suya, accion, detalle, correccion }: AuditoriaGestion): boolean =>
-      accion !== "adjuntar_evidencia" &&
-      (correccion?.registro === id ||
+  return (lista: ListaG | "plan", id = ""): "nube" | "local" | "ambas" => {
+    const creados = lista === "plan" ? [] : [deNube, local].map(g => porId<ConId>(g[lista]));
+    const pudo = (operacion: AuditoriaGestion): boolean => {
+      const { id: suya, accion, detalle, correccion, cambiados, planDespues } = operacion;
+      if (lista === "plan") return !!planDespues;
+      if (accion === "adjuntar_evidencia") return false;
+      if (suya === id) return true;
+      if (cambiados) return cambiados.includes(id);
+      // Las que se hicieron antes de que la auditoría lo dijera.
+      if (lista === "actividades") return !!planDespues;
+      return (
+        correccion?.registro === id ||
         detalle === id ||
-        (detalle === lista && (suya === id || !creados.some(ids => ids.has(suya)))) ||
-        (lista === "reservas" && accion === "movimiento"));
-    const [enNube, aqui] = [ajenas, propias].map(operaciones =>
-      lista === "actividades" ? cambiaronPlan(operaciones) : operaciones.some(pudo),
-    );
+        (detalle === lista && !creados.some(ids => ids.has(suya))) ||
+        (lista === "reservas" && accion === "movimiento")
+      );
+    };
+    const [enNube, aqui] = lados.map(operaciones => operaciones.some(pudo));
     return enNube === aqui ? "ambas" : enNube ? "nube" : "local";
   };
 }
@@ -163,9 +180,7 @@ function juntarCon(
     return [lista, [...suyos, ...losQueFaltan<ConId>(deNube[lista], local[lista])]] as const;
   });
   const aparte = planesAparte(deNube, local);
-  const quedaElDeAqui = aparte
-    ? trabajoEnPlan(local) > trabajoEnPlan(deNube)
-    : cambio("actividades", "") === "local";
+  const quedaElDeAqui = aparte ? trabajoEnPlan(local) > trabajoEnPlan(deNube) : cambio("plan") === "local";
   const [plan, otro] = quedaElDeAqui ? [local, deNube] : [deNube, local];
   const nombradas = sueltas.flatMap(([, registros]) =>
     registros.flatMap(registro => ("actividad" in registro ? String(registro.actividad) : [])),
@@ -180,11 +195,13 @@ function juntarCon(
   const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
     const suyos = porId<ConId>(deNube[lista]);
     const sale = deLaNube.includes(lista);
+    // De una lista que queda entera, pierde el otro.
+    const entera = lista === "actividades" ? (quedaElDeAqui ? "local" : "nube") : sale && "nube";
     return (local[lista] as readonly ConId[])
       .filter(mio => JSON.stringify(suyos.get(mio.id) ?? (sale ? null : mio)) !== JSON.stringify(mio))
       .flatMap(({ id }) => {
         const quien = cambio(lista, id);
-        return quien === "ambas" || (sale && quien === "local") ? id : [];
+        return quien === "ambas" || (entera && quien !== entera) ? id : [];
       });
   });
   // Si alguien cambió el plan que se llenó, pudo escribir en ellas.

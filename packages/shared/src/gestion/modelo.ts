@@ -123,6 +123,8 @@ export interface AuditoriaGestion {
   readonly huella: string;
   readonly planAntes?: string;
   readonly planDespues?: string;
+  /** Los registros que ya estaban y cambió o quitó. */
+  readonly cambiados?: readonly string[];
   readonly alerta?: string;
   readonly correccion?: CorreccionGestion;
   /** Al juntar dos copias, los registros que ambas cambiaron: de ellos quedó la versión de la nube. */

@@ -1,7 +1,7 @@
 // Todo cambio de la gestión de obra es una operación: da un documento nuevo o explica por qué no se hace.
 import { ErrorUsuario } from "../errores";
 import { esRegistro, soloTexto, texto as textoDe } from "../leer";
-import { ultimaOperacion } from "./copias";
+import { cambiadosEntre, ultimaOperacion } from "./copias";
 import { type AuditoriaGestion, type DocumentoGestion, huellaPlan, LIMITES_G, porId } from "./modelo";
 import { texto } from "./modelo-lectores";
 import { esTablaG } from "./modelo-tablas";
@@ -95,7 +95,9 @@ export function aplicarGestion(
   validarGestion(g, previo);
   g.revision++;
   const planes = cambiaPlan ? { planAntes: huellaPlan(previo), planDespues: huellaPlan(g) } : {};
-  agregar(g, "auditoria", filaAuditoria(operacion, contexto, { ...planes, ...nota }));
+  const cambiados = cambiadosEntre(previo, g);
+  const cuales = (cambiaPlan || cambiados.length > 0) && { cambiados };
+  agregar(g, "auditoria", filaAuditoria(operacion, contexto, { ...planes, ...cuales, ...nota }));
   exigirTamano(previo, g);
   return Object.freeze(g);
 }
@@ -103,7 +105,7 @@ export function aplicarGestion(
 function filaAuditoria(
   { id, accion, tabla, datos }: OperacionGestion,
   { ahora, autor, huella }: ContextoGestion,
-  notas: NotaAuditoria & Pick<AuditoriaGestion, "planAntes" | "planDespues">,
+  notas: NotaAuditoria & Pick<AuditoriaGestion, "planAntes" | "planDespues" | "cambiados">,
 ): AuditoriaGestion {
   const { correccion } = notas;
   const detalle = correccion

@@ -180,6 +180,36 @@ test("lo primero que se registra después de que el servidor vuelve a un respald
   expect([codigosDe(leerGestion(sesion)), codigosDe(servidor.g)]).toEqual(["F1 F2 F3", "F1 F2 F3"]);
 });
 
+test.each([
+  // Del cronograma queda uno entero; de lo demás, cada registro como lo dejó quien lo cambió.
+  ["actividades", "duracion", [1, 7, 1], ["A1 5"]],
+  ["equipos", "observacion", ["Taller", "Grúa", ""], []],
+  ["equipos", "observacion", ["Taller", "Grúa", "Suya"], ["E3 Mía"]],
+] as const)("tras un respaldo, de %s solo se lee que se perdió lo que aquí se cambió", async (...caso) => {
+  const [tabla, campo, quedan, perdidos] = caso;
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const ids = [1, 2, 3].map(n =>
+    tabla === "actividades"
+      ? actividad(`A${n}`)
+      : obra.guardar(tabla, { codigo: `E${n}`, nombre: "Equipo", estado: "Disponible" }),
+  );
+  const respaldo = obra.g;
+  const cambiar = (cual: number, valor: unknown) => obra.guardar(tabla, { id: ids[cual], [campo]: valor });
+  cambiar(0, tabla === "actividades" ? 5 : "Taller");
+  if (perdidos[0] === "E3 Mía") cambiar(2, "Mía");
+  servidor.g = obra.g;
+  await gestionNube.traer(sesion);
+  obra.g = respaldo;
+  cambiar(1, quedan[1]);
+  if (quedan[2] === "Suya") cambiar(2, "Suya");
+  servidor.g = obra.g;
+  await gestionNube.refrescar(sesion);
+  const lista: readonly object[] = leerGestion(sesion)[tabla];
+  expect(lista.map(uno => (uno as Record<string, unknown>)[campo] ?? "")).toEqual(quedan);
+  const leidos = sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor));
+  expect(leidos.map(uno => `${uno.codigo} ${uno[campo]}`)).toEqual(perdidos);
+});
+
 test("una respuesta sin la gestión es un fallo, y no cambia ninguna de las dos", async () => {
   servidor.g = conFrentes("F1");
   await gestionNube.refrescar(sesion);

@@ -2,7 +2,14 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { consultaDe, juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
+import {
+  consultaDe,
+  juntar,
+  type ListaG,
+  leFaltan,
+  quienCambio,
+  ultimaOperacion,
+} from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, deId, huellaPlan, porId } from "@marevia/shared/gestion/modelo";
 import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { MSG_OTRA_VENTANA } from "@marevia/shared/gestion/operaciones";
@@ -82,13 +89,13 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const perdidosAlJuntar = new Set(nuevas.flatMap(({ perdidos = [] }) => perdidos));
   const deMas = deNube === documento ? null : sembradosDeMas(local, deNube);
   /** Lo que solo estaba aquí y se juntó: a lo más, con otro código o en lo que ya estaba planeado. */
-  const seJunto = (tabla: Parameters<typeof cambio>[0], id: string) =>
+  const seJunto = (tabla: ListaG, id: string) =>
     !porId<{ id: string }>(deNube[tabla]).has(id) &&
     (porId<{ id: string }>(documento[tabla]).has(id) || !!deMas?.has(id));
   let perdidos = 0;
   sesion.enTransaccion(() => {
     if (aparta || perdidosAlJuntar.size > 0) {
-      const sePerdio = (tabla: Parameters<typeof cambio>[0], id: string) =>
+      const sePerdio = (tabla: ListaG, id: string) =>
         perdidosAlJuntar.has(id) || (aparta && cambio(tabla, id) !== "nube" && !seJunto(tabla, id));
       perdidos = anotarPerdidos(db, local, documento, sePerdio, repone ? MOTIVO_DE_NUBE : MOTIVO_VOLVERA);
     }
@@ -107,10 +114,7 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
           JSON.stringify(deId(documento.actividades, una.id)) === JSON.stringify(una),
       );
     const otroPlan =
-      repone &&
-      !sigueAqui &&
-      huellaPlan(local) !== huellaPlan(documento) &&
-      cambio("actividades", "") !== "nube";
+      repone && !sigueAqui && huellaPlan(local) !== huellaPlan(documento) && cambio("plan") !== "nube";
     if (otroPlan) registrarPlanDeNube(sesion, local, documento);
     const apartada = repone ? MSG_APARTADA : MSG_FALTAN;
     const texto = deNube === documento ? apartada : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;

@@ -93,6 +93,7 @@ export const ROTULOS_GESTION: Readonly<Record<string, string>> = {
   huella: "Huella",
   planAntes: "Plan antes",
   planDespues: "Plan después",
+  cambiados: "Registros cambiados",
   alerta: "Alerta",
   correccion: "Corrección",
   temprano: "Inicio temprano (día)",
