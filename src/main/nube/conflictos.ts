@@ -31,6 +31,7 @@ import { nombresDe, rotuloDe, rotuloDiscutida, seLee, visible } from "./como-se-
 import {
   DE_SISTEMA,
   esAprobacion,
+  esDeMas,
   filaQueRecibe,
   leerVersiones,
   RECHAZADA,
@@ -250,7 +251,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const porAprobar = tbl === "avances" && esAprobacion(versiones);
-    const sinVuelta = SIN_VUELTA.includes(conflicto.origen ?? "");
+    const sinVuelta = SIN_VUELTA.includes(conflicto.origen ?? "") || esDeMas(conflicto);
     const motivoAjeno =
       motivoMesCerrado(db, tbl, datos, versiones) ??
       faltaSuFila(db, tbl, datos) ??

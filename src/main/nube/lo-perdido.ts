@@ -4,6 +4,7 @@ import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave } from "@marevia/shared/leer";
 import { lugarDe } from "@marevia/shared/nube/combinar";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
+import { UNICA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
@@ -42,9 +43,15 @@ function conSuClave(db: ObraDb, tabla: string, version: DatosSync): readonly Fil
   return (suya && grupos.get(suya)) || [];
 }
 
+/** Otra fila de una tabla que tiene una sola: la obra conserva la suya, y de ella no se perdió nada. */
+export const esDeMas = ({ tbl, row_id }: Pick<FilaConflicto, "tbl" | "row_id">): boolean =>
+  (UNICA[tbl] ?? row_id) !== row_id;
+
 /** De una fila que dos crearon a la vez pudo quedar la del otro. */
 export const filaDeHoy = (db: ObraDb, tabla: string, id: string, version: DatosSync): FilaObra | null =>
-  db.obtener(tabla, id) ?? (tieneClaveUnica(tabla) ? conSuClave(db, tabla, version)[0] : null) ?? null;
+  db.obtener(tabla, UNICA[tabla] ?? id) ??
+  (tieneClaveUnica(tabla) ? conSuClave(db, tabla, version)[0] : null) ??
+  null;
 
 export const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
   [JSON.parse(ganador), JSON.parse(perdedor)] as [gana: DatosSync, pierde: DatosSync];
@@ -53,7 +60,8 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const { tbl, row_id, fecha, origen } = conflicto;
   const [ganadora, pierde] = leerVersiones(conflicto);
   // La que se borró o no se aceptó pudo volver después, con otros datos; o alguien creó otra en su lugar.
-  const volvio = ganadora.borrada && isTableName(tbl) ? filaDeHoy(db, tbl, row_id, pierde) : null;
+  const volvio =
+    (ganadora.borrada || esDeMas(conflicto)) && isTableName(tbl) ? filaDeHoy(db, tbl, row_id, pierde) : null;
   const esOtra = origen === MOTIVO_REPETIDA || (!!volvio && volvio.id !== row_id);
   const gana = volvio ? filaAJson(volvio) : ganadora;
   const despues = new Set(
@@ -62,7 +70,7 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
       .flatMap(otro => (otro.fecha > fecha ? cambiadas(...leerVersiones(otro)) : [])),
   );
   // Lo que su fila tenía vacío no se lo quita a la de otro.
-  const perdidas = cambiadas(gana, pierde).filter(columna => !esOtra || pierde[columna] !== null);
+  const perdidas = cambiadas(gana, pierde).filter(columna => !esOtra || (pierde[columna] ?? null) !== null);
   const difieren = perdidas.filter(columna => !DE_SISTEMA.has(columna) && !despues.has(columna));
   const superada = perdidas.length > 0 && perdidas.every(columna => despues.has(columna));
   const codigoAjeno =
