@@ -22,7 +22,7 @@ import type { ObraDb } from "./obra-db";
 import { heredarPermisos } from "./permisos";
 import { sellarAprobaciones } from "./registro";
 import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
-import { type FilasQueSiguen, seguirCodigos } from "./seguir-codigos";
+import { type FilasQueSiguen, quienesSiguieron, seguirCodigos } from "./seguir-codigos";
 import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
 import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./validar-filas";
 import {
@@ -155,6 +155,8 @@ export class SesionEdiciones extends SesionArchivo {
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
       const codigos = seguirCodigos(this.db, tabla, escrito.cambios, this.historial.codigosEnEspera);
       const siguen = [...codigos.siguen, ...arrastra()].flatMap(cita => this.#escribirCitas(cita));
+      const siguieron = quienesSiguieron(codigos.cambios);
+      for (const linea of siguen) this.db.nadieEscribio(linea.tbl, linea.id, siguieron(linea));
       return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen], codigos };
     });
     // Mirar otro período no es una edición que valga deshacer.

@@ -17,6 +17,7 @@ import { ganchosPuerta } from "./ganchos";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
+import { quienesSiguieron } from "./seguir-codigos";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -132,6 +133,7 @@ export class Historial {
     paso.cambios = cambios;
     // Otro pudo agregar líneas con el código que se deshace.
     const agregadas = entreVarios ? lineasAgregadas(db, cambios) : [];
+    const siguieron = quienesSiguieron(cambios);
     for (const cambio of sentido === "deshacer" ? cambios.toReversed() : cambios) {
       const { antes, despues } = cambio;
       const [desde, hasta] = sentido === "deshacer" ? [despues, antes] : [antes, despues];
@@ -141,6 +143,7 @@ export class Historial {
       const actual = intacta ? desde : guardada && viva(guardada);
       const estados = { actual, guardada, desde, hasta };
       resultados.push(ajenas.has(cambio.id) ? "ajeno" : aplicar(db, cambio, estados, sentido));
+      db.nadieEscribio(cambio.tbl, cambio.id, siguieron(cambio));
       yield;
     }
     llevarLineas(db, agregadas);

@@ -1,13 +1,14 @@
 // La cola de cambios por subir a la nube. Solo la llenan las obras enlazadas.
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
-import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { createHlc, fmtHlc, parseHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
   escritasEntre,
   historiaDe,
   LAS_DEMAS,
   selloDeColumna,
   sellosTras,
+  unir,
 } from "@marevia/shared/nube/combinar";
 import { type FilaNube, type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
@@ -172,6 +173,28 @@ export class SalidaDb extends FilasDb {
       const sellos = this.sellosDe(tabla, id);
       this.#guardarInstantanea(seq, { hlc, deleted: deleted ? 1 : 0, data: filaAJson(fila), sellos });
     }
+  }
+
+  /** Esas columnas cambiaron solas en la fila recién escrita: lo que otro escriba en ellas a la vez es más nuevo. */
+  nadieEscribio(tabla: string, id: string, columnas: readonly string[]): void {
+    if (!this.conOutbox || columnas.length === 0) return;
+    const seq = this.sql.valor("SELECT max(seq) FROM outbox WHERE tbl = ? AND row_id = ?", tabla, id);
+    const instantanea = this.#getJson<InstantaneaOutbox>(claveInstantanea(Number(seq)));
+    const { sellos, previa } = instantanea ?? {};
+    if (!sellos || !previa) return;
+    const antes = { hlc: previa.hlc, sellos: previa.sellos ?? undefined };
+    const recientes = columnas.filter(
+      columna => selloDeColumna({ hlc: "", sellos }, columna) === instantanea!.hlc,
+    );
+    const nuevos = recientes.flatMap(columna => {
+      const ultimo = parseHlc(selloDeColumna(antes, columna));
+      return ultimo
+        ? [[columna, unir(fmtHlc(ultimo.ms, ultimo.c + 1, this.nodeId), historiaDe(antes, columna))]]
+        : [];
+    });
+    const todos = { ...sellos, ...Object.fromEntries(nuevos) };
+    this.#guardarInstantanea(Number(seq), { ...instantanea!, sellos: todos });
+    this.guardarSellos(tabla, id, todos);
   }
 
   /** Sube esa versión entera, aunque aquí haya otra: la nube las combina. */

@@ -79,6 +79,24 @@ export function seguirCodigos(
   };
 }
 
+/** Los campos en que esa línea solo siguió a un código que cambió en el mismo paso: nadie la pasó a otra fila. */
+export function quienesSiguieron(cambios: readonly CambioFila[]): (linea: CambioFila) => string[] {
+  const cambiados = new Set(
+    cambios.flatMap(({ tbl, antes, despues }) =>
+      llevaLoSuyo(tbl) && antes && despues ? [tbl, codigoDe(antes), codigoDe(despues)].join("\0") : [],
+    ),
+  );
+  const lineas = Object.entries(SIGUEN).flatMap(([citada, suyas]) =>
+    suyas.map(([tabla, campo]) => ({ citada, tabla, campo })),
+  );
+  return ({ tbl, antes, despues }) =>
+    lineas.flatMap(({ citada, tabla, campo }) => {
+      const sigue = () =>
+        cambiados.has([citada, ...[antes, despues].map(fila => clave(fila?.[campo]))].join("\0"));
+      return tabla === tbl && cambiados.size > 0 && sigue() ? campo : [];
+    });
+}
+
 export const codigoDe = (fila: FilaObra | null): string => clave(fila?.cod);
 
 const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>

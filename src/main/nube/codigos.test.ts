@@ -163,6 +163,16 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     "A-1 150, C-1 50",
   ],
   [
+    "una pasa una línea a otra partida mientras el otro intercambia sus códigos: va adonde la pasó",
+    [
+      ["ana", "apu", "R-C-1", { par: "A-1" }],
+      ["beto", "partidas", "C-1", { cod: "X" }],
+      ["beto", "partidas", "A-1", { cod: "C-1" }],
+      ["beto", "partidas", "X", { cod: "A-1" }],
+    ],
+    "A-1 #N/A, C-1 150",
+  ],
+  [
     "una va a la mitad de un intercambio y el otro cambia el mismo código: cada análisis sigue con su partida",
     [
       ["ana", "partidas", "C-1", { cod: "X" }],
