@@ -147,13 +147,14 @@ export class Numeradas {
         deQuienCerro: presentada && autor === autorDe(cierre),
       };
     };
+    // Se cierra sin lo último que otros escribieron en ella.
+    const sinConocer = !alimentaElCierre(tabla);
     return [...agruparPor(filas, ({ suyo }) => suyo)].flatMap(([suyo, iguales]) => {
-      // La que se rehace aquí vuelve con su número, que otra persona pudo usar.
-      const hayNuevas = iguales.some(({ id, llego }) => llego || this.#nuevas.has(id));
+      // La que se rehace aquí vuelve con su número, que otra persona pudo usar. El de una modificación puede repetirse a
+      // propósito.
+      const hayNuevas = iguales.some(({ id, llego }) => llego || (sinConocer && this.#nuevas.has(id)));
       if (!suyo || suyo.startsWith(DE_UN_PARTE) || iguales.length < 2 || !hayNuevas) return [];
       const usadas = iguales.map(usar);
-      // Se cierra sin lo último que otros escribieron en ella.
-      const sinConocer = !alimentaElCierre(tabla);
       const sobran = new Set([
         ...usadas.filter(una => this.#cede(una, usadas, sinConocer)),
         ...(sinConocer ? this.#sinPresentar(usadas) : []),
