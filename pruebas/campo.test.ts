@@ -74,6 +74,13 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos t
   await u.clic("Seguir editando");
   await u.clic("css:.ges-formulario [name=evidencia]");
   await u.escribir("Cuaderno de campo");
+  // Lo que no está en la lista no se guarda vacío.
+  await u.clic("css:.ges-formulario [name=equipo]");
+  await u.escribir("Helicóptero");
+  await u.clic("Guardar registro");
+  await u.ve('"Helicóptero" no está en la lista');
+  await u.clic("css:.ges-formulario [name=equipo]");
+  await u.teclas("Backspace");
   await u.clic("Guardar registro");
   await expect.poll(() => enfocado("[data-fila]")).toBe(true);
   await u.teclas("Tab", "Enter");

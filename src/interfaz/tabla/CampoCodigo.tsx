@@ -17,14 +17,12 @@ interface PropsCampoCodigo extends Omit<InputHTMLAttributes<HTMLInputElement>, "
   codigos: readonly string[];
   /** Qué es cada uno, en el mismo orden. */
   nombres: readonly string[];
-  /** Lo escrito que no es ninguno no se queda: parecería elegido. */
-  cerrada?: boolean;
   /** Recibe un código, o lo escrito si no es ninguno. */
   alCambiar: (codigo: string) => void;
 }
 
 export function CampoCodigo(props: PropsCampoCodigo) {
-  const { id, valor, codigos, nombres, cerrada, alCambiar, ...resto } = props;
+  const { id, valor, codigos, nombres, alCambiar, ...resto } = props;
   /** Lo que aún no es el valor: lo que llegue de otra persona no lo borra. */
   const [escrito, escribir] = useState<string | null>(null);
   const texto = escrito ?? valor;
@@ -39,8 +37,7 @@ export function CampoCodigo(props: PropsCampoCodigo) {
     if (!lista.current && document.activeElement === entrada.current) entrada.current?.select();
   }, [texto]);
 
-  const tomar = (elegido: string) => {
-    const codigo = cerrada && !codigos.includes(elegido) ? "" : elegido;
+  const tomar = (codigo: string) => {
     cerrar();
     escribir(codigo === valor ? null : codigo);
     if (codigo !== valor) alCambiar(codigo);

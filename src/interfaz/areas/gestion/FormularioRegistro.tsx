@@ -8,7 +8,10 @@ import { igualJson } from "../../nucleo/pendientes";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
 import {
   type CampoRegistro,
+  escritoFuera,
   escritoPorOtro,
+  fueraDeLista,
+  problema as problemaDe,
   type ValoresRegistro,
   validarFormularioRegistro,
   valoresIniciales,
@@ -50,12 +53,15 @@ function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
   return (
     <CampoCodigo
       {...marcas}
-      valor={opciones.find(({ v }) => v === valor)?.l ?? ""}
+      valor={escritoFuera(valor) || (opciones.find(({ v }) => v === valor)?.l ?? "")}
       codigos={rotulos}
       nombres={SIN_NOMBRES}
-      cerrada
       placeholder="Escriba parte del nombre"
-      alCambiar={escrito => alCambiar(opciones.find(({ l }) => l === escrito)?.v ?? "")}
+      // El aviso se quita al corregir: si se quitara al salir, el botón se movería bajo el clic.
+      onInput={() => escritoFuera(valor) && alCambiar("")}
+      alCambiar={escrito =>
+        alCambiar(opciones.find(({ l }) => l === escrito)?.v ?? (escrito.trim() && fueraDeLista(escrito)))
+      }
     />
   );
 }
@@ -63,11 +69,12 @@ const SIN_NOMBRES: readonly string[] = [];
 interface PropsBuscador {
   marcas: { id: string };
   opciones: readonly Opcion[];
-  valor: string;
-  alCambiar: (valor: string) => void;
+  valor: unknown;
+  alCambiar: (valor: unknown) => void;
 }
 
-function Campo({ g, campo, valor, problema, ayuda, ajeno, primero, alCambiar }: PropsCampo) {
+function Campo({ g, campo, valor, problema: alEnviar, ayuda, ajeno, primero, alCambiar }: PropsCampo) {
+  const problema = alEnviar ?? (escritoFuera(valor) && problemaDe(campo, valor));
   const { k, l, t = "text", opcional, valor: marcado } = campo;
   const id = useId();
   const opciones = useMemo(() => opcionesCampo(g, campo), [g, campo]);
@@ -77,7 +84,7 @@ function Campo({ g, campo, valor, problema, ayuda, ajeno, primero, alCambiar }: 
     name: k,
     "aria-required": !opcional,
     "aria-invalid": problema ? true : undefined,
-    "aria-describedby": problema && `${id}-error`,
+    "aria-describedby": problema ? `${id}-error` : undefined,
     "data-autofoco": primero || undefined,
   };
   const error = problema && (
@@ -109,7 +116,7 @@ function Campo({ g, campo, valor, problema, ayuda, ajeno, primero, alCambiar }: 
         {opcional && !l.endsWith("(opcional)") && <span className="campo-marca"> · opcional</span>}
       </label>
       {opciones && seBusca(campo, opciones) ? (
-        <Buscador marcas={marcas} opciones={opciones} valor={texto} alCambiar={alCambiar} />
+        <Buscador marcas={marcas} opciones={opciones} valor={valor} alCambiar={alCambiar} />
       ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>
           <option value="">{campo.opciones && opcional ? "— Ninguno —" : "Seleccionar…"}</option>

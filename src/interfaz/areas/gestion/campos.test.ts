@@ -7,6 +7,7 @@ import {
   camposMovimiento,
   datosEscritos,
   escritoPorOtro,
+  fueraDeLista,
   validarFormularioRegistro,
   valoresIniciales,
 } from "./campos";
@@ -93,6 +94,7 @@ test("una operación que pide todos sus datos lleva como está ahora lo que no s
 test("se dice el primer campo que falta, en su orden", () => {
   const campos = [
     campoRegistro("nota", "Nota", { opcional: true }),
+    campoRegistro("equipo", "Equipo", { ref: "equipos", opcional: true }),
     campoRegistro("frente", "Frente", { ref: "frentes" }),
     campoRegistro("cantidad", "Cantidad", { t: "number" }),
     campoRegistro("motivo", "Motivo"),
@@ -101,6 +103,10 @@ test("se dice el primer campo que falta, en su orden", () => {
   const bien = { nota: "", frente: "f", cantidad: 0, motivo: "Lluvia", si: "x1" };
   const casos = [
     [{}, undefined],
+    [
+      { equipo: fueraDeLista("Grúa") },
+      '"Grúa" no está en la lista. Seleccione una opción en «Equipo» o déjelo vacío.',
+    ],
     [{ frente: "", cantidad: "" }, "Seleccione una opción en «Frente»."],
     [{ cantidad: "" }, "Ingrese un valor numérico en «Cantidad»."],
     [{ cantidad: "12 kg" }, "Ingrese un valor numérico en «Cantidad»."],

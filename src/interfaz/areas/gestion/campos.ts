@@ -1,6 +1,7 @@
 // Los formularios de la gestión de obra: qué pide cada uno y qué se comprueba antes de enviarlo.
 import { type DocumentoGestion, deId, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { esRegistro } from "@marevia/shared/leer";
 import { opcionesMovimiento, opcionesReserva } from "./rotulos";
 
 export type ValoresRegistro = Readonly<Record<string, unknown>>;
@@ -265,7 +266,17 @@ export function escritoPorOtro(
 
 const vacio = (valor: unknown): boolean => String(valor ?? "").trim() === "";
 
-function problema({ l, t, ref, op, opciones, valor }: CampoRegistro, dado: unknown): string {
+/** Lo que se escribió donde se elige y no es ninguna opción: sigue en su campo, y no se guarda sin él. */
+export const fueraDeLista = (escrito: string): unknown => ({ escrito });
+export const escritoFuera = (valor: unknown): string =>
+  esRegistro(valor) && typeof valor.escrito === "string" ? valor.escrito : "";
+
+export function problema(campo: CampoRegistro, dado: unknown): string {
+  const { l, t, ref, op, opciones, valor, opcional } = campo;
+  const fuera = escritoFuera(dado);
+  if (fuera)
+    return `"${fuera}" no está en la lista. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
+  if (opcional && vacio(dado)) return "";
   if (t === "checkbox") return dado === valor ? "" : `Confirme la casilla «${l}» para continuar.`;
   if (ref || op || opciones) return vacio(dado) ? `Seleccione una opción en «${l}».` : "";
   if (t === "number") {
@@ -281,8 +292,7 @@ export function validarFormularioRegistro(
   valores: ValoresRegistro,
 ): { k: string; mensaje: string } | null {
   for (const campo of campos) {
-    const dado = valores[campo.k];
-    const mensaje = campo.opcional && vacio(dado) ? "" : problema(campo, dado);
+    const mensaje = problema(campo, valores[campo.k]);
     if (mensaje) return { k: campo.k, mensaje };
   }
   return null;
