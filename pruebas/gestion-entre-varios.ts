@@ -14,6 +14,7 @@ import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { referenciaDe, vinculoAvance } from "@marevia/shared/gestion/vinculos";
 import { NubeClient } from "@marevia/shared/nube/cliente";
+import { TABLES } from "../src/common/schema/index";
 import { ObraDb } from "../src/main/db/obra-db";
 import { ObraSesion } from "../src/main/db/sesion";
 import type { MotorSql } from "../src/main/db/sqlite";
@@ -129,7 +130,8 @@ class Persona {
 
   /** Lo que dejó de verse lo quitó él, y lo nuevo lo puso. */
   #anotar(antes: readonly string[], despues: readonly string[], relevo: object = {}): void {
-    const { escritos } = this.obra;
+    const { escritos, dichos } = this.obra;
+    for (const que of despues) dichos.add(que);
     for (const { que, relevos } of escritos)
       if (antes.includes(que) && !despues.includes(que)) relevos.add(relevo);
     // Lo que se pidió antes de caerse el programa no lo prometió nadie.
@@ -293,6 +295,13 @@ class Persona {
     }
   }
 
+  /** Lo que lee que perdió de los registros de obra. */
+  perdidos = (): string[] =>
+    this.sesion.db.conflictos().flatMap(({ tbl, ganador, perdedor }) => {
+      const quedo = valoresDe(JSON.parse(ganador));
+      return tbl in TABLES ? [] : valoresDe(JSON.parse(perdedor)).filter(que => !quedo.includes(que));
+    });
+
   perdio = ({ que }: Escrito): boolean =>
     this.sesion.db.conflictos().some(({ perdedor }) => valoresDe(JSON.parse(perdedor)).includes(que));
 }
@@ -303,6 +312,8 @@ class Obra {
   readonly servidor = new ServidorNube(() => this.reloj);
   readonly personas: readonly Persona[];
   escritos: Escrito[] = [];
+  /** Todo lo que alguien escribió alguna vez. */
+  readonly dichos = new Set<string>();
   aMedias = false;
   #volvio = false;
   #respaldo: ReturnType<ServidorNube["copiar"]> | undefined;
@@ -402,6 +413,9 @@ class Obra {
       const sabe = relevos.size > 0 || hay.has(que) || persona.perdio(escrito);
       anotar(`${persona.nombre} no sabe que perdió «${que}»`, !sabe);
     }
+    for (const persona of personas)
+      for (const que of persona.perdidos())
+        anotar(`${persona.nombre} lee que perdió «${que}», que nadie escribió`, !this.dichos.has(que));
     return fallos;
   }
 }

@@ -216,6 +216,8 @@ function juntarCon(
     detalle: "",
     huella: "",
     ...(perdidos.length > 0 && { perdidos }),
+    // Si nacieron aparte, pudo perder cualquiera de las dos.
+    ...(perdidos.length > 0 && !aparte && { perdieron: propias.map(({ id }) => id) }),
   };
   const todo: DocumentoGestion = {
     ...deNube,

@@ -129,6 +129,8 @@ export interface AuditoriaGestion {
   readonly correccion?: CorreccionGestion;
   /** Al juntar dos copias, los registros que ambas cambiaron: de ellos quedó la versión de la nube. */
   readonly perdidos?: readonly string[];
+  /** Las operaciones de la otra versión: quien no conoce ninguna no perdió nada. */
+  readonly perdieron?: readonly string[];
 }
 
 export type DocumentoGestion = { readonly [T in TablaG]: readonly RegistroG<T>[] } & {

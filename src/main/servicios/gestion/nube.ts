@@ -86,7 +86,11 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const nuevas = documento.auditoria.filter(({ id }) => !conocidos.has(id));
   const cambio = quienCambio(deNube, local);
   // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí.
-  const perdidosAlJuntar = new Set(nuevas.flatMap(({ perdidos = [] }) => perdidos));
+  const perdidosAlJuntar = new Set(
+    nuevas.flatMap(({ perdidos = [], perdieron }) =>
+      !perdieron || perdieron.some(id => conocidos.has(id)) ? perdidos : [],
+    ),
+  );
   const deMas = deNube === documento ? null : sembradosDeMas(local, deNube);
   /** Lo que solo estaba aquí y se juntó: a lo más, con otro código o en lo que ya estaba planeado. */
   const seJunto = (tabla: ListaG, id: string) =>

@@ -94,6 +94,8 @@ export const ROTULOS_GESTION: Readonly<Record<string, string>> = {
   planAntes: "Plan antes",
   planDespues: "Plan después",
   cambiados: "Registros cambiados",
+  perdidos: "Registros perdidos",
+  perdieron: "Operaciones perdidas",
   alerta: "Alerta",
   correccion: "Corrección",
   temprano: "Inicio temprano (día)",
