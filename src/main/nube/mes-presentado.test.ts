@@ -8,12 +8,14 @@ import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
 
 it.each([
-  ["vuelve a ser el que era, y lo sabe quien lo cambió", null, null, 10, [11]],
-  ["sigue si un documento lo autorizó", "Adenda 1", "11", 11, []],
-  ["no sigue por el documento que cambió otra cosa", "Adenda 1", "12", 10, [11]],
+  ["vuelve a ser el que era, y lo sabe quien lo cambió", null, null, 10, [11], false],
+  ["vuelve a ser el que era, aunque la conexión se corte al recibirlo", null, null, 10, [11], true],
+  ["sigue si un documento lo autorizó", "Adenda 1", "11", 11, [], false],
+  ["sigue aunque la conexión se corte antes de recibir su documento", "Adenda 1", "11", 11, [], true],
+  ["no sigue por el documento que cambió otra cosa", "Adenda 1", "12", 10, [11], false],
 ])(
   "el precio cambiado en un mes cuyo cierre olvidó el servidor %s",
-  async (_, doc, despues, queda, perdio) => {
+  async (_, doc, despues, queda, perdio, seCorta) => {
     const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion => {
       escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
       escribir(sesion, "contrato", {
@@ -38,6 +40,10 @@ it.each([
       }),
     );
     await beto.subir();
+    let pedidos = 0;
+    // Después de subir, y antes de bajar.
+    servidor.cortar = () => (seCorta && ++pedidos === 4 ? "antes" : undefined);
+    if (seCorta) await expect(ana.subir()).rejects.toThrow("Sin conexión");
     await alDia();
     for (const { sesion } of [ana, beto]) {
       expect(sesion.db.obtener("contrato", "p")).toMatchObject({ pu: queda });

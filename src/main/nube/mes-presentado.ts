@@ -57,6 +57,8 @@ export class MesesPresentados {
   readonly #antes = new Map<string, readonly FilaObra[]>();
   /** Lo que aquí se escribió y la nube todavía no aceptó: quizá sin conocer el cierre de su mes. */
   readonly #sinSubir = new Set<string>();
+  /** Lo que tenía la obra antes de una sincronización que se cortó. */
+  readonly memoria = { deAntes: new Map<string, CambioFila>() };
 
   constructor(readonly db: ObraDb) {}
 
@@ -119,7 +121,8 @@ export class MesesPresentados {
       if (esNueva) nuevas.add(fila);
     }
     for (const tabla of MIRADAS) {
-      const suyas: readonly FilaObra[] = db.listado(tabla);
+      const deAntes = [...this.memoria.deAntes.values()].filter(({ tbl }) => tbl === tabla);
+      const suyas = conCambios(db.listado(tabla), deAntes, "despues");
       this.#antes.set(
         tabla,
         suyas.filter(({ id }) => !nuevas.has(`${tabla} ${id}`)),
@@ -190,12 +193,23 @@ export class MesesPresentados {
     ];
   }
 
+  /** Si se cortó, quizá falta la nota que autoriza un cambio: decide la próxima, que tiene que saber qué había. */
+  #yaSeSabe(ajenos: readonly CambioFila[], actual: LectorObra): CambioFila[] {
+    const porSaber = ajenos.filter(({ tbl }) => CON_DOCUMENTO.some(tabla => tabla === tbl));
+    const notas = cambiosDe("registro", this.#antes.get("registro") ?? [], actual.listar("registro"));
+    for (const { tbl, id, antes } of [...porSaber, ...notas])
+      this.memoria.deAntes.set(claveFila({ tbl, id }), { tbl, id, antes: null, despues: antes });
+    return ajenos.filter(cambio => !porSaber.includes(cambio));
+  }
+
   /** Da las tablas que cambió. */
-  arreglar(): string[] {
+  arreglar(seCorto = false): string[] {
+    if (this.#antes.size === 0) return [];
     const { db } = this;
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
-    const ajenos = this.#ajenos(lector, cierres);
+    const todos = this.#ajenos(lector, cierres);
+    const ajenos = seCorto ? this.#yaSeSabe(todos, lector) : todos;
     if (ajenos.length === 0) return [];
     const ultimo = cierres.at(-1)!;
     db.transaccion(() => {

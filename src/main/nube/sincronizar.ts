@@ -135,7 +135,7 @@ export async function sincronizarObra(
   } catch (error) {
     if (aMedias) {
       exigirAbierta();
-      meses.arreglar();
+      meses.arreglar(true);
       arreglos.codigos.arreglar();
       arreglos.planillas.quitarSueltas();
       renombrar?.(arreglos.codigos.renombrados());
