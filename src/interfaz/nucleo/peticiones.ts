@@ -77,8 +77,8 @@ export const guardarEnTabla = (
   tabla: string,
   filas: readonly FilaParcial[],
   etiqueta?: string,
-  /** Si otra persona borró alguna, no la crea de nuevo con lo que aquí se corrige. */
-  yaEstan?: true,
+  /** Si otra persona borró alguna, no la crea de nuevo con lo que aquí se corrige. Falso, si viene entera: vuelve. */
+  yaEstan?: boolean,
 ): Promise<boolean> =>
   conAviso(async () => {
     const pedido = { tabla, filas, etiqueta, yaEstan };

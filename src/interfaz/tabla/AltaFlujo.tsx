@@ -57,7 +57,8 @@ interface PropsAltaFlujo {
   /** Lo que el usuario ya había escrito antes de salir a crear o traer un insumo. */
   escrito?: ValoresAlta;
   cerrar: () => void;
-  guardar: (fila: FilaParcial) => Promise<boolean>;
+  /** Con `estaba` falso viene entera. */
+  guardar: (fila: FilaParcial, estaba?: boolean) => Promise<boolean>;
   onCrearRecursoDesdeApu?: (escrito: ValoresAlta) => void;
   onBibliotecaDesdeApu?: (escrito: ValoresAlta) => void;
 }
@@ -134,7 +135,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
     // Si otro lo borró, vuelve entero.
     const ahora = registro && todas.find(({ id }) => id === registro.id);
     const porGuardar = ahora ? soloLoCambiado(fila, registro) : fila;
-    if (!(await guardar(porGuardar))) {
+    if (!(await guardar(porGuardar, !!ahora))) {
       return { general: "No se pudo guardar. Revise el aviso; sus datos siguen en el formulario." };
     }
     if (ahora && llegoDeOtro(alAbrir)) avisarReemplazados(tabla, porGuardar, registro, ahora);

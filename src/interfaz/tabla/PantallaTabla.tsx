@@ -200,7 +200,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
           filas={guardadas}
           registro={formulario.registro}
           cerrar={() => fijarFormulario(null)}
-          guardar={fila => guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla])}
+          guardar={(fila, estaba) => guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla], estaba)}
         />
       )}
     </>

@@ -66,6 +66,10 @@ describe("guardar filas", () => {
     );
     expect(await guardar("recursos", { id: "r2", precio: 31 })).toMatchObject({ ok: false });
     expect(await leer()).toEqual([]);
+    // Un formulario la trae entera.
+    const entera = { id: "r2", cod: "002", desc: "Arena gruesa" };
+    await pedir("datos:guardar", { tabla: "recursos", filas: [entera], yaEstan: false });
+    expect(await leer()).toMatchObject([entera]);
   });
 
   it("borrar lo que otra tabla cita lo dice, y quién lo cita", async () => {

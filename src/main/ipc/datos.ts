@@ -55,7 +55,8 @@ export function registrarDatos(app: AppVantrel): void {
       const { db } = obra.s;
       const seBorro = (fila: FilaParcial | null) =>
         yaEstan ? !db.obtener(nombre, String(fila?.id)) : db.laBorroOtro(nombre, String(fila?.id));
-      if (Array.isArray(filas) && filas.some(seBorro)) throw new ErrorUsuario(MSG_FILA_BORRADA);
+      if (yaEstan !== false && Array.isArray(filas) && filas.some(seBorro))
+        throw new ErrorUsuario(MSG_FILA_BORRADA);
       const arrastra = nombre === "val_estado" ? quienesSiguenSuPlazo(obra) : undefined;
       const guardar = () =>
         obra.s.guardarFilas(

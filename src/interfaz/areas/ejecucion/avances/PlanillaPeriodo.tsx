@@ -151,7 +151,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
           opciones={cabecera.listas}
           filas={registrados}
           cerrar={() => registrar(null)}
-          guardar={fila => guardarEnTabla("avances", [fila], "Registrar avance")}
+          guardar={(fila, estaba) => guardarEnTabla("avances", [fila], "Registrar avance", estaba)}
         />
       )}
     </>

@@ -39,8 +39,8 @@ export function FormulariosPartidas(props: PropsFormularios) {
   if (!abierto) return null;
   const { tabla, registro, escrito } = abierto;
 
-  const guardar = async (fila: FilaParcial) => {
-    if (!(await guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla]))) return false;
+  const guardar = async (fila: FilaParcial, estaba?: boolean) => {
+    if (!(await guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla], estaba))) return false;
     despachar({ tipo: "guardado", tabla, fila });
     const { tipo, cod: suyo } = { ...registro, ...fila };
     if (tabla === "partidas" && tipo === "Partida" && suyo) alGuardarPartida(String(suyo));
