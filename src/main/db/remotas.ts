@@ -154,14 +154,18 @@ export class RemotasDb extends SalidaDb {
     origen: string,
   ): void {
     const [gana, pierde] = [ganador, perdedor].map(enJson);
-    const consta = this.sql.valor(
-      "SELECT 1 FROM conflictos WHERE tbl = ? AND row_id = ? AND hlc_perdedor IS ? AND perdedor = ?",
+    const perdidas = (queda: string) =>
+      cambiadas(JSON.parse(queda), JSON.parse(pierde!)).filter(columna => columna !== "ord");
+    // De lo que se escribió de una vez pudo perderse antes solo una parte.
+    const previas = this.sql.listas(
+      "SELECT ganador FROM conflictos WHERE tbl = ? AND row_id = ? AND hlc_perdedor IS ? AND perdedor = ?",
       tabla,
       id,
       selloPerdedor,
       pierde,
     );
-    if (consta) return;
+    const constan = new Set(previas.flatMap(([queda]) => perdidas(String(queda))));
+    if (previas.length > 0 && perdidas(gana!).every(columna => constan.has(columna))) return;
     this.sql.ejecutar(
       `INSERT INTO conflictos (id, fecha, tbl, row_id, ganador, perdedor, hlc_ganador, hlc_perdedor, origen, visto)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0)`,

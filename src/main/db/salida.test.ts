@@ -103,8 +103,13 @@ describe("filas de la nube", () => {
       [],
     ]);
     const { tbl, row_id, ganador, perdedor, hlc_perdedor } = conflicto!;
-    db.registrarConflicto(tbl, row_id, JSON.parse(ganador), JSON.parse(perdedor), null, hlc_perdedor, "pull");
+    const perder = (queda: object) =>
+      db.registrarConflicto(tbl, row_id, { ...queda }, JSON.parse(perdedor), null, hlc_perdedor, "pull");
+    perder(JSON.parse(ganador));
     expect(db.conflictos()).toHaveLength(1);
+    // De lo mismo, otra columna.
+    perder({ ...JSON.parse(perdedor), desc: "Zanja" });
+    expect(db.conflictos()).toHaveLength(2);
   });
 
   it("la versión del servidor no pisa lo que cambió mientras se enviaba", () => {
