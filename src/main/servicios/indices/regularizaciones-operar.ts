@@ -12,7 +12,8 @@ import { cita } from "../../../common/regimen";
 import { ErrorPeriodoCerrado } from "../../db/errores";
 import { conIdComun } from "../../db/id-comun";
 import type { ObraDb } from "../../db/obra-db";
-import { conErrorLocal, lectorDe, permisosDe } from "../../db/permisos";
+import { conErrorLocal, conPermisoAcotado, lectorDe, permisosDe } from "../../db/permisos";
+import { anotarCambiosProtegidos } from "../../db/registro";
 import type { ObraSesion } from "../../db/sesion";
 import { obraCompleta } from "../contrato/contrato-culminacion";
 import { leerProyecto, numero } from "../filas";
@@ -111,7 +112,14 @@ export function proponerRegularizaciones(
     conIdComun(sesion, "regularizaciones", suyas, ({ origen, cobro }) => [origen, cobro]);
   sesion.edicionesJuntas(() => {
     // Son historia del cierre: no se deshacen con la propuesta.
-    for (const fila of comunes(valorizadas)) sesion.db.escribir("regularizaciones", fila);
+    for (const fila of comunes(valorizadas)) {
+      const cambio = sesion.db.escribir("regularizaciones", fila);
+      const permiso = { doc: fila.doc, motivo: fila.doc, tablas: ["regularizaciones"] };
+      // Sin su nota en el registro, la nube no admite una fila de un período cerrado.
+      conPermisoAcotado(sesion.db, permiso, () =>
+        anotarCambiosProtegidos(sesion.db, "regularizaciones", [cambio]),
+      );
+    }
     sesion.guardarFilas("regularizaciones", comunes(filas), "Reajuste: proponer regularizaciones");
   });
   return hecho(

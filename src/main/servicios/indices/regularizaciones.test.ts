@@ -3,6 +3,7 @@ import { compute } from "@marevia/engine/compute";
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { afterAll, beforeAll, describe, expect, it, test } from "vitest";
+import { dosPersonas } from "../../../../pruebas/dos-personas";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { armarInput } from "../entrada";
@@ -204,6 +205,18 @@ describe("proponer", () => {
     ]);
     sesion.deshacer();
     expect(sesion.db.listado("regularizaciones").map(f => f.monto)).toEqual([25]);
+  });
+
+  it("en una obra compartida, la nube admite lo que un cierre ya cobró", async () => {
+    const { ana } = await dosPersonas(({ db }) => {
+      db.escribir("proyecto", { id: "proyecto", inicio: "2024-01-01", corte: 3, reaj: "Sí" });
+      for (const fila of definitivos(1, 2)!) db.escribir("reajuste_tipo", fila);
+      db.transaccion(() => CERRADOS!.map(fila => db.escribir("cierres", fila)));
+    });
+    const r = resultadoDePrueba({ config: { np: 4 }, calendario: COBRADO });
+    proponerRegularizaciones(ana.sesion, r, HOY, SI);
+    expect((await ana.subir()).rechazos).toEqual([]);
+    expect(ana.sesion.db.listado("regularizaciones").map(f => f.monto)).toEqual([25, 35]);
   });
 });
 
