@@ -132,6 +132,8 @@ it.each([
   // El mes que otro cerró sobre uno que no vale se reabre: lo que pagaba vuelve a su mes, y se paga una vez.
   "Ana escribe 1 10, Ana sube, Beto sube, Servidor respalda, Ana aprueba 1, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto mueve 1 2, Beto aprueba 2, Beto cierra, Beto cierra, Beto sube",
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana sube",
+  // Un avance de un mes cerrado sigue con el número con que se presentó, aunque otro lo usara después.
+  "Ana escribe 1 10, Ana sube, Beto sube, Servidor respalda, Ana aprueba 1, Ana cierra, Ana sube, Servidor vuelve, Beto mueve 1 2, Carla escribe 2 874294, Beto sube",
   // Dejar un mes como se presentó no lleva nada al que otro cerró.
   "Carla mide 1 73, Servidor respalda, Carla sube, Ana sube, Beto sube, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto aprueba 2, Beto sube, Servidor vuelve",
   "Beto mide 1 8380, Servidor respalda, Beto sube, Ana sube, Ana aprueba 1, Ana cierra, Beto mueve 1 2, Ana cierra, Beto cierra, Beto sube, Servidor vuelve",

@@ -137,7 +137,8 @@ export class Numeradas {
     const usar = (fila: F): Usada<F> => {
       const sello = this.#selloDe(tabla, fila.id);
       const cierre = cierres.find(({ per }) => per === periodoDeFecha(inicio, fila.fecha))?.hlc ?? "";
-      const [autor, presentada] = [autorDe(sello), sello <= cierre];
+      // Un avance de un mes cerrado no cambia, aunque su sello sea de cuando se repuso.
+      const [autor, presentada] = [autorDe(sello), sello <= cierre || (tabla === "avances" && cierre !== "")];
       return {
         fila,
         sello,
