@@ -6,6 +6,7 @@ import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
 import { conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
+import { permisoEscritura } from "@marevia/shared/permisos-rol";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -53,12 +54,15 @@ const claveDe = (tabla: string, fila: FilaObra): string | null =>
 
 export const MOTIVO_REPETIDA = "repetida";
 
-/** Si el rol de este equipo puede escribir en la tabla. */
+/** Si el rol de este equipo puede escribir filas en la tabla, y no solo un campo de las que hay. */
 export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
   const { rol } = db.rolGuardado();
   if (!esRolObra(rol)) return () => true;
   const suyas: readonly string[] = tablasEditables(rol);
-  return tabla => suyas.includes(tabla);
+  // De los adjuntos depende a qué fila van.
+  return tabla =>
+    suyas.includes(tabla) &&
+    (tabla === "adjuntos" || permisoEscritura(rol, { tbl: tabla, despues: {}, deleted: 0 }).ok);
 };
 
 type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc, escrito: Partial<FilaObra>];
