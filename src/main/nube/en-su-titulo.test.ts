@@ -8,8 +8,9 @@ it.each([
   ["quien la agrega sube antes", ["agrega", "sube", "mueve"]],
   ["quien lo mueve sube antes", ["mueve", "suben", "agrega"]],
   ["los dos lo mueven", ["mueve", "agrega", "tambien"]],
+  ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos) => {
-  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
     sesion.guardarFilas("partidas", [
       { id: "muros", item: "01", tipo: "Título", desc: "MUROS" },
       { id: "muro", item: "01.01", tipo: "Partida", cod: "M1", desc: "Muro", und: "m2" },
@@ -19,6 +20,7 @@ it.each([
   );
   const bajar = ({ sesion }: typeof ana) =>
     mover(contextoDe(sesion, null as never, null), { id: "muros", dir: 1 });
+  let respaldo = servidor.copiar();
   const acciones: Record<string, () => unknown> = {
     agrega: () =>
       crearPartida(contextoDe(beto.sesion, null as never, null), {
@@ -31,6 +33,8 @@ it.each([
     tambien: () => bajar(beto),
     sube: () => beto.subir(),
     suben: () => ana.subir(),
+    respalda: () => void (respaldo = servidor.copiar()),
+    vuelve: () => servidor.restaurar(respaldo),
   };
   for (const paso of pasos) await luego(acciones[paso]!);
   await alDia();

@@ -22,7 +22,16 @@ export class EnSuTitulo {
   #fila = (id: string) => this.db.obtener("partidas", id) as FilaObra | null;
 
   antes(): void {
-    const nuevas = this.db.creadasSinSubir("partidas");
+    this.#anotar(this.db.creadasSinSubir("partidas"));
+  }
+
+  /** Las que el servidor olvidó son nuevas para quien no las había recibido. */
+  mirarRespaldo(filas: readonly FilaNube[]): void {
+    const estan = new Set(filas.flatMap(({ tbl, id }) => (tbl === "partidas" ? id : [])));
+    this.#anotar(this.db.listado("partidas").flatMap(({ id }) => (estan.has(id) ? [] : id)));
+  }
+
+  #anotar(nuevas: readonly string[]): void {
     if (nuevas.length === 0) return;
     const titulos = new Map(
       this.db
