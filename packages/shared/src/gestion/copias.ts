@@ -58,13 +58,13 @@ export const cambiadosEntre = (antes: DocumentoGestion, ahora: DocumentoGestion)
     });
   });
 
-/** De un registro que difiere, o del plan, qué copia lo cambió: la otra solo lo tiene más antiguo. */
-export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
+/** Las operaciones de cada copia que la otra no conoce y cambiaron, o pudieron cambiar, un registro o el plan. */
+function operacionesSobre(deNube: DocumentoGestion, local: DocumentoGestion) {
   const lados = [
     losQueFaltan(local.auditoria, deNube.auditoria),
     losQueFaltan(deNube.auditoria, local.auditoria),
   ];
-  return (lista: ListaG | "plan", id = ""): "nube" | "local" | "ambas" => {
+  return (lista: ListaG | "plan", id = ""): readonly (readonly AuditoriaGestion[])[] => {
     const creados = lista === "plan" ? [] : [deNube, local].map(g => porId<ConId>(g[lista]));
     const pudo = (operacion: AuditoriaGestion): boolean => {
       const { id: suya, accion, detalle, correccion, cambiados, planDespues } = operacion;
@@ -81,7 +81,15 @@ export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
         (lista === "reservas" && accion === "movimiento")
       );
     };
-    const [enNube, aqui] = lados.map(operaciones => operaciones.some(pudo));
+    return lados.map(operaciones => operaciones.filter(pudo));
+  };
+}
+
+/** De un registro que difiere, o del plan, qué copia lo cambió: la otra solo lo tiene más antiguo. */
+export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
+  const operaciones = operacionesSobre(deNube, local);
+  return (...cual: Parameters<typeof operaciones>): "nube" | "local" | "ambas" => {
+    const [enNube, aqui] = operaciones(...cual).map(suyas => suyas.length > 0);
     return enNube === aqui ? "ambas" : enNube ? "nube" : "local";
   };
 }
@@ -192,6 +200,8 @@ function juntarCon(
         .map(una => suyas.get(una.id) ?? una)
     : juntarPlan(plan, otro, nombradas);
   if (actividades.length > LIMITES_G.actividades) return null;
+  const sobre = operacionesSobre(deNube, local);
+  type Perdido = [id: string, perdieron: readonly string[]];
   const perdidos = ([...SUELTAS, "actividades"] as const).flatMap(lista => {
     const suyos = porId<ConId>(deNube[lista]);
     const sale = deLaNube.includes(lista);
@@ -199,15 +209,17 @@ function juntarCon(
     const entera = lista === "actividades" ? (quedaElDeAqui ? "local" : "nube") : sale && "nube";
     return (local[lista] as readonly ConId[])
       .filter(mio => JSON.stringify(suyos.get(mio.id) ?? (sale ? null : mio)) !== JSON.stringify(mio))
-      .flatMap(({ id }) => {
+      .flatMap(({ id }): Perdido[] => {
         const quien = cambio(lista, id);
-        return quien === "ambas" || (entera && quien !== entera) ? id : [];
+        if (quien !== "ambas" && (!entera || quien === entera)) return [];
+        // Si nacieron aparte, pudo perder cualquiera de las dos.
+        return [[id, aparte ? [] : sobre(lista, id)[1]!.map(suya => suya.id)]];
       });
   });
   // Si alguien cambió el plan que se llenó, pudo escribir en ellas.
   for (const { actividades: suyas, auditoria } of [deNube, local])
     if (delPlan(auditoria).some(({ detalle }) => detalle !== TRAIDAS))
-      perdidos.push(...suyas.flatMap(({ id }) => (deMas.has(id) ? id : [])));
+      perdidos.push(...suyas.flatMap(({ id }): Perdido[] => (deMas.has(id) ? [[id, []]] : [])));
   // Termina en una operación que ninguna de las dos tenía: nadie la toma por la suya.
   const nota = {
     ...anotacion,
@@ -215,9 +227,10 @@ function juntarCon(
     accion: "juntar",
     detalle: "",
     huella: "",
-    ...(perdidos.length > 0 && { perdidos }),
-    // Si nacieron aparte, pudo perder cualquiera de las dos.
-    ...(perdidos.length > 0 && !aparte && { perdieron: propias.map(({ id }) => id) }),
+    ...(perdidos.length > 0 && {
+      perdidos: perdidos.map(([id]) => id),
+      perdieron: perdidos.map(([, suyas]) => suyas),
+    }),
   };
   const todo: DocumentoGestion = {
     ...deNube,

@@ -129,8 +129,8 @@ export interface AuditoriaGestion {
   readonly correccion?: CorreccionGestion;
   /** Al juntar dos copias, los registros que ambas cambiaron: de ellos quedó la versión de la nube. */
   readonly perdidos?: readonly string[];
-  /** Las operaciones de la otra versión: quien no conoce ninguna no perdió nada. */
-  readonly perdieron?: readonly string[];
+  /** De cada uno, las operaciones que lo habían cambiado: quien no conoce ninguna no perdió nada. */
+  readonly perdieron?: readonly (readonly string[])[];
 }
 
 export type DocumentoGestion = { readonly [T in TablaG]: readonly RegistroG<T>[] } & {

@@ -87,8 +87,8 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const cambio = quienCambio(deNube, local);
   // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí.
   const perdidosAlJuntar = new Set(
-    nuevas.flatMap(({ perdidos = [], perdieron }) =>
-      !perdieron || perdieron.some(id => conocidos.has(id)) ? perdidos : [],
+    nuevas.flatMap(({ perdidos = [], perdieron = [] }) =>
+      perdidos.filter((_, i) => !perdieron[i]?.length || perdieron[i].some(id => conocidos.has(id))),
     ),
   );
   const deMas = deNube === documento ? null : sembradosDeMas(local, deNube);
