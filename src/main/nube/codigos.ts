@@ -13,7 +13,7 @@ import { CITADAS, type Citada, CON_NOMBRE, importa, LoDeAqui, VistasDeHoy } from
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
-const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
+export const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 
 interface Linea {
   cita: string;

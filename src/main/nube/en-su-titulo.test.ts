@@ -4,12 +4,19 @@ import { dosPersonas } from "../../../pruebas/dos-personas";
 import { contextoDe } from "../servicios/metrados/metrados-operar";
 import { crearPartida, mover } from "../servicios/metrados/metrados-operar-partidas";
 
-it.each([
+const MOVIDO = "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Muro, 02.02 Tarrajeo";
+
+it.each<[caso: string, pasos: string[], quedan?: string]>([
   ["quien la agrega sube antes", ["agrega", "sube", "mueve"]],
   ["quien lo mueve sube antes", ["mueve", "suben", "agrega"]],
   ["los dos lo mueven", ["mueve", "agrega", "tambien"]],
+  [
+    "otra persona lo reemplaza",
+    ["reemplaza", "agrega"],
+    "01 CERCOS, 02 PISOS, 02.01 Piso, 03 MUROS, 03.01 Tarrajeo",
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
-])("la partida va con su capítulo: %s", async (_, pasos) => {
+])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
     sesion.guardarFilas("partidas", [
       { id: "muros", item: "01", tipo: "Título", desc: "MUROS" },
@@ -31,6 +38,10 @@ it.each([
       }),
     mueve: () => bajar(ana),
     tambien: () => bajar(beto),
+    reemplaza: () => {
+      ana.sesion.borrarFilas("partidas", ["muros", "muro"]);
+      ana.sesion.guardarFilas("partidas", [{ item: "01", tipo: "Título", desc: "CERCOS", ord: 1 }]);
+    },
     sube: () => beto.subir(),
     suben: () => ana.subir(),
     respalda: () => void (respaldo = servidor.copiar()),
@@ -39,11 +50,10 @@ it.each([
   for (const paso of pasos) await luego(acciones[paso]!);
   await alDia();
   for (const { sesion } of [ana, beto])
-    expect(sesion.db.listado("partidas").map(({ item, desc }) => `${item} ${desc}`)).toEqual([
-      "01 PISOS",
-      "01.01 Piso",
-      "02 MUROS",
-      "02.01 Muro",
-      "02.02 Tarrajeo",
-    ]);
+    expect(
+      sesion.db
+        .listado("partidas")
+        .map(({ item, desc }) => `${item} ${desc}`)
+        .join(", "),
+    ).toBe(quedan);
 });

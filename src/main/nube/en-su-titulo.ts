@@ -1,6 +1,7 @@
 // Una persona mueve un título con lo suyo mientras otra le agrega una partida: va con él, porque una partida es del título
 // que dice su ítem.
 import { clave, texto } from "@marevia/shared/leer";
+import { BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { siguienteItem } from "../../common/metrados-planilla";
@@ -8,7 +9,8 @@ import type { ObraDb } from "../db/obra-db";
 import { padreDe } from "../servicios/metrados/metrados-operar-partidas";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
-import { editables } from "./repetidas";
+import { MOTIVO_EN_USO } from "./codigos";
+import { editables, esDeAqui } from "./repetidas";
 
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
 
@@ -58,6 +60,18 @@ export class EnSuTitulo {
     return titulo ? { item: titulo[0] } : {};
   }
 
+  /** Alguien lo borró y puso otro en su lugar: lo que se le agregó sin saberlo no es del nuevo. */
+  #traer(titulo: string, item: string): void {
+    const { db } = this;
+    const borrado = db.selladaDe("partidas", titulo);
+    if (!borrado) return;
+    const suya = esDeAqui(db, selloDeColumna(borrado, BORRADA));
+    db.corregir("partidas", titulo, { item }, suya);
+    const fila = this.#fila(titulo)!;
+    if (suya)
+      db.registrarConflicto("partidas", titulo, fila, { ...fila, borrada: 1 }, null, null, MOTIVO_EN_USO);
+  }
+
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
@@ -65,9 +79,16 @@ export class EnSuTitulo {
     const movidas = new Set<string>();
     db.transaccion(() => {
       for (const [id, [titulo, antes]] of this.#titulos) {
-        const [fila, suyo] = [this.#fila(id), texto(this.#fila(titulo)?.item)];
-        if (!fila || !suyo || suyo === antes || itemDelTitulo(fila) !== antes) continue;
+        const fila = this.#fila(id);
+        if (!fila || itemDelTitulo(fila) !== antes) continue;
         const ambito = db.listado("partidas").filter(({ subp }) => clave(subp) === clave(fila.subp));
+        const relevado = ambito.some(({ tipo, item }) => tipo === "Título" && item === antes);
+        if (relevado && !this.#fila(titulo)) {
+          this.#traer(titulo, siguienteItem(ambito, padreDe(antes)));
+          movidas.add(titulo);
+        }
+        const suyo = texto(this.#fila(titulo)?.item);
+        if (!suyo || suyo === antes) continue;
         db.escribir("partidas", { id, item: siguienteItem(ambito, suyo) });
         movidas.add(id);
       }
