@@ -177,7 +177,7 @@ class Persona {
     agrega: async (codigo, nombre) => {
       const { id: _, ...comun } = this.g.actividades[0]!;
       await this.#operar("guardar", { ...comun, codigo, nombre }, "actividades");
-      this.#anotar([], valoresDe({ nombre }));
+      this.#anotar([], valoresDe({ ...comun, nombre }));
     },
     quita: async () => {
       const { actividades, config } = this.g;
