@@ -138,13 +138,11 @@ export class CodigosCruzados {
       if (espera) continue;
       // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
       const porSubir = this.db.pendienteDe(cita, fila.id);
-      tocar(cita, () => {
-        if (porSubir) this.db.corregir(cita, fila.id, { [campo]: cod }, true);
-        else {
-          this.db.escribir(cita, { id: fila.id, [campo]: cod });
-          this.db.nadieEscribio(cita, fila.id, [campo]);
-        }
-      });
+      tocar(cita, () =>
+        porSubir
+          ? this.db.corregir(cita, fila.id, { [campo]: cod }, true)
+          : this.db.escribir(cita, { id: fila.id, [campo]: cod }),
+      );
     }
   }
 
