@@ -14,7 +14,7 @@ import { exigirMismaObra, type ObraDeVentana } from "../programa/guardas";
 import type { VentanaObra } from "../programa/ventana";
 import { encolarObra } from "./almacen";
 import type { ServicioNube } from "./servicio";
-import { exigirEnlazada, GESTION_POR_SUBIR } from "./servicio";
+import { exigirEnlazada, GESTION_POR_SUBIR, ULTIMA } from "./servicio";
 import { bajarObra, fijarRol } from "./sincronizar";
 
 const OBRAS = "/api/v1/obras";
@@ -90,6 +90,7 @@ export async function descargarObra(
   try {
     db.setMeta({ cloud_obra_id: id });
     await bajarObra(nube.cliente(), db);
+    db.setLocal(ULTIMA, new Date().toISOString());
     imagen = db.exportar();
   } finally {
     db.cerrar();

@@ -24,6 +24,8 @@ const MSG_PERDIO =
   "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
 /** Desde que se comparte la obra hasta que la nube tiene también su gestión, aunque se cierre entre tanto. */
 export const GESTION_POR_SUBIR = "gestion_por_subir";
+/** La última vez que se sincronizó. */
+export const ULTIMA = "sync_ultima";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
 const A_LA_VISTA = 20;
@@ -184,7 +186,7 @@ export class ServicioNube {
       pendientes,
       conflictos,
       mensaje: nube?.obraId ? motivo : sesion ? MSG_LOCAL : undefined,
-      ultima: nube?.obraId ? (sesion?.db.getLocal("sync_ultima") ?? undefined) : undefined,
+      ultima: nube?.obraId ? (sesion?.db.getLocal(ULTIMA) ?? undefined) : undefined,
       conectado: cuenta !== null,
       claveRechazada: cuenta !== null && this.claves.clave(this.#origen) === this.#rechazada,
       ia: cuenta?.ia ?? false,
@@ -292,7 +294,7 @@ export class ServicioNube {
       });
       // Lo que se perdió y ya volvió no se anuncia.
       sesion.db.marcarConflictosVistos(conflictosResueltos(sesion));
-      sesion.db.setLocal("sync_ultima", new Date().toISOString());
+      sesion.db.setLocal(ULTIMA, new Date().toISOString());
       anotar({});
       this.#contar(sesion, ventana, resultado, cerrados);
       if (ventana?.sesion === sesion) this.#contarCerrado(ventana, sesion, meses);

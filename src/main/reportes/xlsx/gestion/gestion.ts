@@ -126,6 +126,10 @@ export async function libroGestion(
   for (const tabla of TABLAS_G) poner(NOMBRES_G[tabla].hoja, g[tabla]);
   poner("Movimientos", enMoneda(g.movimientos));
   poner("Reservas", g.reservas);
-  poner("Auditoría", g.auditoria);
+  // Lo que las copias de dos equipos se dicen al juntarse no le dice nada a quien lo lee.
+  poner(
+    "Auditoría",
+    g.auditoria.map(({ cambiados, perdidos, perdieron, ...fila }) => fila),
+  );
   return bytesDelLibro(libro);
 }
