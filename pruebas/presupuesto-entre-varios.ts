@@ -3,7 +3,7 @@
 import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
 import type { MotorSql } from "../src/main/db/sqlite";
-import { inventar, Partida, Persona } from "./varios-equipos";
+import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
 
 type Linea = "apu" | "metrados";
 type Fila = Readonly<Record<string, unknown>> & { id: string };
@@ -104,7 +104,9 @@ class Presupuestista extends Persona {
   override lugares = (): string[] => {
     const partidas = this.#filas("partidas");
     return (["apu", "metrados"] as const).flatMap(tabla =>
-      this.#filas(tabla).map(({ id, par }) => `${id} en ${partidas.find(({ cod }) => cod === par)?.id}`),
+      this.#filas(tabla).map(
+        ({ id, par }) => `${id} en ${partidas.find(({ cod }) => cod === par)?.id ?? NINGUNA}`,
+      ),
     );
   };
 }

@@ -25,6 +25,8 @@ const MINUTO = 60_000;
 const BORRADA = "borrada";
 /** El «rol» de quien ya no participa. */
 const FUERA = "fuera";
+/** Donde no lo muestra ninguna pantalla: no vale que alguien lo dejara ahí. */
+export const NINGUNA = "ninguna parte";
 const SIN_RED = new TypeError("fetch failed");
 
 type Fila = Readonly<Record<string, unknown>>;
@@ -284,7 +286,7 @@ export class Partida<P extends Persona = Persona> {
       [...puso].filter(que => !seSabe(que)).map(que => `${nombre} no sabe que perdió ${que}`),
     );
     const ajenos = [...hay, ...personas[0]!.lugares()].filter(
-      que => !this.escritos.has(que) && !que.endsWith(BORRADA),
+      que => (!this.escritos.has(que) && !que.endsWith(BORRADA)) || que.endsWith(NINGUNA),
     );
     return [...fallos, ...callados, ...ajenos.map(que => `Nadie puso ${que}`)];
   }

@@ -4,7 +4,7 @@ import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { CodigosLibres } from "./codigos-libres";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, codigoDe, llevaLoSuyo, SIGUEN } from "./seguir-codigos";
+import { agrupadas, codigoDe, llevaLoSuyo, quienesSiguieron, SIGUEN } from "./seguir-codigos";
 
 const TABLAS = Object.keys(SIGUEN) as (keyof typeof SIGUEN)[];
 
@@ -71,6 +71,7 @@ export function segunOtros(
   const ajenas = new Set([
     ...quitadasEnUso(db, cambios, alReves ? "antes" : "despues"),
     ...renombradasPorOtro(db, cambios),
+    ...siguenABorradas(db, cambios),
   ]);
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();
   const libres = new CodigosLibres(db);
@@ -115,6 +116,14 @@ function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Genera
     for (const fila of [antes, despues])
       for (const [campo, valor] of Object.entries(fila ?? {}))
         if (deOtro.get(`${tbl} ${campo}`)?.has(clave(valor))) yield id;
+}
+
+/** Lo que seguía a una fila que otra persona borró no va sin ella a un código en que nadie lo vería. */
+function siguenABorradas(db: ObraDb, cambios: readonly CambioFila[]): string[] {
+  const siguieron = quienesSiguieron(
+    cambios.filter(({ tbl, id, antes, despues }) => cambiaCodigo(antes, despues) && !db.obtener(tbl, id)),
+  );
+  return cambios.flatMap(cambio => (siguieron(cambio).length > 0 ? cambio.id : []));
 }
 
 /** Lo que el paso quitaría y tiene líneas de otra persona. */

@@ -255,6 +255,10 @@ it.each([
   "Beto nombra P1 P4, Beto sube, Ana mide P1 16, Ana sube 2 Ana copia P2 P4 113",
   "Ana deshace, Ana sube 1 Ana deshace, Beto sube 1 Beto nombra P1 P4, Beto deshace, Ana crea P4 54",
   "Beto borra P1, Ana mide P1 32, Ana deshace, Beto crea P1 34, Beto sube 0 Ana borra P4, Ana sube 2 Ana rehace",
+  // Lo medido no pasa al código de una partida que ya no está: se va con ella, y lo sabe quien midió.
+  "Beto borra P1, Ana mide P1 32, Carla sube 1 Ana nombra P1 P3, Ana deshace, Beto sube 0 Ana borra P4, Ana sube 2 Ana rehace",
+  "Beto borra P1, Ana mide P1 32, Ana mide P2 33, Ana intercambia P1 P2, Ana deshace, Beto sube, Ana sube 2 Ana rehace",
+  "Beto borra P1, Ana nombra P1 P3, Ana deshace, Ana mide P1 32, Ana deshace, Beto sube, Ana sube 2 Ana rehace",
   // Lo que sube otra vez porque el servidor volvió a un respaldo no se escribió mientras tanto.
   "Servidor respalda, Servidor vuelve, Beto nombra P1 P4, Ana borra P1, Beto sube, Ana sube, Ana deshace, Beto crea P1 12",
   // No se deshace la partida en que otro ya trabaja.

@@ -110,7 +110,8 @@ export class LoDeAqui {
       for (const { campo, citada } of CITAN.get(String(tabla)) ?? []) {
         const codigo = clave(despues?.[campo]);
         if (codigo === clave(antes?.[campo])) continue;
-        const suya = this.#hoy.de(citada).llamadas(codigo)[0];
+        // Lo que se deshace o se rehace puede nombrar la que una respuesta acaba de quitar.
+        const suya = this.#hoy.de(citada).llamadas(codigo)[0] ?? this.duena(citada, codigo);
         this.#recientes.set(`${tabla} ${campo} ${id}`, suya?.id ?? "");
       }
     }
