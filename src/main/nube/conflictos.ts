@@ -53,7 +53,8 @@ const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
 const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
-const MSG_SIN_FILA = "La fila que sustentaba ya no está. Si vuelve, vuelve con ella; si no, adjúntelo en otra.";
+const MSG_SIN_FILA =
+  "La fila que sustentaba ya no está. Si vuelve, vuelve con ella; si no, adjúntelo en otra.";
 const MSG_POR_APROBAR =
   "Otra persona cambió el avance mientras usted lo aprobaba: con esa cantidad, quedó por aprobar.";
 const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
