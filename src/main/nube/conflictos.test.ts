@@ -78,6 +78,30 @@ it("recuperar lo medido dice qué cantidad reemplaza", async () => {
   ]);
 });
 
+it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const escribir = ({ sesion }: Persona, opciones: object) =>
+    luego(() => guardarSeccion(sesion, 1, SEC_GENERAL, { opciones }));
+  escribir(ana, { numero: "07", lugar: "Lima" });
+  await alDia();
+  escribir(ana, { numero: "08", lugar: "Lima" });
+  escribir(beto, { numero: "07", lugar: "Cusco" });
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    const { opciones } = sesion.db.listado("informe_residente")[0]!;
+    expect(JSON.parse(opciones!)).toMatchObject({ numero: "08", lugar: "Cusco" });
+    expect(listarConflictos(sesion)).toEqual([]);
+  }
+  // Si cambian el mismo, vuelve solo ese.
+  escribir(ana, { numero: "09", lugar: "Cusco" });
+  escribir(beto, { numero: "10", lugar: "Cusco" });
+  await alDia();
+  escribir(ana, { numero: "10", lugar: "Puno" });
+  recuperar(ana);
+  const { opciones } = ana.sesion.db.listado("informe_residente")[0]!;
+  expect(JSON.parse(opciones!)).toMatchObject({ numero: "09", lugar: "Puno" });
+});
+
 it("cada uno pone su firma, su colegiatura o su diámetro: lo que se perdió vuelve sin quitar lo del otro", async () => {
   const { ana, beto, luego, alDia } = obra;
   const firmar = ({ sesion }: Persona, firmas: object, opciones: object, acero: object) =>

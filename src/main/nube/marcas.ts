@@ -1,6 +1,7 @@
 // Varias respuestas viajan juntas en una columna, como las casillas de un trámite: si dos personas escriben a la vez
 // respuestas distintas, quedan las de ambas.
-import { esRegistro, texto } from "@marevia/shared/leer";
+import { esRegistro } from "@marevia/shared/leer";
+import { distintas, JUNTAS, type Respuestas, respuestasDe } from "@marevia/shared/nube/respuestas";
 import { cambiadas } from "@marevia/shared/sync/filas";
 import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
@@ -8,31 +9,11 @@ import type { FilaConflicto } from "../db/remotas";
 import { DE_SISTEMA, filaDeHoy, leerVersiones, RECHAZADA, type Versiones } from "./lo-perdido";
 import { editables } from "./repetidas";
 
-/** Lo que se desmarca o se vacía queda escrito así. */
-const JUNTAS: Readonly<Record<string, string>> = {
-  val_estado: "checklist",
-  sup_informe: "checklist",
-  informe_residente: "opciones",
-};
 /** La firma o el diámetro que se quita no deja rastro: no se juntan solos, y los trae de vuelta quien los perdió. */
 const SIN_RASTRO: readonly string[] = ["ppto_firmas", "met_firmas", "met_acero"];
 
 const vanJuntas = (tabla: string, columna: string): boolean =>
   columna === JUNTAS[tabla] || SIN_RASTRO.includes(columna);
-
-type Marcas = Readonly<Record<string, unknown>>;
-
-function marcasDe(guardadas: unknown): Marcas {
-  try {
-    const marcas: unknown = JSON.parse(texto(guardadas));
-    return esRegistro(marcas) ? marcas : {};
-  } catch {
-    return {};
-  }
-}
-
-const distintas = (una: unknown, otra: unknown): boolean =>
-  JSON.stringify(una || "") !== JSON.stringify(otra || "");
 
 const comoTexto = (respuesta: unknown) => (esRegistro(respuesta) ? JSON.stringify(respuesta) : respuesta);
 
@@ -44,7 +25,7 @@ export function respuestasDiscutidas(
   otra: unknown,
 ): [cual: string, una: unknown, otra: unknown][] {
   if (!vanJuntas(tabla, columna)) return [];
-  const [unas, otras] = [una, otra].map(marcasDe) as [Marcas, Marcas];
+  const [unas, otras] = [una, otra].map(respuestasDe) as [Respuestas, Respuestas];
   return Object.keys({ ...unas, ...otras })
     .filter(cual => distintas(unas[cual], otras[cual]))
     .map(cual => [cual, comoTexto(unas[cual]), comoTexto(otras[cual])]);
@@ -57,7 +38,7 @@ export function sobreLasDeHoy(db: ObraDb, { tbl, row_id }: FilaConflicto, versio
   const fila = columnas.length > 0 && filaDeHoy(db, tbl, row_id, pierde);
   if (!fila) return versiones;
   const todas = columnas.flatMap(columna => {
-    const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[columna]));
+    const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => respuestasDe(version[columna]));
     const perdidas = Object.entries(suyas!).filter(([cual, suya]) => distintas(ganaron![cual], suya));
     const soloQuito = perdidas.length === 0 && SIN_RASTRO.includes(columna);
     return soloQuito ? [] : [[columna, JSON.stringify({ ...hoy, ...Object.fromEntries(perdidas) })]];
@@ -76,7 +57,7 @@ export function juntarMarcas(db: ObraDb): string[] {
     const [gana, pierde] = leerVersiones(conflicto);
     const fila = filaDeHoy(db, tabla, conflicto.row_id, pierde);
     if (!fila || gana.borrada || pierde.borrada) continue;
-    const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => marcasDe(version[columna]));
+    const [ganaron, suyas, hoy] = [gana, pierde, fila].map(version => respuestasDe(version[columna]));
     const solas = Object.entries(suyas!).filter(([casilla]) => !Object.hasOwn(ganaron!, casilla));
     if (solas.length === 0) continue;
     if (solas.some(([casilla]) => !Object.hasOwn(hoy!, casilla))) {

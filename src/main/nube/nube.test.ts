@@ -177,14 +177,7 @@ it("dos marcan a la vez documentos distintos del expediente: quedan los dos", as
   await otro.sincronizar();
   await p.pedir("sync:ahora");
   expect(marcadas()).toEqual({ "OP:Plano": false, "OP:Informe": true, "OP:Acta": true });
-
-  // Al recuperar vuelve solo la casilla discutida.
-  const [conflicto] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
-  sesion.guardarFilas("val_estado", [
-    { id, checklist: marcar({ ...marcadas(), "OP:Acta": false, "OP:Fotos": true }) },
-  ]);
-  await p.pedir("sync:recuperarConflicto", { id: conflicto!.id });
-  expect(marcadas()).toEqual({ "OP:Plano": true, "OP:Informe": true, "OP:Acta": false, "OP:Fotos": true });
+  expect(await p.pedir("sync:conflictos")).toEqual([]);
 });
 
 it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el servidor", async () => {

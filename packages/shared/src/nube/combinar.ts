@@ -5,6 +5,7 @@ import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import { TABLAS_ENTERAS } from "../sync/tablas";
 import type { CambioNube, Citas, FilaNube, Sellos } from "./formato";
+import { JUNTAS, juntarRespuestas } from "./respuestas";
 
 /** El sello de las columnas que no tienen uno propio. */
 export const LAS_DEMAS = "*";
@@ -189,7 +190,17 @@ function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
   for (const columna of sellos || !base ? [...escritas, BORRADA, LUGAR] : escritas) {
     const [suya, mia] = [historiaDe(actual, columna), historiaDe(cambio, columna)];
     const mio = selloDeColumna(cambio, columna);
-    if (suya === mia || conoce(actual, columna, mio) || mio < selloDeColumna(actual, columna)) continue;
+    if (suya === mia || conoce(actual, columna, mio)) continue;
+    const juntas =
+      base && JUNTAS[tbl] === columna && !mismoValor(base[columna], final[columna])
+        ? juntarRespuestas(base[columna], final[columna], data?.[columna])
+        : null;
+    if (juntas) {
+      tomadas[columna] = unir(mia, suya);
+      final[columna] = juntas;
+      continue;
+    }
+    if (mio < selloDeColumna(actual, columna)) continue;
     const valor = data?.[columna] ?? null;
     // Quien vea lo que los dos escribieron igual habrá visto lo de los dos.
     tomadas[columna] = sellos && mismoValor(final[columna], valor) ? unir(mia, suya) : mia;
