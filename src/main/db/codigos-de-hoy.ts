@@ -68,9 +68,16 @@ export function segunOtros(
 ): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string> } {
   const { cambios, sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
+  const renombradas = [...renombradasPorOtro(db, cambios)];
+  const deCodigo = cambios.filter(
+    ({ tbl, antes, despues }) => llevaLoSuyo(tbl) && cambiaCodigo(antes, despues),
+  );
+  // De varios códigos cambiados juntos, a medias quedaría lo de uno sin su fila.
+  if (renombradas.length > 0 && deCodigo.length > 1)
+    return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
   const ajenas = new Set([
     ...quitadasEnUso(db, cambios, alReves ? "antes" : "despues"),
-    ...renombradasPorOtro(db, cambios),
+    ...renombradas,
     ...siguenABorradas(db, cambios),
   ]);
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();

@@ -247,6 +247,8 @@ it.each([
   "Carla mide P1 8, Carla sube, Carla crea P4 28, Beto nombra P1 P3, Beto sube, Carla nombra P4 P3, Beto deshace",
   "Carla borra P2, Carla sube 2 antes, Beto borra P2, Ana mide P2 35, Ana deshace, Ana sube 3 despues, Ana rehace, Beto crea P2 53",
   "Beto nombra P1 P4, Ana borra P1, Beto sube, Ana sube 3 despues, Carla quita P1 R1, Carla sube, Ana sube, Ana deshace, Beto crea P1 34",
+  // Un intercambio no se deshace a medias si otro cambió uno de sus códigos.
+  "Beto crea P3 7, Beto crea P4 16, Beto sube, Ana sube, Ana intercambia P2 P3, Beto intercambia P4 P3, Beto sube, Ana sube, Ana deshace",
   // Tampoco si ese código era de una tercera, que lo perdió.
   "Beto crea P3 7, Beto crea P4 16, Beto sube, Ana sube, Ana intercambia P2 P3, Ana sube, Beto intercambia P4 P3, Beto sube, Beto deshace, Ana sube, Ana mide P4 52",
   // Quien perdió algo lo sabe aunque el programa se caiga al subir lo que se arregló.
