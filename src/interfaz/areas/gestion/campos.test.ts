@@ -78,6 +78,22 @@ test("al editar se envía lo escrito, y lo que otro guardó mientras tanto queda
   expect(obra.g.subcontratos[0]).toMatchObject({ ...base, proveedor: "Andes SAC", pagado: 4000 });
 });
 
+test("la actividad que otra persona quitó con su formulario abierto vuelve entera al guardarla", () => {
+  const { obra, actividad: planear } = GestionDePrueba.conBase();
+  planear("A1");
+  const actividad = { ...obra.g.actividades[0]! };
+  const pedido = {
+    campos: CAMPOS_COLECCION.actividades,
+    datos: actividad,
+    accion: "guardar",
+    tabla: "actividades" as const,
+  };
+  const valores = { ...valoresIniciales(pedido, { hoy: LUNES, inicioObra: "" }), nombre: "Otra" };
+  obra.operar("planificar", { actividades: [], config: obra.g.config });
+  obra.operar("guardar", datosEscritos(pedido, valores, obra.g), "actividades");
+  expect(obra.g.actividades).toMatchObject([{ codigo: "A1", nombre: "Otra", duracion: 1, cantidad: 100 }]);
+});
+
 test("una operación que pide todos sus datos lleva como está ahora lo que no se escribió", () => {
   const { g } = GestionDePrueba.conBase().obra;
   const pedido = {

@@ -235,7 +235,7 @@ interface Mostrado {
  * persona mientras el formulario seguía abierto; una operación que pide todos sus datos lo lleva como está ahora.
  */
 export function datosEscritos(
-  { campos, datos, accion, vigente }: Mostrado & { campos: readonly CampoRegistro[]; accion: string },
+  { campos, datos, accion, tabla, vigente }: Mostrado & { campos: readonly CampoRegistro[]; accion: string },
   valores: ValoresRegistro,
   g: DocumentoGestion,
 ): ValoresRegistro {
@@ -245,6 +245,8 @@ export function datosEscritos(
     const siguen = campos.filter(({ k }) => valores[k] === datos[k] && !vacio(hoy[k]));
     return { ...valores, ...Object.fromEntries(siguen.map(({ k }) => [k, hoy[k]])) };
   }
+  // Si otra persona lo quitó, vuelve entero.
+  if (tabla && !deId<{ id: string }>(g[tabla], String(id))) return { ...datos, ...valores };
   // Un registro antiguo puede no tener un campo obligatorio: va el valor que se mostró.
   const escrito = ({ k, opcional }: CampoRegistro) =>
     k in datos ? valores[k] !== datos[k] : !opcional || !!valores[k];
