@@ -69,11 +69,8 @@ export function segunOtros(
   const { cambios, sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
   const renombradas = [...renombradasPorOtro(db, cambios)];
-  const deCodigo = cambios.filter(
-    ({ tbl, antes, despues }) => llevaLoSuyo(tbl) && cambiaCodigo(antes, despues),
-  );
-  // De varios códigos cambiados juntos, a medias quedaría lo de uno sin su fila.
-  if (renombradas.length > 0 && deCodigo.length > 1)
+  // De un intercambio a medias quedaría lo de uno sin su fila.
+  if (renombradas.length > 0 && sePasanCodigos(cambios))
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
   const ajenas = new Set([
     ...quitadasEnUso(db, cambios, alReves ? "antes" : "despues"),
@@ -104,6 +101,15 @@ export function segunOtros(
 
 const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>
   !!antes && !!despues && clave(antes.cod) !== clave(despues.cod);
+
+/** Alguna tomó el código que otra dejaba en el mismo paso. */
+function sePasanCodigos(cambios: readonly CambioFila[]): boolean {
+  const renombradas = cambios.filter(
+    ({ tbl, antes, despues }) => llevaLoSuyo(tbl) && cambiaCodigo(antes, despues),
+  );
+  const dejados = new Set(renombradas.map(({ tbl, antes }) => `${tbl} ${codigoDe(antes)}`));
+  return renombradas.some(({ tbl, despues }) => dejados.has(`${tbl} ${codigoDe(despues)}`));
+}
 
 /** Las que cambiaron de código en el paso y otra persona les puso otro después, con sus líneas. */
 function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Generator<string> {
