@@ -144,14 +144,9 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     ["Recursos: La fila Borrada"],
   ],
   [
-    "una borra un recurso mientras el otro le cambia el código, y da el que tenía a uno nuevo: el análisis sigue con el suyo",
-    [
-      ["ana", "recursos", "R-C-1", null],
-      ["beto", "recursos", "R-C-1", { cod: "R-9" }],
-      ["beto", "recursos", "", { ...PEON, cod: "R-C-1", precio: 30 }],
-    ],
-    "A-1 50, C-1 100",
-    ["Recursos: La fila Borrada"],
+    "una borra un recurso que un análisis nombra, y nadie más lo toca: no vuelve",
+    [["ana", "recursos", "R-C-1", null]],
+    "A-1 50, C-1 #N/A",
   ],
   [
     "una corre los códigos mientras el otro sigue un análisis: va con su partida",

@@ -229,8 +229,6 @@ export class LoDeAqui {
       const codigo = clave(antes?.cod);
       const despues = vista.fila(id);
       if (!antes || !codigo || clave(despues?.cod) === codigo) continue;
-      // Lo que nombra un recurso que se borró sin poner otro lo sigue nombrando: si alguien le cambió el código, vuelve.
-      if (!despues && tabla !== "partidas" && vista.llamadas(codigo).length === 0) continue;
       const espera =
         despues &&
         vista.llamadas(clave(despues.cod)).length > 1 &&
