@@ -2,6 +2,7 @@
 // la cita va con él.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { texto } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -20,7 +21,6 @@ const CITAN: Readonly<Record<string, readonly string[]>> = {
   suspensiones: ["as_ini", "as_reinicio"],
   recepcion: ["asiento_sol"],
 };
-const TABLAS = Object.keys(CITAN);
 const EN_DUDA = "sync_asientos_en_duda";
 
 interface Linea {
@@ -31,6 +31,20 @@ interface Linea {
   numero: number;
 }
 const cualDe = (tabla: string, campo: string, id: string): string => `${tabla} ${campo} ${id}`;
+
+/** De un listado que no cambió se leen una vez. */
+const LINEAS = Object.entries(CITAN).map(([tabla, campos]) => {
+  const lineasDe = memorizar((filas: readonly FilaObra[]): readonly Linea[] =>
+    filas.flatMap(fila =>
+      campos.flatMap(campo => {
+        const escrito = texto(fila[campo]);
+        if (!/^\d{1,6}$/.test(escrito)) return [];
+        return { tabla, campo, fila, cual: cualDe(tabla, campo, fila.id), numero: Number(escrito) };
+      }),
+    ),
+  );
+  return { tabla, lineasDe };
+});
 
 export class AsientosCitados {
   /** De cada cita, el número escrito y el asiento que lo tenía para quien lo escribió. */
@@ -79,7 +93,7 @@ export class AsientosCitados {
     const puede = editables(db);
     const cambiadas = new Set<string>();
     db.transaccion(() => {
-      for (const { tabla, campo, fila, cual, numero } of [...this.#lineas()]) {
+      for (const { tabla, campo, fila, cual, numero } of this.#lineas()) {
         const [escrito, id = ""] = this.#citados.get(cual) ?? [];
         const asiento = escrito === numero ? db.obtener("bitacora", id) : null;
         // El del cuaderno oficial lo corrige quien lo sabe.
@@ -107,7 +121,7 @@ export class AsientosCitados {
   /** Mientras dos tengan el mismo número, no se vuelve a saber a cuál nombra cada una. */
   #recordarDudas(): void {
     const asientos = this.#porNumero();
-    const dudas = [...this.#lineas()].flatMap(({ cual, numero }) => {
+    const dudas = this.#lineas().flatMap(({ cual, numero }) => {
       const citado = this.#citados.get(cual);
       return citado?.[0] === numero && (asientos.get(numero)?.length ?? 0) > 1 ? [[cual, citado]] : [];
     });
@@ -119,13 +133,6 @@ export class AsientosCitados {
 
   #porNumero = () => agruparPor(this.db.listado("bitacora"), ({ asiento }) => asiento);
 
-  *#lineas(): Generator<Linea> {
-    for (const tabla of TABLAS)
-      for (const fila of this.db.listado(tabla) as readonly FilaObra[])
-        for (const campo of CITAN[tabla]!) {
-          const escrito = texto(fila[campo]);
-          if (/^\d{1,6}$/.test(escrito))
-            yield { tabla, campo, fila, cual: cualDe(tabla, campo, fila.id), numero: Number(escrito) };
-        }
-  }
+  #lineas = (): readonly Linea[] =>
+    LINEAS.flatMap(({ tabla, lineasDe }) => lineasDe(this.db.listado(tabla) as readonly FilaObra[]));
 }

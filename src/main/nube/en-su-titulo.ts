@@ -79,16 +79,15 @@ export class EnSuTitulo {
     const movidas = new Set<string>();
     db.transaccion(() => {
       for (const [id, [titulo, antes]] of this.#titulos) {
-        const fila = this.#fila(id);
-        if (!fila || itemDelTitulo(fila) !== antes) continue;
+        const [fila, suTitulo] = [this.#fila(id), this.#fila(titulo)];
+        if (!fila || suTitulo?.item === antes || itemDelTitulo(fila) !== antes) continue;
         const ambito = db.listado("partidas").filter(({ subp }) => clave(subp) === clave(fila.subp));
-        const relevado = ambito.some(({ tipo, item }) => tipo === "Título" && item === antes);
-        if (relevado && !this.#fila(titulo)) {
+        if (!suTitulo && ambito.some(({ tipo, item }) => tipo === "Título" && item === antes)) {
           this.#traer(titulo, siguienteItem(ambito, padreDe(antes)));
           movidas.add(titulo);
         }
         const suyo = texto(this.#fila(titulo)?.item);
-        if (!suyo || suyo === antes) continue;
+        if (!suyo) continue;
         db.escribir("partidas", { id, item: siguienteItem(ambito, suyo) });
         movidas.add(id);
       }

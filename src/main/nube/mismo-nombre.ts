@@ -62,6 +62,7 @@ export class MismoNombre {
 
   /** Un cierre la usó: la nube no deja quitarla. */
   #sePresento = (tabla: string, fila: FilaObra): boolean =>
+    esNombrada(tabla) &&
     rechazoDeCierre(lectorDe(this.db), { tbl: tabla, id: fila.id, antes: fila, despues: null }) !== null;
 
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
