@@ -3,14 +3,8 @@
 import { diaDe } from "@marevia/shared/cierres/calendario";
 import { camposCambiados } from "@marevia/shared/cierres/comparar";
 import { reglasDocumentosAprobados } from "@marevia/shared/cierres/contrato";
-import { periodoDelCosto } from "@marevia/shared/cierres/costos";
 import { reglasPeriodos, reglasSubpresupuestos } from "@marevia/shared/cierres/periodos";
-import {
-  periodoDeFecha,
-  periodosConCierre,
-  periodosEnCerrado,
-  reglasGeneralesCierres,
-} from "@marevia/shared/cierres/politica";
+import { periodoDeFecha, periodosConCierre, reglasGeneralesCierres } from "@marevia/shared/cierres/politica";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
 import { ErrorPeriodoCerrado } from "./errores";
 import { type GanchosPuerta, ganchosPuerta } from "./ganchos";
@@ -57,7 +51,6 @@ const PASOS_BASE: readonly Paso[] = [
 ];
 const PASOS_CIERRES: readonly Paso[] = [
   compartida(reglasPeriodos),
-  { tablas: ["costos"], verificar: e => verificarCostos(e.db, e.cambios) },
   compartida(reglasDocumentosAprobados, ["modif_docs", "contrato", "modificaciones"]),
   {
     tablas: ["modif_docs", "contrato", "modificaciones", "avances"],
@@ -119,35 +112,6 @@ function verificarFotosVinculadas(lector: LectorObra, cambios: Cambios): void {
     throw new ErrorPeriodoCerrado(
       "Este registro tiene fotos vinculadas. Conserve su fecha o quite primero los vínculos desde la Galería.",
     );
-}
-
-/** Los costos de un período cerrado solo admiten ajustes posteriores. */
-export function verificarCostos(db: ObraDb, cambios: Cambios): void {
-  const lector = lectorDe(db);
-  const cerrados = periodosEnCerrado(lector);
-  if (!cerrados.size) return;
-  const inicio = lector.obtener("proyecto", "proyecto")?.inicio;
-  const cerradoDe = (fila: FilaObra | null): number | null => {
-    const per = fila && periodoDelCosto(inicio, fila.fecha);
-    return per && cerrados.has(per) ? per : null;
-  };
-  for (const { antes, despues } of cambios) {
-    const pa = cerradoDe(antes);
-    const pd = cerradoDe(despues);
-    const costo = ["El costo", antes?.ref, "es del período", pa].filter(Boolean).join(" ");
-    if (pa && !despues)
-      throw new ErrorPeriodoCerrado(
-        `${costo}, que está cerrado: no se borra. Registre un ajuste posterior al cierre (importe negativo) o reabra el período.`,
-      );
-    if (pa && antes?.posterior !== "Sí")
-      throw new ErrorPeriodoCerrado(
-        `${costo}, que está cerrado: no se modifica. Registre un ajuste posterior al cierre o reabra el período.`,
-      );
-    if (pd && despues?.posterior !== "Sí")
-      throw new ErrorPeriodoCerrado(
-        `La fecha cae en el período ${pd}, que está cerrado. Marque el costo como «Ajuste posterior al cierre» (su CPI cerrado no cambia en el cierre, solo en los acumulados) o use otra fecha.`,
-      );
-  }
 }
 
 /** Los períodos con cierre, en cualquier estado. */

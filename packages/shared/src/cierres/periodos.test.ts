@@ -26,6 +26,10 @@ const obra: Obra = {
     { ref: "AV-4", fecha: "2024-02-20", par: "M", cant: 1 },
   ],
   planilla_avance: [{ reg: "1" }, { reg: "2" }],
+  costos: [
+    { ref: "CO-1", fecha: "2024-02-15", importe: 10 },
+    { ref: "CO-2", fecha: "2024-02-15", importe: 10, posterior: "Sí" },
+  ],
   calendario_manual: [{ per: 2, adirm: 5 }],
   informe_residente: [{ per: 3, sec: "x" }],
 };
@@ -51,6 +55,9 @@ describe("lo valorizado", () => {
       "ejecutado del avance AV-1 se conserva",
     ],
     ["la de uno abierto", "planilla_avance", "2", null, null],
+    ["un costo", "costos", "1", { importe: 11 }, "El costo CO-1 es del período 2"],
+    ["un costo nuevo", "costos", null, { fecha: "2024-02-15", importe: 5 }, "La fecha cae en el período 2"],
+    ["un ajuste posterior al cierre", "costos", "2", { importe: 11 }, null],
     [
       "los montos del calendario",
       "calendario_manual",

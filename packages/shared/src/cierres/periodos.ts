@@ -1,9 +1,10 @@
-// Lo que un cierre valorizó no cambia: avances y planillas, calendario, informe, inicio, plazo y contrato.
+// Lo que un cierre valorizó no cambia: avances y planillas, costos, calendario, informe, inicio, plazo y contrato.
 import { texto } from "../leer";
 import { COMO_CORREGIR_AVANCES } from "../periodos";
 import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDelTermino } from "./calendario";
 import { difieren, difierenNum } from "./comparar";
+import { reglaCostos } from "./costos";
 import { reglaContratoConCierres, reglaPartidaConAvance, sinAprobar, ubicador } from "./partidas";
 import {
   hayCierres,
@@ -98,6 +99,7 @@ const REGLAS = new Map<string, Regla>([
   ["calendario_manual", reglaCalendario],
   ["proyecto", reglaPlazo],
   ["avances", reglaAvances],
+  ["costos", reglaCostos],
   ["contrato", reglaContrato],
 ]);
 

@@ -1,7 +1,7 @@
 import { type DocumentoGestion, gestionVacia } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
-import { traerCostos, verificarCostosCerrados } from "./costos-gestion";
+import { traerCostos } from "./costos-gestion";
 
 const HOY = "2026-05-10";
 type Movimiento = readonly [id: string, tipo: string, soles: number, referencia?: string];
@@ -111,11 +111,10 @@ it("pregunta antes, y lo de un período cerrado va como ajuste posterior", () =>
   traerCostos(sesion, g, HOY, { confirmado: true });
   const [traido] = sesion.db.listado("costos");
   expect(traido).toMatchObject({ posterior: "Sí", fecha: "2026-05-02" });
-  expect(() => verificarCostosCerrados(sesion, [{ id: traido!.id, posterior: null }])).toThrow(
-    "está cerrado",
-  );
-  expect(() => verificarCostosCerrados(sesion, [{ id: traido!.id, importe: 1 }])).not.toThrow();
-  expect(() => verificarCostosCerrados(sesion, [], [traido!.id])).toThrow("no se borra");
+  const { id } = traido!;
+  expect(() => sesion.guardarFilas("costos", [{ id, posterior: null }])).toThrow("está cerrado");
+  sesion.guardarFilas("costos", [{ id, importe: 1 }]);
+  expect(() => sesion.borrarFilas("costos", [id])).toThrow("no se borra");
 });
 
 it("la pregunta nombra las facturas de material que ese mes ya tiene", () => {

@@ -6,13 +6,10 @@ import { periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { r2 } from "@marevia/shared/round";
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { f2, MESES } from "../../../common/formato-num";
 import type { Fila } from "../../../common/schema/index";
-import type { FilaParcial } from "../../db/filas-db";
 import { conIdComun } from "../../db/id-comun";
 import { lectorDe } from "../../db/permisos";
-import { verificarCostos } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, texto } from "../filas";
 import { listaCorta } from "../item-control";
@@ -236,22 +233,4 @@ export function traerCostos(
   );
   sesion.guardarFilas("costos", filas, "Costos: traídos de Operación y campo");
   return hecho(`${nuevos.length} costos agregados.`);
-}
-
-/** Si esos costos pueden cambiar con sus períodos cerrados, sin escribirlos. */
-export function verificarCostosCerrados(
-  { db }: ObraSesion,
-  filas: readonly FilaParcial[],
-  borrar: readonly string[] = [],
-): void {
-  const guardado = (id = ""): FilaObra | null => db.obtener("costos", id);
-  const borrados = borrar.flatMap((id): CambioFila[] => {
-    const antes = guardado(id);
-    return antes ? [{ tbl: "costos", id, antes, despues: null }] : [];
-  });
-  const escritos = filas.map((fila): CambioFila => {
-    const antes = guardado(fila.id);
-    return { tbl: "costos", id: fila.id ?? "", antes, despues: { ...antes, ...fila } as FilaObra };
-  });
-  verificarCostos(db, [...borrados, ...escritos]);
 }
