@@ -7,6 +7,7 @@ import {
   type ConfigGestion,
   type DocumentoGestion,
   type FilaCronograma,
+  huellaPlan,
   LIMITES_G,
   type LineaBase,
 } from "@marevia/shared/gestion/modelo";
@@ -36,8 +37,8 @@ export interface PlanImportado {
     actividades: ActividadGestion[];
     config: ConfigGestion;
     lineasBaseAgregar: LineaBase[];
-    /** La del documento con que se preparó. */
-    revision: number;
+    /** La huella del plan con que se preparó. */
+    sobre: string;
   };
   avisos: string[];
   bloqueos: string[];
@@ -378,7 +379,7 @@ export function importarProject(
   xml.resumir(lineasBaseAgregar);
   if (bloqueos.size === 0) xml.compararFines(calculadas);
   return {
-    plan: { actividades, config, lineasBaseAgregar, revision: g.revision },
+    plan: { actividades, config, lineasBaseAgregar, sobre: huellaPlan(g) },
     avisos: [...avisos],
     bloqueos: [...bloqueos],
   };

@@ -21,15 +21,14 @@ const COLUMNAS: readonly ColumnaTramos<FilaCambiada>[] = [
 interface PropsRevisar {
   previa: VistaPrevia;
   actuales: readonly FilaCronograma[];
-  revision: number;
+  vigente: boolean;
   libre: boolean;
   volver: () => void;
   confirmar: () => Promise<unknown>;
 }
 
-export function RevisarCambio({ previa, actuales, revision, libre, volver, confirmar }: PropsRevisar) {
+export function RevisarCambio({ previa, actuales, vigente, libre, volver, confirmar }: PropsRevisar) {
   const cambiadas = useMemo(() => filasCambiadas(actuales, previa.filas), [actuales, previa]);
-  const vigente = previa.revision === revision;
   return (
     <Modal
       titulo="Revisar cambio del cronograma"

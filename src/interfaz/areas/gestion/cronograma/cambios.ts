@@ -9,11 +9,12 @@ import {
   type TipoEnlace,
 } from "@marevia/shared/gestion/cronograma-enlaces";
 import { avisosSeguimiento } from "@marevia/shared/gestion/cronograma-seguimiento";
-import type {
-  ConfigGestion,
-  DocumentoGestion,
-  FilaCronograma,
-  LineaBase,
+import {
+  type ConfigGestion,
+  type DocumentoGestion,
+  type FilaCronograma,
+  huellaPlan,
+  type LineaBase,
 } from "@marevia/shared/gestion/modelo";
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
@@ -27,15 +28,16 @@ export interface CambioPlan {
   readonly config?: ConfigGestion;
   readonly lineasBaseAgregar?: readonly LineaBase[];
   readonly avisos?: readonly string[];
-  /** La del documento con que se preparó, si no es el de ahora: lo que otro cambió entre tanto no se reemplaza. */
-  readonly revision?: number;
+  /** La huella del plan con que se preparó, si no es el de ahora: lo que otro cambió entre tanto no se reemplaza. */
+  readonly sobre?: string;
 }
 
 export interface VistaPrevia {
   readonly motivo: string;
   readonly revision: number;
+  readonly sobre: string;
   readonly avisos: readonly string[];
-  readonly datos: Omit<CambioPlan, "motivo" | "avisos" | "revision">;
+  readonly datos: Omit<CambioPlan, "motivo" | "avisos" | "sobre">;
   readonly filas: readonly FilaCronograma[];
 }
 
@@ -44,10 +46,11 @@ export const MSG_PREPARE_OTRA_VEZ = "La obra cambió. Vuelva a preparar la propu
 /** Aplica el cambio a una copia; lo que el programa no admitiría falla aquí con su misma frase. */
 export function vistaPreviaPlan(
   g: DocumentoGestion,
-  { motivo, avisos = [], revision = g.revision, ...datos }: CambioPlan,
+  { motivo, avisos = [], sobre = huellaPlan(g), ...datos }: CambioPlan,
   hoy: string,
 ): VistaPrevia {
-  if (revision !== g.revision) throw new ErrorUsuario(MSG_PREPARE_OTRA_VEZ);
+  if (sobre !== huellaPlan(g)) throw new ErrorUsuario(MSG_PREPARE_OTRA_VEZ);
+  const { revision } = g;
   const simulado = aplicarGestion(
     g,
     { id: "vista-previa", revision, accion: "planificar", datos },
@@ -55,7 +58,7 @@ export function vistaPreviaPlan(
   );
   const previos = new Set(avisosSeguimiento(g, hoy));
   const nuevos = avisosSeguimiento(simulado, hoy).filter(aviso => !previos.has(aviso));
-  return { motivo, revision, avisos: [...avisos, ...nuevos], datos, filas: cronograma(simulado) };
+  return { motivo, revision, sobre, avisos: [...avisos, ...nuevos], datos, filas: cronograma(simulado) };
 }
 
 export interface FilaCambiada extends FilaCronograma {

@@ -1,6 +1,6 @@
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
 import {
   agruparEnResumen,
@@ -53,15 +53,18 @@ it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admit
   const { g } = obra;
   const cambio = enlazar(g, { id: a01, punta: "F" }, { id: a02, punta: "C" });
   const previa = vistaPreviaPlan(g, cambio, LUNES);
-  expect(previa.revision).toBe(g.revision);
+  expect(previa.sobre).toBe(huellaPlan(g));
   expect(previa.filas.find(f => f.id === a02)?.inicio).toBe("2026-03-06");
   expect(obra.g, "el documento sigue igual").toBe(g);
   obra.operar("planificar", previa.datos);
   expect(obra.g.config, "confirmar no fija la fecha de estado").toBe(g.config);
   const ciclo = enlazar(obra.g, { id: a02, punta: "F" }, { id: a01, punta: "C" });
   expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
-  // Un plan importado se preparó antes de lo que otro acaba de registrar.
-  const importado = { ...cambio, revision: g.revision };
+  // Un plan importado se preparó antes de lo que otro acaba de cambiar en el cronograma; lo demás no lo echa atrás.
+  const importado = { ...cambio, sobre: huellaPlan(obra.g) };
+  obra.operar("guardar", { codigo: "F9", nombre: "Frente norte" }, "frentes");
+  expect(vistaPreviaPlan(obra.g, importado, LUNES).sobre).toBe(importado.sobre);
+  obra.operar("planificar", { ...enlazar(obra.g, { id: a01, punta: "C" }, { id: a02, punta: "C" }) });
   expect(() => vistaPreviaPlan(obra.g, importado, LUNES)).toThrow("Vuelva a preparar");
 });
 

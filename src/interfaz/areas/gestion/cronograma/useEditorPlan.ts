@@ -1,6 +1,6 @@
 // El estado del editor del cronograma y lo que se puede hacer en él.
 import { mensajeDe } from "@marevia/shared/errores";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../../nucleo/avisos";
@@ -80,7 +80,7 @@ export function useEditorPlan(gestion: Gestion) {
   const cerrarPrevia = () => fijarPrevia(null);
   const confirmar = async () => {
     if (!previa) return;
-    if (previa.revision !== g.revision) {
+    if (previa.sobre !== huellaPlan(g)) {
       cerrarPrevia();
       fijarError(MSG_PREPARE_OTRA_VEZ);
     } else if (await operar("planificar", previa.datos, undefined, previa.motivo)) {
