@@ -5,6 +5,8 @@ import { guardarSeccion } from "../puente/informe-residente/almacen";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { conflictoDe, listarConflictos, recuperarConflicto } from "./conflictos";
+import { MOTIVO_ANULADO } from "./partes-anulados";
+import { quitarSinVer } from "./repetidas";
 
 let obra: DosPersonas;
 const DIA = "2026-03-10";
@@ -51,6 +53,15 @@ it.each([
     expect(db.obtener(tabla, suyo.id)).toMatchObject(suyo);
   },
 );
+
+it("el avance de un parte anulado no se pide otra vez al cerrar su mes", () => {
+  const { db } = obra.ana.sesion;
+  db.transaccion(() => {
+    quitarSinVer(db, "avances", db.obtener("avances", "v")!, MOTIVO_ANULADO);
+    db.escribir("cierres", { id: "mes", per: 1, estado: "Cerrado" });
+  });
+  expect(listarConflictos(obra.ana.sesion)).toMatchObject([{ motivo: MOTIVO_ANULADO, recuperable: false }]);
+});
 
 it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borró la suya y creó otra", async () => {
   const { ana, beto, luego, alDia } = obra;

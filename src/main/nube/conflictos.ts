@@ -252,9 +252,10 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const porAprobar = tbl === "avances" && esAprobacion(versiones);
-    const sinVuelta = SIN_VUELTA.includes(conflicto.origen ?? "") || esDeMas(conflicto);
+    const yaSeDijo = SIN_VUELTA.includes(conflicto.origen ?? "");
+    const sinVuelta = yaSeDijo || esDeMas(conflicto);
     const motivoAjeno =
-      motivoMesCerrado(db, tbl, datos, versiones) ??
+      (yaSeDijo ? null : motivoMesCerrado(db, tbl, datos, versiones)) ??
       faltaSuFila(db, tbl, datos) ??
       (fila && noSeRepone(db, tbl, fila, versiones)) ??
       (sinVuelta

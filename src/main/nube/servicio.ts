@@ -9,6 +9,7 @@ import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
+import { MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { crearAlmacen } from "./almacen";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { conflictosResueltos, motivosDeRechazo } from "./conflictos";
@@ -135,7 +136,7 @@ export class ServicioNube {
         this.app.aviso(
           null,
           "aviso",
-          "Este equipo no tiene un llavero: la clave se pedirá al abrir Marevia.",
+          "Este equipo no tiene un llavero donde guardar la clave: conéctelo otra vez cada vez que abra Marevia.",
         );
       }
     } catch (error) {
@@ -398,7 +399,9 @@ export class ServicioNube {
     const { sesion } = ventana;
     if (!this.cuenta || !sesion || sesion.estaCerrada || sesion.soloLectura) return;
     if (!sesion.db.meta().cloud_obra_id || this.#marchas.get(sesion)?.sincronizando) return;
-    const sinVer = () => this.estado(ventana).conflictos;
+    // De lo que el servidor olvidó y volverá, nadie cambió nada: ya se dijo al notarlo.
+    const sinVer = () =>
+      sesion.db.conflictos().filter(({ visto, origen }) => !visto && origen !== MOTIVO_VOLVERA).length;
     const antes = sinVer();
     const { rol } = ventana;
     this.sincronizar(ventana).then(
