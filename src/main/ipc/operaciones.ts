@@ -206,6 +206,8 @@ async function migrar(app: AppVantrel, remitente: Invocacion, confirmado: boolea
   const resultado = motor.migrarVersion2({ usuario: app.ent.cfg.usuario });
   app.notificarObra(v);
   if (!resultado.ok) throw new ErrorUsuario(resultado.mensaje);
+  // Los demás tienen que saberlo antes de escribir otro índice.
+  void sincronizar(app, obra);
   const respaldo = resultado.respaldo ? ` Respaldo: ${basename(resultado.respaldo)}` : "";
   return { ok: true, mensaje: resultado.mensaje + respaldo };
 }

@@ -7,6 +7,7 @@ import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
 import { DeLosDos } from "./de-los-dos";
 import { EnSuTitulo } from "./en-su-titulo";
+import { IndicesCorridos } from "./indices-corridos";
 import { Intercaladas } from "./intercaladas";
 import { juntarMarcas } from "./marcas";
 import type { MesesPresentados } from "./mes-presentado";
@@ -51,6 +52,7 @@ export class Arreglos {
     this.#titulos = new EnSuTitulo(db);
     this.#todos = [
       meses,
+      new IndicesCorridos(db),
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       this.codigos,
       this.deLosDos,

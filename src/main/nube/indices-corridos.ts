@@ -1,0 +1,115 @@
+// Al pasar a la versión 2 del cálculo, cada período toma el índice del siguiente. El que se escribió aquí sin saberlo quedó
+// en una fila que ya es de otro mes: pasa a la del suyo.
+import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/contrato";
+import { claveUnicaFila } from "@marevia/shared/claves-unicas";
+import type { SelloHlc } from "@marevia/shared/hlc";
+import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
+import { ahoraLocalIso } from "../../common/hora-local";
+import type { ObraDb } from "../db/obra-db";
+import { autorDe } from "../db/permisos";
+import type { Memoria } from "./a-medias";
+import { editables, esDeAqui, selladaEn } from "./repetidas";
+
+const VALORES: Readonly<Record<string, readonly string[]>> = {
+  reajuste_indice: ["valor", "valor2", "valor3"],
+  reajuste_tipo: ["tipo", "a_cuenta"],
+};
+const MOTIVO_OTRO_INDICE =
+  "La obra pasó a la versión 2 del cálculo y, en el mes de pago, otra persona ya tenía un índice.";
+
+interface Escrito {
+  readonly tabla: string;
+  readonly fila: FilaObra;
+  readonly columna: string;
+  readonly sello: SelloHlc;
+  readonly sinSubir: boolean;
+  /** Lo que había en el período siguiente. */
+  readonly sigue: ValorFila;
+}
+
+const enVersion2 = (db: ObraDb): boolean => db.obtener("proyecto", "proyecto")?.version_calculo === "2";
+
+type Filas = ReadonlyMap<string | null, FilaObra>;
+const leer = (db: ObraDb, tabla: string): Filas =>
+  new Map(db.listado(tabla).map(fila => [claveUnicaFila(tabla, fila), fila]));
+const delPeriodo = (filas: Filas, tabla: string, fila: FilaObra, per: number): FilaObra | undefined =>
+  filas.get(claveUnicaFila(tabla, { ...fila, per }));
+
+export class IndicesCorridos {
+  /** Lo que escribió este equipo, como estaba antes de recibir nada. */
+  readonly #escritos = new Map<string, Escrito>();
+  readonly memoria: Memoria = { indicesEscritos: this.#escritos };
+
+  constructor(private readonly db: ObraDb) {}
+
+  antes(): void {
+    const { db } = this;
+    if (enVersion2(db)) return;
+    for (const [tabla, columnas] of Object.entries(VALORES)) {
+      const filas = leer(db, tabla);
+      for (const [clave, fila] of filas) {
+        if (clave === null) continue;
+        const sinSubir = db.pendienteDe(tabla, fila.id);
+        const siguiente = delPeriodo(filas, tabla, fila, Number(fila.per) + 1);
+        const sellada = selladaEn(db, tabla, fila.id);
+        for (const columna of columnas) {
+          const sello = selloDeColumna(sellada, columna);
+          if (esDeAqui(db, sello))
+            this.#escritos.set(`${fila.id} ${columna}`, {
+              ...{ tabla, fila, columna, sello, sinSubir },
+              sigue: siguiente?.[columna] ?? null,
+            });
+        }
+      }
+    }
+  }
+
+  /** Devuelve las tablas que cambió. */
+  arreglar(): string[] {
+    const { db } = this;
+    if (this.#escritos.size === 0 || !enVersion2(db) || !Object.keys(VALORES).every(editables(db))) return [];
+    const nota = db.listado("registro").find(({ accion }) => accion === ACCION_MIGRACION_V2);
+    if (!nota) return [];
+    const cambio = db.hlcDe("registro", nota.id)!;
+    const enOrden = [...this.#escritos.values()].sort((a, b) => Number(a.fila.per) - Number(b.fila.per));
+    return db.transaccion(() => {
+      const movidos = enOrden.filter(escrito => this.#aSuMes(escrito, cambio));
+      if (movidos.length === 0) return [];
+      // Los meses que se cerraron con la versión 1 lo admiten con la misma nota.
+      db.escribir("registro", {
+        accion: ACCION_MIGRACION_V2,
+        fecha: ahoraLocalIso(db.now()),
+        usuario: autorDe(db).usuario,
+        detalle: "Índices escritos a la vez en otro equipo, corridos al mes de pago",
+      });
+      return [...new Set([...movidos.map(({ tabla }) => tabla), "registro"])];
+    });
+  }
+
+  #aSuMes({ tabla, fila, columna, sello, sinSubir, sigue }: Escrito, cambio: SelloHlc): boolean {
+    const { db } = this;
+    const { id, ord: _, ...datos } = fila;
+    const valor = fila[columna] ?? null;
+    const sellada = selladaEn(db, tabla, id);
+    const quedo = selloDeColumna(sellada, columna) === sello;
+    const loVieron = quedo ? !sinSubir && sello < cambio : conoce(sellada, columna, sello);
+    if (loVieron || !db.obtener(tabla, id)) return false;
+    for (const conflicto of db.conflictosDe(tabla, id))
+      if (conflicto.hlc_perdedor === sello) db.olvidarConflicto(conflicto.id);
+    const per = Number(fila.per) - 1;
+    const suya = delPeriodo(leer(db, tabla), tabla, fila, per);
+    const hay = suya?.[columna] ?? null;
+    const falta = per > 0 && hay !== valor;
+    const seValorizo = () => db.listado("cierres").some(c => c.ver_calc !== "1" && Number(c.per) >= per);
+    const otro = suya && hay !== null ? selloDeColumna(selladaEn(db, tabla, suya.id), columna) : "";
+    const seQueda = falta && hay !== null && (otro > cambio || seValorizo());
+    if (seQueda) {
+      const despues = { ...suya, [columna]: valor };
+      db.registrarConflicto(tabla, suya!.id, suya!, despues, otro, sello, MOTIVO_OTRO_INDICE);
+    } else if (falta) db.escribir(tabla, suya ? { id: suya.id, [columna]: valor } : { ...datos, per });
+    const sobra = quedo && valor !== sigue;
+    if (sobra) db.escribir(tabla, { id, [columna]: sigue });
+    return (falta && !seQueda) || sobra;
+  }
+}
