@@ -1,5 +1,5 @@
 // Varios escriben el mismo presupuesto: crean, cambian de código, copian y borran partidas con su análisis, sus metrados y
-// sus recursos. Cada línea sigue en la partida en que alguien la puso.
+// sus recursos. Cada línea sigue en la partida en que alguien la puso, y con el recurso que nombró.
 import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
 import type { MotorSql } from "../src/main/db/sqlite";
@@ -16,6 +16,7 @@ class Presupuestista extends Persona {
   #con = (tabla: NombreTabla, cod: string) => this.#filas(tabla).find(fila => fila.cod === cod);
   #suyas = (tabla: Linea, par: string) => this.#filas(tabla).filter(fila => fila.par === par);
   #guardar = (tabla: string, fila: FilaParcial) => this.sesion.guardarFilas(tabla, [fila]);
+  #tabla = (cod: string) => (cod.startsWith("R") ? "recursos" : "partidas");
   // Con su id, un guion se repite igual.
   #partida = (cod: string, n: string): FilaParcial => ({
     id: `partida-${n}`,
@@ -23,6 +24,15 @@ class Presupuestista extends Persona {
     desc: `Losa ${n}`,
     tipo: "Partida",
     und: "m3",
+  });
+  #recurso = (cod: string, n: string, desc: string): FilaParcial => ({
+    id: `recurso-${n}`,
+    cod,
+    desc,
+    tipo: "Material",
+    und: "und",
+    iu: "21",
+    precio: Number(n),
   });
 
   /** Cambia esa fila, si está. */
@@ -32,24 +42,36 @@ class Presupuestista extends Persona {
   }
 
   readonly acciones: Persona["acciones"] = {
-    crea: (cod = "", n = "") =>
-      this.#con("partidas", cod) || this.#guardar("partidas", this.#partida(cod, n)),
+    crea: (cod = "", n = "") => {
+      const tabla = this.#tabla(cod);
+      if (this.#con(tabla, cod)) return;
+      this.#guardar(
+        tabla,
+        tabla === "recursos" ? this.#recurso(cod, n, `Acero ${n}`) : this.#partida(cod, n),
+      );
+    },
     metra: (cod = "", n) => this.#cambiar("partidas", cod, { metd: Number(n) }),
     nombra: (cod = "", otro = "") =>
-      this.#con("partidas", otro) || this.#cambiar("partidas", cod, { cod: otro }),
+      this.#con(this.#tabla(cod), otro) || this.#cambiar(this.#tabla(cod), cod, { cod: otro }),
     /** Dos partidas cambian sus códigos entre ellas. */
     intercambia: (cod = "", otro = "") => {
-      const [una, otra] = [this.#con("partidas", cod), this.#con("partidas", otro)];
+      const tabla = this.#tabla(cod);
+      const [una, otra] = [this.#con(tabla, cod), this.#con(tabla, otro)];
       if (!una || !otra || una === otra) return;
-      this.sesion.guardarFilas("partidas", [
+      this.sesion.guardarFilas(tabla, [
         { id: una.id, cod: otro },
         { id: otra.id, cod },
       ]);
     },
-    /** Con todo lo suyo: lo que se deja lo toma la próxima con ese código. */
+    /** Una partida, con todo lo suyo: lo que se deja lo toma la próxima con ese código. */
     borra: (cod = "") => {
-      const fila = this.#con("partidas", cod);
+      const tabla = this.#tabla(cod);
+      const fila = this.#con(tabla, cod);
       if (!fila) return;
+      if (tabla === "recursos") {
+        this.sesion.borrarFilas(tabla, [fila.id]);
+        return;
+      }
       const lineas = (["apu", "metrados"] as const).map(tabla => ({
         tabla,
         borrar: this.#suyas(tabla, cod).map(({ id }) => id),
@@ -75,16 +97,7 @@ class Presupuestista extends Persona {
     cotiza: (cod = "", n) => {
       const precio = Number(n);
       if (this.#con("recursos", cod)) this.#cambiar("recursos", cod, { precio });
-      else
-        this.#guardar("recursos", {
-          id: `recurso-${n}`,
-          cod,
-          desc: cod,
-          tipo: "Material",
-          und: "und",
-          iu: "21",
-          precio,
-        });
+      else this.#guardar("recursos", this.#recurso(cod, String(n), cod));
     },
     analiza: (par = "", rec = "", n) => {
       if (!this.#con("partidas", par) || !this.#con("recursos", rec)) return;
@@ -102,12 +115,17 @@ class Presupuestista extends Persona {
   };
 
   override lugares = (): string[] => {
-    const partidas = this.#filas("partidas");
-    return (["apu", "metrados"] as const).flatMap(tabla =>
+    const enSuPartida = (["apu", "metrados"] as const).flatMap(tabla =>
       this.#filas(tabla).map(
-        ({ id, par }) => `${id} en ${partidas.find(({ cod }) => cod === par)?.id ?? NINGUNA}`,
+        ({ id, par }) => `${id} en ${this.#con("partidas", String(par))?.id ?? NINGUNA}`,
       ),
     );
+    // Dos crean el mismo recurso, y queda uno: es el mismo por lo que es, no por su id.
+    const conSuRecurso = this.#filas("apu").flatMap(({ id, rec }) => {
+      const recurso = this.#con("recursos", String(rec));
+      return recurso ? `${id} con ${recurso.desc}` : [];
+    });
+    return [...enSuPartida, ...conSuRecurso];
   };
 }
 
@@ -128,10 +146,11 @@ const PASOS = [
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
   ...["analiza P R N", "analiza P R N", "analiza P R N", "intercambia P P", "queda L"],
+  ...["crea R N", "nombra R R", "borra R", "intercambia R R"],
 ];
 const OPCIONES = {
   P: ["P1", "P2", "P3", "P4"],
-  R: ["R1", "R2"],
+  R: ["R1", "R2", "R3"],
   L: ["admin", "presupuestista", "supervisor", "lector", "fuera"],
 };
 

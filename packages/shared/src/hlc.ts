@@ -22,6 +22,12 @@ export function parseHlc(sello: string): PartesHlc | null {
   return m && { ms: Number(m[1]), c: Number(m[2]), nodo: m[3]! };
 }
 
+/** Para lo que cambia sin que nadie lo escriba: más nuevo que ese sello, y menos que lo que alguien escribió después. */
+export function apenasTras(sello: SelloHlc, pasos: number, nodo: string): SelloHlc | undefined {
+  const previo = parseHlc(sello);
+  return previo ? fmtHlc(previo.ms, previo.c + pasos, nodo) : undefined;
+}
+
 export const compareHlc = (a: SelloHlc, b: SelloHlc): -1 | 0 | 1 => (a < b ? -1 : a > b ? 1 : 0);
 
 export interface RelojHlc {

@@ -1,7 +1,7 @@
 // La cola de cambios por subir a la nube. Solo la llenan las obras enlazadas.
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
-import { createHlc, fmtHlc, parseHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { apenasTras, createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
   escritasEntre,
   historiaDe,
@@ -187,10 +187,9 @@ export class SalidaDb extends FilasDb {
       columna => selloDeColumna({ hlc: "", sellos }, columna) === instantanea!.hlc,
     );
     const nuevos = recientes.flatMap(columna => {
-      const ultimo = parseHlc(selloDeColumna(antes, columna));
-      return ultimo
-        ? [[columna, unir(fmtHlc(ultimo.ms, ultimo.c + 1, this.nodeId), historiaDe(antes, columna))]]
-        : [];
+      // Ir con la fila que nombra vale más que dejar de nombrarla.
+      const suyo = apenasTras(selloDeColumna(antes, columna), 2, this.nodeId);
+      return suyo ? [[columna, unir(suyo, historiaDe(antes, columna))]] : [];
     });
     const todos = { ...sellos, ...Object.fromEntries(nuevos) };
     this.#guardarInstantanea(Number(seq), { ...instantanea!, sellos: todos });

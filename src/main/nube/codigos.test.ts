@@ -149,6 +149,24 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     "A-1 50, C-1 #N/A",
   ],
   [
+    "una borra un recurso mientras el otro le cambia el código, y da el que tenía a uno nuevo: el análisis sigue con el suyo",
+    [
+      ["ana", "recursos", "R-C-1", null],
+      ["beto", "recursos", "R-C-1", { cod: "R-9" }],
+      ["beto", "recursos", "", { ...PEON, cod: "R-C-1", precio: 30 }],
+    ],
+    "A-1 50, C-1 100",
+    ["Recursos: La fila Borrada"],
+  ],
+  [
+    "una borra un recurso mientras el otro borra la línea que lo nombra: ninguno vuelve, y nadie perdió nada",
+    [
+      ["ana", "apu", "R-C-1", null],
+      ["beto", "recursos", "R-C-1", null],
+    ],
+    "A-1 50, C-1 #N/A",
+  ],
+  [
     "una corre los códigos mientras el otro sigue un análisis: va con su partida",
     [
       ["ana", "partidas", "C-1", { cod: "D-1" }],

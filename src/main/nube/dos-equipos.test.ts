@@ -268,6 +268,8 @@ it.each([
   "Ana nombra P1 P3, Beto copia P2 P3 30, Ana deshace, Ana sube 2 Beto sube, Ana rehace, Beto mide P3 38",
   // Lo sabe quien midió, aunque otro haya llevado su línea a otro código.
   "Ana mide P1 11, Carla crea P3 16, Carla borra P1, Beto nombra P1 P3",
+  // El análisis sigue con su recurso, aunque uno lo borre mientras otro le cambia el código y estrena el que tenía.
+  "Carla crea R3 33, Carla sube, Ana sube, Beto borra R1, Ana sube 0 Ana intercambia R3 R1",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

@@ -1,8 +1,8 @@
 // Lo que había en este equipo antes de recibir nada: a qué fila nombraba entonces cada código.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import type { SelloHlc } from "@marevia/shared/hlc";
+import { apenasTras, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
-import { IGUALES } from "@marevia/shared/nube/combinar";
+import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -23,6 +23,9 @@ const CITAN = agruparPor(
   ({ tabla }) => tabla,
 );
 export const importa = (tabla: string): boolean => CON_NOMBRE.has(tabla) || CITAN.has(tabla);
+
+/** El autor de lo que nadie escribió: si otro lo cambia, nadie lo pierde. */
+const NADIE = "nadie";
 
 /** Las filas de una tabla en un momento. */
 export class Vista {
@@ -215,8 +218,12 @@ export class LoDeAqui {
         if (sueltos.size === 0) continue;
         for (const [cita, campo] of SIGUEN[tabla])
           for (const fila of puede(cita) ? this.vista(cita).filas : [])
-            if (sueltos.has(clave(fila[campo])) && this.#seConocia(cita, campo, fila))
-              this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true);
+            if (sueltos.has(clave(fila[campo])) && this.#seConocia(cita, campo, fila)) {
+              const sellada = this.db.selladaDe(cita, fila.id)!;
+              // No se escribió en ella: vale menos que lo que otro hiciera con la línea, o con la fila que nombra.
+              const cuando = apenasTras(selloDeColumna(sellada, campo), 1, NADIE);
+              this.db.corregir(cita, fila.id, { [campo]: fila[campo] }, true, sellada, cuando);
+            }
       }
     });
     this.#hasta = this.db.reloj.last();
