@@ -42,6 +42,22 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
     biblioteca.sucio = true;
   }
 
+  /** Una partida se guarda entera, con sus líneas detrás: las de otro equipo que son de antes eran de otra versión. */
+  function quitarAnalisisAnterior(filas: readonly FilaNube[]): void {
+    const codigos = filas.flatMap(({ tbl, data }) =>
+      tbl === "bib_partidas" ? [data?.cod] : tbl === "bib_apu" ? [data?.par] : [],
+    );
+    if (codigos.length === 0) return;
+    // Con el sello de su partida: las que todavía no llegan son posteriores, y quedan.
+    base.ejecutar(
+      `UPDATE bib_apu SET deleted = 1, hlc = partida.hlc FROM bib_partidas partida
+       WHERE partida.deleted = 0 AND partida.cod IN (SELECT value FROM json_each(?))
+         AND bib_apu.par = partida.cod AND bib_apu.deleted = 0
+         AND bib_apu.hlc < partida.hlc AND substr(bib_apu.hlc, 20) <> substr(partida.hlc, 20)`,
+      JSON.stringify([...new Set(codigos)]),
+    );
+  }
+
   /** Una versión que no quedó, o que no vale. */
   function registrar({ tbl, id, hlc, deleted, data }: FilaNube, motivo: string): void {
     const contenido = JSON.stringify({ tbl, id, perdedor: { hlc, deleted, data }, motivo });
@@ -107,6 +123,7 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
             registrar({ tbl, id, hlc, deleted: deleted ? 1 : 0, data }, motivo);
           escribir(fila);
         }
+        quitarAnalisisAnterior(vigentes);
         return [...new Set(vigentes.map(({ tbl }) => tbl))];
       }),
 
@@ -119,6 +136,7 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
     recibir: (filas, apartadas, hasta) =>
       base.transaccion(() => {
         filas.forEach(escribir);
+        quitarAnalisisAnterior(filas);
         for (const { fila, motivo } of apartadas) registrar(fila, motivo);
         marca("cursor", String(hasta));
         return [...new Set(filas.map(({ tbl }) => tbl))];

@@ -62,26 +62,45 @@ it("un equipo instalado después toma el precio corregido, no el de su ejemplo",
   expect(precio(nueva)).toBe(35);
 });
 
-it("una partida guardada en dos equipos queda con el análisis del último, sin líneas del otro", async () => {
+const analisis = ({ base }: Biblioteca) =>
+  base.listas("SELECT rec FROM bib_apu WHERE deleted = 0 AND par = 'LOSA' ORDER BY ord").flat();
+
+/** Otro equipo de la misma cuenta, y el tiempo que pasa entre lo que hace cada uno. */
+async function otroEquipo() {
   const { biblioteca } = p.app.servicios;
   await p.pedir("bib:sincronizar");
   const [obra] = [...servidor.obras.values()];
   const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
   const otra = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "otra.db"), "otro", EJEMPLO);
-  const guardar = (en: Biblioteca, ...recursos: string[]) =>
+  let ahora = Date.now();
+  const guardar = (en: Biblioteca, ...recursos: string[]) => {
+    vi.useFakeTimers({ now: (ahora += 60_000), toFake: ["Date"] });
     guardarLotePartidas(en, {
       partidas: [{ tipo: "Partida", cod: "LOSA", desc: "Losa", und: "m3" }],
       apu: recursos.map(rec => ({ par: "LOSA", rec, met: "Cantidad", cant: 1 })),
       recursos: [],
     });
-  guardar(biblioteca, "CEM", "ARENA", "AGUA");
-  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ["Date"] });
-  guardar(otra, "PREMEZCLADO");
-  for (let i = 0; i < 2; i++) {
-    await sincronizarBiblioteca(cliente, obra!.id, otra, "otro");
+  };
+  const sincronizarOtra = () => sincronizarBiblioteca(cliente, obra!.id, otra, "otro");
+  return { biblioteca, otra, guardar, sincronizarOtra };
+}
+
+it.each([[["PREMEZCLADO"]], [[]]])(
+  "una partida guardada en dos equipos queda con el análisis del último, sin líneas del otro: %s",
+  async ultimo => {
+    const { biblioteca, otra, guardar, sincronizarOtra } = await otroEquipo();
+    guardar(biblioteca, "CEM", "ARENA", "AGUA");
+    guardar(otra, ...ultimo);
+    for (let i = 0; i < 2; i++) {
+      await sincronizarOtra();
+      await p.pedir("bib:sincronizar");
+    }
+    expect([biblioteca, otra].map(analisis)).toEqual([ultimo, ultimo]);
+
+    // Lo que este equipo ya no ve tampoco vuelve con lo que guarda después.
+    guardar(biblioteca, "CEM");
     await p.pedir("bib:sincronizar");
-  }
-  const analisis = ({ base }: Biblioteca) =>
-    base.listas("SELECT rec FROM bib_apu WHERE deleted = 0 AND par = 'LOSA'").flat();
-  expect([biblioteca, otra].map(analisis)).toEqual([["PREMEZCLADO"], ["PREMEZCLADO"]]);
-});
+    await sincronizarOtra();
+    expect([biblioteca, otra].map(analisis)).toEqual([["CEM"], ["CEM"]]);
+  },
+);

@@ -13,33 +13,13 @@ import type { ServicioNube } from "./servicio";
 
 const ESPERA_MS = 500;
 
-export async function sincronizarBiblioteca(
+export const sincronizarBiblioteca = (
   cliente: NubeClient,
   obra: string,
   biblioteca: Biblioteca,
   equipo: string,
-): Promise<void> {
-  const sincronizar = () =>
-    new SyncClient(cliente, obra, almacenBiblioteca(biblioteca, equipo), SCHEMA_VERSION).sincronizar();
-  const { tablas } = await sincronizar();
-  if (tablas.has("bib_partidas") && quitarAnalisisAnterior(biblioteca)) await sincronizar();
-}
-
-/** Una partida se guarda entera, con sus líneas detrás: las de otro equipo que son de antes eran de otra versión. */
-function quitarAnalisisAnterior(biblioteca: Biblioteca): boolean {
-  const { base } = biblioteca;
-  const sobran = base.listas(
-    `SELECT linea.id FROM bib_partidas partida JOIN bib_apu linea ON linea.par = partida.cod
-     WHERE partida.deleted = 0 AND linea.deleted = 0
-       AND linea.hlc < partida.hlc AND substr(linea.hlc, 20) <> substr(partida.hlc, 20)
-       AND EXISTS (SELECT 1 FROM bib_apu suya WHERE suya.par = partida.cod AND suya.deleted = 0
-         AND suya.hlc > partida.hlc AND substr(suya.hlc, 20) = substr(partida.hlc, 20))`,
-  );
-  base.transaccion(() => {
-    for (const [id] of sobran) biblioteca.borrar("bib_apu", String(id));
-  });
-  return sobran.length > 0;
-}
+): Promise<unknown> =>
+  new SyncClient(cliente, obra, almacenBiblioteca(biblioteca, equipo), SCHEMA_VERSION).sincronizar();
 
 class BibliotecaNube {
   #turno: Promise<unknown> | null = null;

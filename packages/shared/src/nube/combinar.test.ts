@@ -47,3 +47,15 @@ it.each([
   const quitado: FilaNube = { ...avance, deleted: 1, hlc: sello(2, "beto"), sellos };
   expect(perdidasDe(avance, quitado, "ana")).toEqual(perdidas);
 });
+
+it("la línea que vuelve a un análisis de la biblioteca conserva su sello: no es de una versión posterior", () => {
+  const borrada: FilaNube = {
+    tbl: "bib_apu",
+    id: "a",
+    deleted: 1,
+    hlc: sello(1, "ana"),
+    data: linea("C-1", 2),
+  };
+  const vuelve: CambioNube = { ...borrada, deleted: 0, hlc: sello(2, "beto") };
+  expect(combinar(borrada, vuelve, () => sello(9, "nube"))).toEqual(vuelve);
+});

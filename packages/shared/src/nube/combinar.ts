@@ -3,7 +3,7 @@ import { referenciaDe } from "../gestion/vinculos";
 import { parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
-import { TABLAS_ENTERAS } from "../sync/tablas";
+import { GRUPO_TABLA, TABLAS_ENTERAS } from "../sync/tablas";
 import type { CambioNube, Citas, FilaNube, Sellos } from "./formato";
 import { JUNTAS, juntarRespuestas } from "./respuestas";
 
@@ -145,7 +145,12 @@ export function combinar(
           : porColumnas(actual, cambio);
   if (!queda || queda === actual) return null;
   // Vuelve sin que nadie lo pidiera: quien vio que no estaba no contaba con ella.
-  const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
+  const volvio =
+    actual.deleted &&
+    !queda.deleted &&
+    // En la biblioteca, con otro sello una línea pasaría a una versión posterior de su análisis.
+    GRUPO_TABLA[tbl] !== "biblioteca" &&
+    !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
   const comoSeEnvio =
     !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0 && nombranLoMismo(queda, enviada);
   if (comoSeEnvio) return queda;

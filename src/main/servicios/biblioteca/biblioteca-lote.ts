@@ -7,7 +7,7 @@ import { deCorrido, enTramos } from "../../db/en-tramos";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro, texto } from "../filas";
 import type { FilasBiblioteca } from "./biblioteca-filas";
-import { analisisDe } from "./biblioteca-partidas";
+import { analisisDe, lineasDe } from "./biblioteca-partidas";
 
 export interface LotePartidas {
   /** Con sus títulos, que dan la categoría de las que vienen debajo. */
@@ -148,13 +148,13 @@ function* reemplazarAnalisis(
 ): Generator<undefined, void> {
   const tabla: TablaBiblioteca = "bib_apu";
   for (const cod of codigos) {
-    const previas = biblioteca.base.listas(`SELECT id FROM ${tabla} WHERE deleted = 0 AND par = ?`, cod);
+    const previas = lineasDe(biblioteca, cod);
     const escritas = new Set(
       (lineas.get(cod) ?? []).map((linea, i) =>
         biblioteca.insertar(tabla, { ...linea, par: cod, rec: texto(linea.rec) }, i + 1),
       ),
     );
-    for (const [id] of previas) if (!escritas.has(String(id))) biblioteca.borrar(tabla, String(id));
+    for (const id of previas) if (!escritas.has(id)) biblioteca.borrar(tabla, id);
     yield;
   }
 }

@@ -24,6 +24,10 @@ const vivas = ({ base }: FilasBiblioteca, tabla: TablaBiblioteca, campo: string,
     valor,
   );
 
+/** También las borradas: la versión que se guarda dice de cada una que no está, aunque otro equipo todavía la tenga. */
+export const lineasDe = ({ base }: FilasBiblioteca, par: string): string[] =>
+  base.listas("SELECT id FROM bib_apu WHERE par = ?", par).map(([id]) => String(id));
+
 /** Cómo escribe la obra cada código, por su clave. */
 const codigosDe = (sesion: ObraSesion, fuente: "partidas" | "recursos"): ReadonlyMap<string, string> =>
   new Map(sesion.opcionesFuente(fuente).map(cod => [clave(cod), cod]));
@@ -117,7 +121,7 @@ export function guardarPartida(
 
   biblioteca.base.transaccion(() => {
     for (const { id } of vivas(biblioteca, "bib_partidas", "cod", cod)) biblioteca.borrar("bib_partidas", id);
-    for (const { id } of vivas(biblioteca, "bib_apu", "par", cod)) biblioteca.borrar("bib_apu", id);
+    for (const id of lineasDe(biblioteca, cod)) biblioteca.borrar("bib_apu", id);
     const { categoria, etiquetas } = datos;
     biblioteca.insertar(
       "bib_partidas",
