@@ -98,8 +98,11 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
       }),
 
     leerSalida: filas => entradas("ORDER BY seq LIMIT ?", filas),
+    /** Lo que se guardó después va en otro envío: la respuesta de este no habla de esa versión. */
     leerEnviadas: seqs =>
-      entradas("WHERE seq IN (SELECT value FROM json_each(?)) ORDER BY seq", JSON.stringify(seqs)),
+      entradas("WHERE seq IN (SELECT value FROM json_each(?)) ORDER BY seq", JSON.stringify(seqs)).filter(
+        ({ seq, hlc }) => base.valor("SELECT hlc FROM outbox WHERE seq = ?", seq) === hlc,
+      ),
     envioPendiente: () => JSON.parse(biblioteca.metaSync("envio") ?? "null"),
     anotarEnvio: envio => marca("envio", envio && JSON.stringify(envio)),
     cierrePendiente: () => 0,

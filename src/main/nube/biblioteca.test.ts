@@ -104,3 +104,20 @@ it.each([[["PREMEZCLADO"]], [[]]])(
     expect([biblioteca, otra].map(analisis)).toEqual([["CEM"], ["CEM"]]);
   },
 );
+
+it("la respuesta que se perdió no cambia por otra la versión que se guardó después", async () => {
+  const { biblioteca, otra, guardar, sincronizarOtra } = await otroEquipo();
+  guardar(biblioteca, "CEM");
+  guardar(otra, "PREMEZCLADO");
+  await sincronizarOtra();
+  servidor.cortar = metodo => (metodo === "POST" ? "despues" : undefined);
+  await expect(p.pedir("bib:sincronizar")).rejects.toThrow();
+  servidor.cortar = () => undefined;
+  guardar(biblioteca, "CEM", "ARENA");
+  await p.pedir("bib:sincronizar");
+  await sincronizarOtra();
+  expect([biblioteca, otra].map(analisis)).toEqual([
+    ["CEM", "ARENA"],
+    ["CEM", "ARENA"],
+  ]);
+});
