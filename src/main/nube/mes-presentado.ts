@@ -57,6 +57,8 @@ export class MesesPresentados {
   readonly #antes = new Map<string, readonly FilaObra[]>();
   /** Lo que aquí se escribió y la nube todavía no aceptó: quizá sin conocer el cierre de su mes. */
   readonly #sinSubir = new Set<string>();
+  /** De eso, lo que se creó aquí y la nube no conoce. */
+  readonly #nuevas = new Set<string>();
   /** Lo que tenía la obra antes de una sincronización que se cortó. */
   readonly memoria = { deAntes: new Map<string, CambioFila>() };
 
@@ -114,18 +116,17 @@ export class MesesPresentados {
        FROM outbox JOIN local ON clave = 'sync_fila:' || seq
        WHERE valor -> '$.base' <> iif(valor ->> '$.deleted', '', valor -> '$.data')`,
     );
-    // Lo que se creó aquí y la nube no conoce no le quita su lugar a lo que ella ya tenía.
-    const nuevas = new Set<unknown>();
     for (const [fila, esNueva] of editadas) {
       this.#sinSubir.add(String(fila));
-      if (esNueva) nuevas.add(fila);
+      if (esNueva) this.#nuevas.add(String(fila));
     }
     for (const tabla of MIRADAS) {
       const deAntes = [...this.memoria.deAntes.values()].filter(({ tbl }) => tbl === tabla);
       const suyas = conCambios(db.listado(tabla), deAntes, "despues");
+      // Lo nuevo no le quita su lugar a lo que la nube ya tenía.
       this.#antes.set(
         tabla,
-        suyas.filter(({ id }) => !nuevas.has(`${tabla} ${id}`)),
+        suyas.filter(({ id }) => !this.#nuevas.has(`${tabla} ${id}`)),
       );
     }
   }
@@ -154,9 +155,9 @@ export class MesesPresentados {
       listar: tabla => (tabla === "reajuste_tipo" && this.#antes.get(tabla)) || lector.listar(tabla),
       obtener: (tabla, id) => (tabla === "avances" && avances.get(id)) || actual.obtener(tabla, id),
     };
-    // Lo que aquí esperaba subir en un mes abierto, y otro pasó a uno cerrado, sí vuelve.
+    // Lo que aquí esperaba subir en un mes abierto, o borrado, y otro pasó a uno cerrado, sí vuelve.
     const enMesAbierto = ({ tbl, id, antes }: CambioFila) =>
-      antes !== null &&
+      !this.#nuevas.has(`${tbl} ${id}`) &&
       FIJAS.some(tabla => tabla === tbl) &&
       admite(lector, { tbl, id, antes: null, despues: antes });
     const cambios = (tabla: (typeof MIRADAS)[number]) =>
