@@ -78,6 +78,8 @@ it.each([
   "Ana sube, Beto sube, Carla sube, Carla anota 10, Carla sube, Ana anota 27, Beto sube 4 despues, Beto cierra 32",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve",
+  // Tampoco si quien lo cerró ya lo había repuesto.
+  "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve, Beto sube 4 antes",
 ])("%s", async guion => {
   expect(await jugar(SQL, guion.split(", "))).toEqual([]);
 });
@@ -131,6 +133,8 @@ it.each([
   "Beto escribe 2 300462, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto mueve 1 2, Carla sube, Carla mueve 1 1, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
   // Tampoco entra en él lo que quien lo cerró había borrado.
   "Beto escribe 2 10, Servidor respalda, Beto sube, Carla sube, Carla cierra, Carla sube, Carla borra 2, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
+  // Ni lo que borró y deshizo antes de subir.
+  "Beto escribe 2 10, Beto aprueba 2, Servidor respalda, Beto sube, Carla sube, Carla cierra, Carla sube, Carla borra 2, Beto mueve 2 1, Servidor vuelve, Carla deshace",
   // El mes que otro cerró sobre uno que no vale se reabre: lo que pagaba vuelve a su mes, y se paga una vez.
   "Ana escribe 1 10, Ana sube, Beto sube, Servidor respalda, Ana aprueba 1, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto mueve 1 2, Beto aprueba 2, Beto cierra, Beto cierra, Beto sube",
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana sube",

@@ -7,7 +7,7 @@ import { alimentaElCierre } from "@marevia/shared/cierres/politica";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
-import { jsonAFila } from "@marevia/shared/sync/filas";
+import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -55,10 +55,8 @@ function anota({ tabla, campo, per, despues }: FilaObra, cambio: CambioFila): bo
 export class MesesPresentados {
   /** Las filas de antes de recibir nada, hasta quedar al día con un servidor nuevo o que volvió a un respaldo. */
   readonly #antes = new Map<string, readonly FilaObra[]>();
-  /** Lo que aquí se escribió y la nube todavía no aceptó: quizá sin conocer el cierre de su mes. */
-  readonly #sinSubir = new Set<string>();
-  /** De eso, lo que se creó aquí y la nube no conoce. */
-  readonly #nuevas = new Set<string>();
+  /** Lo que aquí se escribió y la nube todavía no aceptó, quizá sin conocer el cierre de su mes, y lo que ella tenía. */
+  readonly #sinSubir = new Map<string, FilaObra | null>();
   /** Lo que tenía la obra antes de una sincronización que se cortó. */
   readonly memoria = { deAntes: new Map<string, CambioFila>() };
 
@@ -111,22 +109,21 @@ export class MesesPresentados {
 
   #recordar(): void {
     const { db } = this;
-    const editadas = db.sql.listas(
-      `SELECT tbl || ' ' || row_id, json_type(valor, '$.base') = 'null'
-       FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE valor -> '$.base' <> iif(valor ->> '$.deleted', '', valor -> '$.data')`,
+    const editadas = db.sql.filas<{ tbl: string; id: string; base: string }>(
+      `SELECT tbl, row_id AS id, valor -> '$.base' AS base FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE base <> iif(valor ->> '$.deleted', '', valor -> '$.data') ORDER BY seq DESC`,
     );
-    for (const [fila, esNueva] of editadas) {
-      this.#sinSubir.add(String(fila));
-      if (esNueva) this.#nuevas.add(String(fila));
+    for (const { tbl, id, base } of editadas) {
+      const tenia: DatosSync | null = JSON.parse(base);
+      this.#sinSubir.set(`${tbl} ${id}`, tenia && ({ ...jsonAFila(tenia), id } as FilaObra));
     }
     for (const tabla of MIRADAS) {
       const deAntes = [...this.memoria.deAntes.values()].filter(({ tbl }) => tbl === tabla);
       const suyas = conCambios(db.listado(tabla), deAntes, "despues");
-      // Lo nuevo no le quita su lugar a lo que la nube ya tenía.
+      // Lo que se creó aquí y la nube no conoce no le quita su lugar a lo que ella ya tenía.
       this.#antes.set(
         tabla,
-        suyas.filter(({ id }) => !this.#nuevas.has(`${tabla} ${id}`)),
+        suyas.filter(({ id }) => this.#sinSubir.get(`${tabla} ${id}`) !== null),
       );
     }
   }
@@ -155,14 +152,18 @@ export class MesesPresentados {
       listar: tabla => (tabla === "reajuste_tipo" && this.#antes.get(tabla)) || lector.listar(tabla),
       obtener: (tabla, id) => (tabla === "avances" && avances.get(id)) || actual.obtener(tabla, id),
     };
-    // Lo que aquí esperaba subir en un mes abierto, o borrado, y otro pasó a uno cerrado, sí vuelve.
-    const enMesAbierto = ({ tbl, id, antes }: CambioFila) =>
-      !this.#nuevas.has(`${tbl} ${id}`) &&
-      FIJAS.some(tabla => tabla === tbl) &&
-      admite(lector, { tbl, id, antes: null, despues: antes });
+    // Lo que aquí esperaba subir y el cierre admite, y otro pasó a un mes cerrado, sí vuelve.
+    const seAdmite = ({ tbl, id, antes }: CambioFila) => {
+      const tenia = this.#sinSubir.get(`${tbl} ${id}`);
+      return (
+        !!tenia &&
+        FIJAS.some(tabla => tabla === tbl) &&
+        admite(lector, { tbl, id, antes: tenia, despues: antes })
+      );
+    };
     const cambios = (tabla: (typeof MIRADAS)[number]) =>
       cambiosDe(tabla, this.#antes.get(tabla) ?? [], actual.listar(tabla)).filter(
-        cambio => !this.#sinSubir.has(`${tabla} ${cambio.id}`) || enMesAbierto(cambio),
+        cambio => !this.#sinSubir.has(`${tabla} ${cambio.id}`) || seAdmite(cambio),
       );
     const otroCierre = ({ antes, despues }: CambioFila) =>
       !(antes && despues) && cierres.some(({ per }) => per === (antes ?? despues)?.per);
