@@ -1,6 +1,7 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
 import { clave, texto } from "@marevia/shared/leer";
 import { selloDeColumna } from "@marevia/shared/nube/combinar";
+import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { CodigosLibres } from "./codigos-libres";
 import type { ObraDb } from "./obra-db";
@@ -142,7 +143,13 @@ function siguenABorradas(db: ObraDb, cambios: readonly CambioFila[]): string[] {
 /** Lo que el paso quitaría y tiene líneas de otra persona. */
 function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes" | "despues"): Set<string> {
   const quitadas = cambios.filter(cambio => !cambio[queda] && llevaLoSuyo(cambio.tbl));
-  const suyas = new Set(cambios.map(({ id }) => id));
+  // La que otro corrigió después no se quita.
+  const suyas = new Set(
+    cambios.flatMap(cambio => {
+      const hoy = cambio[queda] ? null : db.obtener(cambio.tbl, cambio.id);
+      return hoy && !soloCambia(hoy, cambio.antes ?? cambio.despues, ["ord"]) ? [] : cambio.id;
+    }),
+  );
   const conLineas = new Map(
     [...new Set(quitadas.map(({ tbl }) => tbl))].map(tabla => [tabla, codigosConLineas(db, tabla, suyas)]),
   );

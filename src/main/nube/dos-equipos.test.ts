@@ -272,6 +272,7 @@ it.each([
   // No se deshace la partida en que otro ya trabaja.
   "Ana crea P3 9, Ana sube, Carla sube, Carla analiza P3 R1 63, Carla sube, Ana sube, Ana deshace, Beto crea P3 20",
   "Ana nombra P1 P3, Beto copia P2 P3 30, Ana deshace, Ana sube 2 Beto sube, Ana rehace, Beto mide P3 38",
+  "Carla copia P2 P3 2, Carla sube, Ana sube, Ana analiza P3 R1 14, Ana sube, Carla sube, Carla deshace",
   // Lo sabe quien midió, aunque otro haya llevado su línea a otro código.
   "Ana mide P1 11, Carla crea P3 16, Carla borra P1, Beto nombra P1 P3",
   // El análisis sigue con su recurso, aunque uno lo borre mientras otro le cambia el código y estrena el que tenía.
