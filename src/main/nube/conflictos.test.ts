@@ -143,3 +143,17 @@ it("cada uno pone su firma, su colegiatura o su diámetro: lo que se perdió vue
     cipSupervisor: "222",
   });
 });
+
+it("una versión del programa que toma dos veces otro código se lee con el que se escribió", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const crear = ({ sesion }: Persona, id: string, cod: string) =>
+    luego(() => sesion.guardarFilas("programa_version", [{ id, cod }]));
+  crear(ana, "a", "V1");
+  crear(beto, "z", "V1");
+  await luego(ana.subir);
+  await luego(beto.subir);
+  crear(ana, "b", "V2");
+  await alDia();
+  expect(beto.sesion.db.obtener("programa_version", "z")).toMatchObject({ cod: "V3" });
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "V3", perdio: "V1" }] }]);
+});

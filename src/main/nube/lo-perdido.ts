@@ -12,6 +12,7 @@ import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { planillaDe } from "../servicios/ejecucion/avances-periodo-fila";
 import { DISTINTAS } from "./lo-de-aqui";
+import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { esDeAqui, MOTIVO_REPETIDA } from "./repetidas";
 
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
@@ -64,13 +65,18 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
     (ganadora.borrada || esDeMas(conflicto)) && isTableName(tbl) ? filaDeHoy(db, tbl, row_id, pierde) : null;
   const esOtra = origen === MOTIVO_REPETIDA || (!!volvio && volvio.id !== row_id);
   const gana = volvio ? filaAJson(volvio) : ganadora;
+  const otros = db.conflictosDe(tbl, row_id);
+  // El código que le dio el programa nadie lo escribió.
+  const dados = new Set(
+    otros.flatMap(otro => (otro.origen === MOTIVO_OTRO_CODIGO ? (leerVersiones(otro)[0].cod ?? []) : [])),
+  );
+  const perdidasEn = (queda: DatosSync, suya: DatosSync) =>
+    cambiadas(queda, suya).filter(columna => columna !== "cod" || !dados.has(suya.cod!));
   const despues = new Set(
-    db
-      .conflictosDe(tbl, row_id)
-      .flatMap(otro => (otro.fecha > fecha ? cambiadas(...leerVersiones(otro)) : [])),
+    otros.flatMap(otro => (otro.fecha > fecha ? perdidasEn(...leerVersiones(otro)) : [])),
   );
   // Lo que su fila tenía vacío no se lo quita a la de otro.
-  const perdidas = cambiadas(gana, pierde).filter(columna => !esOtra || (pierde[columna] ?? null) !== null);
+  const perdidas = perdidasEn(gana, pierde).filter(columna => !esOtra || (pierde[columna] ?? null) !== null);
   const difieren = perdidas.filter(columna => !DE_SISTEMA.has(columna) && !despues.has(columna));
   const superada = perdidas.length > 0 && perdidas.every(columna => despues.has(columna));
   const codigoAjeno =
