@@ -1,6 +1,7 @@
 // Deshacer y rehacer, campo por campo: lo que otro cambió después se respeta.
 
 import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
+import { autorDe } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
 import {
@@ -201,7 +202,11 @@ function aplicar(
   const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
   if (bloqueo !== null) return { bloqueo };
 
-  const fila = combinar(actual, desde, hasta);
+  const sellos = db.registraOutbox ? db.sellosDe(tbl, id) : undefined;
+  // Otra persona escribió lo mismo: es también suyo.
+  const deOtro = (campo: string) =>
+    campo !== "ord" && !!sellos?.[campo] && autorDe(sellos[campo]) !== db.nodeId;
+  const fila = combinar(actual, desde, hasta, deOtro);
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });
@@ -216,10 +221,16 @@ interface Combinada {
   ajeno: boolean;
 }
 
-function combinar(actual: FilaObra | null, desde: FilaObra | null, hasta: FilaObra | null): Combinada {
+function combinar(
+  actual: FilaObra | null,
+  desde: FilaObra | null,
+  hasta: FilaObra | null,
+  deOtro: (campo: string) => boolean,
+): Combinada {
   const ajena: Combinada = { estado: actual, cambia: false, ajeno: true };
   if (!hasta) {
-    const igualQueEntonces = actual && desde && mismaFila(actual, desde, "ord");
+    const igualQueEntonces =
+      actual && desde && mismaFila(actual, desde, "ord") && !Object.keys(actual).some(deOtro);
     return igualQueEntonces ? { estado: null, cambia: true, ajeno: false } : ajena;
   }
   if (!desde) return actual ? ajena : { estado: hasta, cambia: true, ajeno: false };
@@ -228,7 +239,7 @@ function combinar(actual: FilaObra | null, desde: FilaObra | null, hasta: FilaOb
   const combinada: Combinada = { estado, cambia: false, ajeno: false };
   for (const campo of Object.keys(hasta)) {
     if (igual(desde[campo], hasta[campo]) || igual(actual[campo], hasta[campo])) continue;
-    if (igual(actual[campo], desde[campo])) {
+    if (igual(actual[campo], desde[campo]) && !deOtro(campo)) {
       estado[campo] = hasta[campo] ?? null;
       combinada.cambia = true;
     } else combinada.ajeno = true;

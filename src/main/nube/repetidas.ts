@@ -9,7 +9,7 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { permisoEscritura } from "@marevia/shared/permisos-rol";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
-import type { FilaObra } from "@marevia/shared/tipos";
+import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { tablaSustentoDe } from "../db/vias-edicion";
@@ -150,10 +150,14 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
 /** Cada dato, el último que se escribió: como si los dos hubieran escrito en la misma fila. */
 function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): FilaObra {
   const [suya, otra] = [queda, sobra].map(({ id }) => selladaEn(db, tabla, id));
-  const tomadas = Object.entries(sobra).filter(([columna, valor]) => {
+  const deAhora = ([columna, valor]: [string, ValorFila]): boolean =>
+    queda[columna] === null ||
+    // Si el otro quita lo que los dos escribieron igual, lo sabe quien lo escribió aquí.
+    (mismoValor(queda[columna], valor) && esDeAqui(db, selloDeColumna(otra!, columna)));
+  const tomadas = Object.entries(sobra).filter(dato => {
+    const [columna, valor] = dato;
     if (["id", "ord"].includes(columna) || valor === null) return false;
-    const ultima = selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
-    return queda[columna] === null || (ultima && !mismoValor(queda[columna], valor));
+    return deAhora(dato) || selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
   });
   const junta: FilaObra = { ...queda, ...Object.fromEntries(tomadas) };
   const cambio = { tbl: tabla, id: queda.id, antes: queda, despues: junta };
@@ -162,11 +166,10 @@ function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): Fi
     .map(([columna]) => columna)
     .filter(columna => esDeAqui(db, selloDeColumna(suya!, columna)))
     .map(columna => [columna, queda[columna]]);
-  for (const [columna, valor] of tomadas) {
-    // Lo que estaba vacío nadie lo pierde: se escribe ahora.
-    const estaba = queda[columna] !== null;
-    const cuando = estaba ? selloDeColumna(otra!, columna) : undefined;
-    db.corregir(tabla, queda.id, { [columna]: valor }, !estaba, undefined, cuando);
+  for (const dato of tomadas) {
+    const [columna, valor] = dato;
+    const cuando = deAhora(dato) ? undefined : selloDeColumna(otra!, columna);
+    db.corregir(tabla, queda.id, { [columna]: valor }, !cuando, undefined, cuando);
   }
   anotar(db, junta, [tabla, queda, suya!.hlc, Object.fromEntries(perdido)]);
   return junta;
