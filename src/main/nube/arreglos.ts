@@ -8,6 +8,7 @@ import { CodigosCruzados } from "./codigos";
 import { DeLosDos } from "./de-los-dos";
 import { EnSuTitulo } from "./en-su-titulo";
 import { IndicesCorridos } from "./indices-corridos";
+import { IndicesDeOtroIu } from "./indices-de-otro-iu";
 import { Intercaladas } from "./intercaladas";
 import { juntarMarcas } from "./marcas";
 import type { MesesPresentados } from "./mes-presentado";
@@ -52,6 +53,7 @@ export class Arreglos {
     this.#titulos = new EnSuTitulo(db);
     this.#todos = [
       meses,
+      new IndicesDeOtroIu(db),
       new IndicesCorridos(db),
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       this.codigos,
