@@ -11,6 +11,7 @@ import {
   selloDeColumna,
 } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
+import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName } from "../../common/schema/index";
@@ -79,9 +80,17 @@ export class RemotasDb extends SalidaDb {
     const actual = this.obtenerDb(tabla, id);
     const valores = valoresDe(datos);
     const sigue = !!actual && !!actual.deleted === borrada;
-    const distintas = sigue ? cambiadas(filaAJson(actual), filaAJson({ ...actual, ...valores })) : [];
+    const [antes, ahora] = [actual, { ...actual, ...valores }].map(fila =>
+      abrir(tabla, filaAJson(fila ?? {})),
+    );
+    const distintas = sigue ? cambiadas(antes, ahora) : [];
+    const { hlc = "", deleted = 0 } = actual ?? {};
     const callados = sigue
-      ? this.#callados({ ...actual, sellos: this.sellosDe(tabla, id) }, { hlc: sello, sellos }, distintas)
+      ? this.#callados(
+          { ...antes, hlc, deleted, sellos: this.sellosDe(tabla, id) },
+          { hlc: sello, sellos },
+          distintas,
+        )
       : [];
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
     this.guardarSellos(tabla, id, propios || sellos);

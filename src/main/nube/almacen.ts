@@ -4,7 +4,8 @@ import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import { type Citas, claveFila, type FilaNube, type Sellos } from "@marevia/shared/nube/formato";
-import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
+import { abrir } from "@marevia/shared/nube/respuestas";
+import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
@@ -96,12 +97,13 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     };
     const columnas = perdidasDe(suya, { ...queda, data: gana }, db.nodeId);
     if (columnas.length === 0) return;
-    const perdido = Object.fromEntries(columnas.map(columna => [columna, data[columna] ?? null]));
+    const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
+    const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
     db.registrarConflicto(
       tbl,
       id,
       queda.deleted ? { ...gana, borrada: 1 } : gana,
-      deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...gana, ...perdido },
+      deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...ganan, ...perdido },
       queda.hlc,
       columnas
         .map(columna => selloDeColumna(suya, columna))

@@ -2,6 +2,7 @@
 import { valorRegistro } from "@marevia/shared/cierres/contrato";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { clave, esRegistro, texto } from "@marevia/shared/leer";
+import { cualDe, juntaDe } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra, porcentaje } from "../../common/formato-num";
@@ -77,7 +78,8 @@ export function nombresDe(db: ObraDb): (tabla: string, datos: DatosSync) => stri
 
 // ——— Sus valores ———
 
-export const rotuloDe = (tabla: string, columna: string): string => fieldOf(tabla, columna)?.label ?? columna;
+export const rotuloDe = (tabla: string, columna: string): string =>
+  juntaDe(columna) ? rotuloRespuesta(columna) : (fieldOf(tabla, columna)?.label ?? columna);
 
 const DE_PLANILLA = ["reg", "grupo", "forma", "acero"];
 /** Lo que pone el programa. */
@@ -91,15 +93,16 @@ const SIN_LEER: Readonly<Record<string, readonly string[]>> = {
 export const seLee = (tabla: string, columna: string): boolean => !SIN_LEER[tabla]?.includes(columna);
 
 /** De las respuestas que viajan juntas en una columna, cómo la nombra su pantalla. */
-const rotuloRespuesta = (cual: string): string =>
+const nombreRespuesta = (cual: string): string =>
   CHECKLIST_SUPERVISOR.find(una => una.clave === cual)?.texto ??
   (Object.hasOwn(ROTULO_OPCION, cual) ? ROTULO_OPCION[cual as keyof typeof ROTULO_OPCION] : null) ??
   cual.replace(/^[A-Z]{2,3}(@.*)?:/, "");
 
 /** Las firmas se guardan por cargo o especialidad, y el acero por diámetro. */
-export function rotuloDiscutida(columna: string, cual: string): string {
-  if (columna === "met_acero") return `Tabla de acero: Ø ${cual}`;
-  return columna.endsWith("_firmas") ? `Firma: ${cual}` : rotuloRespuesta(cual);
+function rotuloRespuesta(columna: string): string {
+  const [junta, cual] = [juntaDe(columna), cualDe(columna)];
+  if (junta === "met_acero") return `Tabla de acero: Ø ${cual}`;
+  return junta.endsWith("_firmas") ? `Firma: ${cual}` : nombreRespuesta(cual);
 }
 
 /** Casillas, tablas y opciones se guardan en JSON: se leen como una lista. */
@@ -109,7 +112,7 @@ function sinJson(escrito: string): string {
     if (!esRegistro(valor)) return esFecha(valor) ? fechaPe(valor) : texto(valor);
     return Object.entries(valor)
       .filter(([, suyo]) => suyo !== false)
-      .map(([cual, suyo]) => [rotuloRespuesta(cual), suyo === true ? "" : leer(suyo)])
+      .map(([cual, suyo]) => [nombreRespuesta(cual), suyo === true ? "" : leer(suyo)])
       .map(partes => partes.filter(Boolean).join(": "))
       .join("; ");
   };
@@ -122,7 +125,7 @@ function sinJson(escrito: string): string {
 
 export function visible(valor: unknown, campo?: DefCampo): string {
   if (Array.isArray(valor)) return String(valor.length);
-  if (typeof valor === "object" && valor) return "(archivo)";
+  if (esRegistro(valor)) return "$b64" in valor ? "(archivo)" : sinJson(JSON.stringify(valor));
   if (typeof valor === "boolean") return valor ? "Sí" : "No";
   if (esFecha(valor)) return fechaPe(valor);
   if (typeof valor === "number") {

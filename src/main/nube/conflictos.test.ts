@@ -103,17 +103,27 @@ it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y
     expect(JSON.parse(opciones!)).toMatchObject({ numero: "08", lugar: "Cusco" });
     expect(listarConflictos(sesion)).toEqual([]);
   }
-  // Si cambian el mismo, vuelve solo ese.
-  escribir(ana, { numero: "09", lugar: "Cusco" });
-  escribir(beto, { numero: "10", lugar: "Cusco" });
+  // Si cambian el mismo, se pierde y vuelve solo ese.
+  escribir(ana, { numero: "09", cipResidente: "111", indice: false });
+  escribir(beto, { numero: "10", lugar: "Puno", cipResidente: "" });
+  escribir(beto, { cipSupervisor: "222" });
   await alDia();
-  escribir(ana, { numero: "10", lugar: "Puno" });
+  expect(listarConflictos(ana.sesion)).toMatchObject([
+    {
+      campos: [
+        { quedo: "10", perdio: "09" },
+        { quedo: "(vacío)", perdio: "111" },
+      ],
+    },
+  ]);
+  escribir(ana, { lugar: "Ica" });
   recuperar(ana);
   const { opciones } = ana.sesion.db.listado("informe_residente")[0]!;
-  expect(JSON.parse(opciones!)).toMatchObject({ numero: "09", lugar: "Puno" });
+  const quedan = { numero: "09", lugar: "Ica", cipResidente: "111", cipSupervisor: "222", indice: false };
+  expect(JSON.parse(opciones!)).toEqual(quedan);
 });
 
-it("cada uno pone su firma, su colegiatura o su diámetro: lo que se perdió vuelve sin quitar lo del otro", async () => {
+it("cada uno pone o quita su firma, su colegiatura o su diámetro: quedan los de ambos", async () => {
   const { ana, beto, luego, alDia } = obra;
   const firmar = ({ sesion }: Persona, firmas: object, opciones: object, acero: object) =>
     luego(() => {
@@ -121,27 +131,21 @@ it("cada uno pone su firma, su colegiatura o su diámetro: lo que se perdió vue
       sesion.guardarFilas("proyecto", [{ id: "proyecto", ppto_firmas, met_acero }]);
       guardarSeccion(sesion, 1, SEC_GENERAL, { opciones });
     });
+  const firmado = ({ sesion: { db } }: Persona) => {
+    const { ppto_firmas, met_acero } = db.obtener("proyecto", "proyecto")!;
+    return [ppto_firmas, met_acero, db.listado("informe_residente")[0]!.opciones].map(de => JSON.parse(de!));
+  };
   firmar(ana, { Elaborado: "Ana Ruiz" }, { cipResidente: "111" }, { "1/2": { gancho: 0.3 } });
   firmar(beto, { Revisado: "Beto Sol" }, { cipSupervisor: "222" }, { "5/8": { kgm: 1.6 } });
-  luego(() => ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.1 }]));
-  luego(() => beto.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.085 }]));
   await alDia();
-  expect(listarConflictos(ana.sesion).flatMap(({ campos }) => campos)).toEqual([
-    { campo: "Utilidad (% del costo directo)", quedo: "8.5 %", perdio: "10 %" },
-    { campo: "Tabla de acero: Ø 1/2", quedo: "(vacío)", perdio: "gancho: 0.3" },
-    { campo: "Firma: Elaborado", quedo: "(vacío)", perdio: "Ana Ruiz" },
-  ]);
-  recuperar(ana);
-  const { db } = ana.sesion;
-  const { ppto_firmas, met_acero } = db.obtener("proyecto", "proyecto")!;
-  expect([ppto_firmas, met_acero].map(de => JSON.parse(de!))).toEqual([
-    { Elaborado: "Ana Ruiz", Revisado: "Beto Sol" },
-    { "1/2": { gancho: 0.3 }, "5/8": { kgm: 1.6 } },
-  ]);
-  expect(JSON.parse(db.listado("informe_residente")[0]!.opciones!)).toEqual({
-    cipResidente: "111",
-    cipSupervisor: "222",
-  });
+  const opciones = { cipResidente: "111", cipSupervisor: "222" };
+  const acero = { "1/2": { gancho: 0.3 }, "5/8": { kgm: 1.6 } };
+  expect(firmado(ana)).toEqual([{ Elaborado: "Ana Ruiz", Revisado: "Beto Sol" }, acero, opciones]);
+  firmar(ana, { Revisado: "Beto Sol" }, {}, acero);
+  firmar(beto, { Elaborado: "Ana Ruiz", Revisado: "Beto Sol", Aprobado: "Caro Paz" }, {}, acero);
+  await alDia();
+  expect(firmado(beto)[0]).toEqual({ Revisado: "Beto Sol", Aprobado: "Caro Paz" });
+  for (const { sesion } of [ana, beto]) expect(listarConflictos(sesion)).toEqual([]);
 });
 
 it("una versión del programa que toma dos veces otro código se lee con el que se escribió", async () => {

@@ -3,6 +3,7 @@ import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { texto } from "@marevia/shared/leer";
+import { cerrar, juntaDe } from "@marevia/shared/nube/respuestas";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
@@ -27,11 +28,12 @@ import {
   motivoSinVuelta,
 } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
-import { nombresDe, rotuloDe, rotuloDiscutida, seLee, visible } from "./como-se-lee";
+import { nombresDe, rotuloDe, seLee, visible } from "./como-se-lee";
 import {
   DE_SISTEMA,
   esAprobacion,
   esDeMas,
+  filaAbierta,
   filaQueRecibe,
   leerVersiones,
   RECHAZADA,
@@ -39,7 +41,6 @@ import {
   versionesDe,
   yaEsta,
 } from "./lo-perdido";
-import { respuestasDiscutidas, sobreLasDeHoy } from "./marcas";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
@@ -113,15 +114,8 @@ function camposDe(
   if (pierde.borrada) return [{ campo: "La fila", quedo: "Con sus datos", perdio: "Borrada" }];
   // Se aprueba la cantidad que se ve.
   const columnas = tabla === "avances" && esAprobacion(versiones) ? ["cant", ...difieren] : difieren;
-  return columnas.flatMap(columna => {
+  return columnas.map(columna => {
     const [quedo, perdio] = [hoy ?? gana, pierde].map(version => version[columna]);
-    const respuestas = respuestasDiscutidas(tabla, columna, quedo, perdio);
-    if (respuestas.length > 0)
-      return respuestas.map(([cual, suya, mia]) => ({
-        campo: rotuloDiscutida(columna, cual),
-        quedo: visible(suya),
-        perdio: visible(mia),
-      }));
     const campo = fieldOf(tabla, columna);
     return {
       campo: rotuloDe(tabla, columna),
@@ -246,9 +240,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const esEditable = (tabla: string) => isTableName(tabla) && !DE_CIERRE.includes(tabla);
   return conflictos.flatMap(conflicto => {
     const { id, fecha, tbl } = conflicto;
-    const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
+    const versiones = versionesDe(db, conflicto);
     const fila = isTableName(tbl) ? filaQueRecibe(db, conflicto, versiones) : null;
-    const hoy = fila && filaAJson(fila);
+    const hoy = fila && filaAbierta(tbl, fila);
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const porAprobar = tbl === "avances" && esAprobacion(versiones);
@@ -313,7 +307,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const { tbl: tabla, row_id: fila } = conflicto;
   if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
   const { db } = sesion;
-  const versiones = sobreLasDeHoy(db, conflicto, versionesDe(db, conflicto));
+  const versiones = versionesDe(db, conflicto);
   const actual = filaQueRecibe(db, conflicto, versiones);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   const repuesta = porReponer(tabla, fila, versiones, actual);
@@ -339,8 +333,12 @@ function porReponer(
   if (pierde.borrada) return null;
   if (tabla === "avances" && actual && actual.id !== id)
     return { id: actual.id, cant: pierde.cant as number };
-  const campos = jsonAFila(camposPorReponer(tabla, versiones, !!actual));
-  return { ...campos, id: actual?.id ?? id };
+  const campos = camposPorReponer(tabla, versiones, !!actual);
+  // Una respuesta vuelve entre las que hay hoy.
+  const entera = cerrar(tabla, { ...(actual && filaAbierta(tabla, actual)), ...campos });
+  const columnas = Object.keys(campos).map(columna => juntaDe(columna) || columna);
+  const repuesta = Object.fromEntries(columnas.map(columna => [columna, entera[columna] ?? null]));
+  return { ...jsonAFila(repuesta), id: actual?.id ?? id };
 }
 
 function camposPorReponer(

@@ -3,6 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave } from "@marevia/shared/leer";
 import { lugarDe } from "@marevia/shared/nube/combinar";
+import { abrir, juntaDe } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -54,8 +55,10 @@ export const filaDeHoy = (db: ObraDb, tabla: string, id: string, version: DatosS
   (tieneClaveUnica(tabla) ? conSuClave(db, tabla, version)[0] : null) ??
   null;
 
-export const leerVersiones = ({ ganador, perdedor }: FilaConflicto) =>
-  [JSON.parse(ganador), JSON.parse(perdedor)] as [gana: DatosSync, pierde: DatosSync];
+/** Con cada respuesta como una columna más: se pierden, se leen y vuelven una por una. */
+export const leerVersiones = ({ tbl, ganador, perdedor }: FilaConflicto) =>
+  [ganador, perdedor].map(version => abrir(tbl, JSON.parse(version))) as [gana: DatosSync, pierde: DatosSync];
+export const filaAbierta = (tabla: string, fila: FilaObra): DatosSync => abrir(tabla, filaAJson(fila));
 
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const { tbl, row_id, fecha, origen } = conflicto;
@@ -64,7 +67,7 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const volvio =
     (ganadora.borrada || esDeMas(conflicto)) && isTableName(tbl) ? filaDeHoy(db, tbl, row_id, pierde) : null;
   const esOtra = origen === MOTIVO_REPETIDA || (!!volvio && volvio.id !== row_id);
-  const gana = volvio ? filaAJson(volvio) : ganadora;
+  const gana = volvio ? filaAbierta(tbl, volvio) : ganadora;
   const otros = db.conflictosDe(tbl, row_id);
   // El código que le dio el programa nadie lo escribió.
   const dados = new Set(
@@ -75,8 +78,10 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const despues = new Set(
     otros.flatMap(otro => (otro.fecha > fecha ? perdidasEn(...leerVersiones(otro)) : [])),
   );
-  // Lo que su fila tenía vacío no se lo quita a la de otro.
-  const perdidas = perdidasEn(gana, pierde).filter(columna => !esOtra || (pierde[columna] ?? null) !== null);
+  // Lo que su fila tenía vacío no se lo quita a la de otro, ni la respuesta que otro agregó.
+  const perdidas = perdidasEn(gana, pierde).filter(
+    columna => (!esOtra || (pierde[columna] ?? null) !== null) && (!juntaDe(columna) || columna in pierde),
+  );
   const difieren = perdidas.filter(columna => !DE_SISTEMA.has(columna) && !despues.has(columna));
   const superada = perdidas.length > 0 && perdidas.every(columna => despues.has(columna));
   const codigoAjeno =
@@ -138,6 +143,8 @@ export function yaEsta(
   }
   if (pierde.borrada) return !hoy;
   if (!hoy) return false;
-  const faltan = cambiadas(filaAJson(hoy), pierde).filter(columna => difieren.includes(columna));
+  const faltan = cambiadas(filaAbierta(conflicto.tbl, hoy), pierde).filter(columna =>
+    difieren.includes(columna),
+  );
   return faltan.length === 0 || (faltan.join() === "cant" && volvioSuPlanilla(db, conflicto, hoy));
 }

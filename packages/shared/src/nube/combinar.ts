@@ -5,7 +5,7 @@ import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "../sync/tablas";
 import type { CambioNube, Citas, FilaNube, Sellos } from "./formato";
-import { JUNTAS, juntarRespuestas } from "./respuestas";
+import { abrir, cerrar, deTodas, juntaDe } from "./respuestas";
 
 /** El sello de las columnas que no tienen uno propio. */
 export const LAS_DEMAS = "*";
@@ -38,12 +38,17 @@ const cambiaSola = (una: FilaNube, otra: FilaNube, columna: string): boolean =>
 
 export type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
+const primero = (historia = ""): SelloHlc => historia.split(" ", 1)[0]!;
+
 /** Quién escribió eso: el equipo del sello, o del primero de una historia. */
-export const autorDe = (historia: string): string => parseHlc(historia.split(" ", 1)[0]!)?.nodo ?? "";
+export const autorDe = (historia: string): string => parseHlc(primero(historia))?.nodo ?? "";
 
 /** El sello de la columna y, detrás, lo último que quien la escribió había visto en ella de cada uno de los demás. */
 export function historiaDe({ hlc, sellos, deleted }: Sellada, columna: string): string {
-  const propia = sellos?.[columna];
+  const junta = juntaDe(columna);
+  // Un programa anterior sella la columna y no cada respuesta.
+  const aparte = junta === "" || primero(sellos?.[junta]) === primero(sellos?.[deTodas(junta)]);
+  const propia = sellos?.[aparte ? columna : junta];
   if (propia !== undefined) return propia;
   // Crear un avance no es moverlo.
   if (columna === LUGAR) return "";
@@ -51,7 +56,7 @@ export function historiaDe({ hlc, sellos, deleted }: Sellada, columna: string): 
 }
 
 export const selloDeColumna = (fila: Sellada, columna: string): SelloHlc =>
-  historiaDe(fila, columna).split(" ", 1)[0]!;
+  primero(historiaDe(fila, columna));
 
 /** De cada autor, lo último; delante, lo último de todos. */
 export function unir(...historias: readonly string[]): string {
@@ -68,6 +73,9 @@ interface Estado {
 /** Lo que cambia de una versión a otra, con lo que cuenta como una columna más. */
 export const escritasEntre = (tbl: string, antes: Estado, despues: Estado): string[] => [
   ...cambiadas(antes.data, despues.data),
+  ...cambiadas(abrir(tbl, antes.data), abrir(tbl, despues.data))
+    .filter(juntaDe)
+    .flatMap(respuesta => [respuesta, deTodas(juntaDe(respuesta))]),
   ...(!antes.deleted === !despues.deleted ? [] : [BORRADA]),
   ...(seMovio(tbl, antes.data, despues.data) ? [LUGAR] : []),
 ];
@@ -85,9 +93,10 @@ export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: S
 
 /** Lo que hay en esa columna es ese valor, o lo escribió quien ya lo había visto. */
 export const conoce = (fila: Sellada, columna: string, sello: SelloHlc): boolean =>
-  historiaDe(fila, columna)
-    .split(" ")
-    .some(visto => visto >= sello && autorDe(visto) === autorDe(sello));
+  estaEn(historiaDe(fila, columna), sello);
+
+const estaEn = (historia: string, sello: SelloHlc): boolean =>
+  historia.split(" ").some(visto => visto >= sello && autorDe(visto) === autorDe(sello));
 
 /** La borró quien no conocía lo que tenía: ya no se sabe quién escribió cada columna. */
 export const seQuitoSinVer = (fila: Sellada): boolean =>
@@ -97,7 +106,7 @@ export const seQuitoSinVer = (fila: Sellada): boolean =>
 export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): string[] {
   const { tbl } = suya;
   // Quien la trajo de vuelta trajo también lo que otros habían escrito en ella.
-  const vuelta = suya.deleted ? "" : (suya.sellos?.[BORRADA]?.split(" ", 1)[0] ?? "");
+  const vuelta = suya.deleted ? "" : primero(suya.sellos?.[BORRADA]);
   const trajo = autorDe(vuelta) === equipo;
   // El avance de un parte de campo lo escribió el servidor: si alguien lo quita sin saberlo, lo leen todos.
   const deUnParte = tbl === "avances" && !!queda.deleted && suya.id.startsWith(referenciaDe({ id: "" }));
@@ -109,8 +118,11 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): str
   // La borró y sigue, o la trajo de vuelta y no está.
   if (!suya.deleted !== !queda.deleted && sePierde(BORRADA)) return [BORRADA];
   if (suya.deleted) return [];
-  const distintas = queda.deleted ? Object.keys(suya.data ?? {}) : cambiadas(queda.data, suya.data);
-  const perdidas = distintas.filter(columna => !cambiaSola(suya, queda, columna) && sePierde(columna));
+  const mia = abrir(tbl, suya.data);
+  const distintas = queda.deleted ? Object.keys(mia) : cambiadas(abrir(tbl, queda.data), mia);
+  const perdidas = distintas.filter(
+    columna => seEscribio(suya, mia, columna) && !cambiaSola(suya, queda, columna) && sePierde(columna),
+  );
   // Una cantidad se lee, y se recupera, en su mes.
   const conSuLugar = perdidas.includes("cant") && seMovio(tbl, suya.data, queda.data);
   return conSuLugar ? [...new Set([...perdidas, ...COLUMNAS_DE_LUGAR])] : perdidas;
@@ -183,44 +195,52 @@ const todosLosSellos = (fila: FilaNube): Sellos => ({
   ...(fila.deleted && { [BORRADA]: historiaDe(fila, BORRADA) }),
 });
 
-const escritasEn = ({ base, data }: CambioNube): string[] =>
-  base ? cambiadas(base, data) : Object.keys(data ?? {});
+const escritasEn = ({ tbl, base, data, sellos }: CambioNube): string[] =>
+  base
+    ? cambiadas(abrir(tbl, base), abrir(tbl, data))
+    : [...new Set([...Object.keys(abrir(tbl, data)), ...Object.keys(sellos ?? {}).filter(juntaDe)])];
+
+/** De una respuesta que se quitó queda su sello; sin él, en esa versión nadie la escribió. */
+const seEscribio = ({ sellos }: Sellada, abierta: DatosSync, columna: string): boolean =>
+  columna in abierta || !juntaDe(columna) || sellos?.[columna] !== undefined;
 
 function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
-  const { tbl, id, hlc, data, base, sellos } = cambio;
-  const final: DatosSync = { ...actual.data };
+  const { tbl, id, hlc, base, sellos } = cambio;
+  const data = abrir(tbl, cambio.data);
+  const final = { ...abrir(tbl, actual.data) };
   const tomadas: Record<string, string> = {};
   const escritas = escritasEn(cambio);
   // Quien la trajo de vuelta, la movió al mismo mes o la sube entera dice también desde cuándo está allí.
-  for (const columna of sellos || !base ? [...escritas, BORRADA, LUGAR] : escritas) {
-    const [suya, mia] = [historiaDe(actual, columna), historiaDe(cambio, columna)];
-    const mio = selloDeColumna(cambio, columna);
-    if (suya === mia || conoce(actual, columna, mio)) continue;
-    const juntas =
-      base && JUNTAS[tbl] === columna && !mismoValor(base[columna], final[columna])
-        ? juntarRespuestas(base[columna], final[columna], data?.[columna])
-        : null;
-    if (juntas) {
-      tomadas[columna] = unir(mia, suya);
-      final[columna] = juntas;
-      continue;
-    }
-    if (mio < selloDeColumna(actual, columna)) continue;
-    const valor = data?.[columna] ?? null;
+  const deEstar = [BORRADA, LUGAR].filter(columna => base === undefined || sellos?.[columna] !== undefined);
+  for (const columna of [...escritas, ...deEstar]) {
+    const suya = seEscribio(actual, final, columna) ? historiaDe(actual, columna) : "";
+    const mia = historiaDe(cambio, columna);
+    if (suya === mia || estaEn(suya, primero(mia)) || primero(mia) < primero(suya)) continue;
+    const valor = data[columna] ?? null;
     // Quien vea lo que los dos escribieron igual habrá visto lo de los dos.
     tomadas[columna] = sellos && mismoValor(final[columna], valor) ? unir(mia, suya) : mia;
     if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
   }
   if (tbl === "avances") soloLaRevisada(actual, cambio, final, tomadas);
   if (Object.keys(tomadas).length === 0) return null;
+  for (const junta of Object.keys(tomadas).map(juntaDe).filter(Boolean))
+    tomadas[junta] = tomadas[deTodas(junta)] = unir(historiaDe(actual, junta), historiaDe(cambio, junta));
   const deLaEnviada =
     !base &&
-    escritas.every(
+    Object.keys(final).every(
       columna => historiaDe(cambio, columna) === (tomadas[columna] ?? historiaDe(actual, columna)),
     );
   const queda = deLaEnviada ? sellos : { ...sellosTras(actual, [], hlc), ...tomadas };
   const citas = citasDe(actual, cambio, tomadas);
-  return { tbl, id, hlc, deleted: 0, data: final, ...(queda && { sellos: queda }), ...(citas && { citas }) };
+  return {
+    tbl,
+    id,
+    hlc,
+    deleted: 0,
+    data: cerrar(tbl, final, cambio.data, actual.data),
+    ...(queda && { sellos: queda }),
+    ...(citas && { citas }),
+  };
 }
 
 /** Lo que nombra un código es de quien lo escribió. */
