@@ -52,12 +52,12 @@ export const contextoDeObra = (
 const llegaTarde = (periodo: number | null): string =>
   `${periodo && periodo > 0 ? `El período ${periodo}` : "Ese período"} está cerrado y ya no recibe avances. El parte se conserva: registre su cantidad en Avances, con una fecha del período abierto.`;
 
-function exigirAbierto(lector: LectorObra, fecha: unknown, mensaje = MENSAJES_VINCULO.cerrado): void {
+function exigirAbierto(lector: LectorObra, fecha: unknown): void {
   const inicio = lector.listar("proyecto")[0]?.inicio;
   const periodo = periodoDeFecha(inicio, fecha);
   const cerrados = periodosConCierre(lector);
   if (cerrados.size > 0 && (!diaDe(inicio) || cerrados.has(periodo ?? 0))) {
-    throw new ErrorUsuario(mensaje(periodo));
+    throw new ErrorUsuario(llegaTarde(periodo));
   }
 }
 
@@ -68,19 +68,19 @@ const filaNueva = ({ g, parte, autor }: Pedido) => ({
 });
 
 function escribir(lector: LectorObra, { id, datos }: ReturnType<typeof filaNueva>): CambioAvance {
-  exigirAbierto(lector, datos.fecha, llegaTarde);
+  exigirAbierto(lector, datos.fecha);
   return { escribir: { id, ...datos } };
 }
 
-function anular({ lector, datos, parte, vinculo }: Pedido): PasoAvance {
+function anular({ datos, parte, vinculo }: Pedido): PasoAvance {
   if (parte.estado !== "Confirmado" || !parte.avanceExportado) return {};
   return {
     contexto: { anularAvanceBorrador: true },
     alFinal: () => {
       const { fila, estadoAvance, diferencias, huellaActual } = vinculo;
       if (!fila) throw new ErrorUsuario(MENSAJES_VINCULO.falta);
+      // En borrador no se valorizó, tampoco si su mes ya cerró.
       if (estadoAvance !== "Borrador") throw new ErrorUsuario(MENSAJES_VINCULO.aprobado(estadoAvance));
-      exigirAbierto(lector, fila.fecha);
       if (diferencias.length > 0 && datos.confirmarAvance !== huellaActual) {
         throw new ErrorUsuario(MENSAJES_VINCULO.editado(textoDiferencias(diferencias)));
       }

@@ -139,8 +139,6 @@ export const MENSAJES_VINCULO = {
     "El avance vinculado a este parte ya no existe en Avances. Use «Reconciliar» para volver a crearlo en Borrador o «Desvincular» con motivo; el parte se conserva y no se borró nada.",
   aprobado: (estado: string) =>
     `El avance vinculado está «${estado || "sin estado"}», no en Borrador: no se anula producción aprobada. Use «Corregir producción» para el registro de campo y registre la rectificación económica en Avances, en un período abierto. No se borró nada.`,
-  cerrado: (periodo: number | null) =>
-    `El avance vinculado pertenece a ${periodo && periodo > 0 ? `el período ${periodo}, que está cerrado` : "un período cerrado"}. No se borró nada: use «Corregir producción» y registre la rectificación económica en Avances, en un período abierto.`,
   editado: (diferencias: string) =>
     `El avance vinculado se editó después de enviarse (${diferencias}). Revise las diferencias y confirme explícitamente que desea retirarlo; no se borró nada.`,
 };

@@ -35,10 +35,9 @@ test.each<[Partial<ParteGestion>, Vinculo | undefined, string]>([
   expect(textoEstadoParte(parte(datos), suyo)).toBe(texto);
 });
 
-test("un avance aprobado o de un período cerrado no se retira con su parte", () => {
+test("un avance aprobado no se retira con su parte; uno en borrador sí, aunque su mes ya cerró", () => {
   expect(motivoSinAnular(vinculo({ estadoAvance: "Aprobado" }))).toContain("El avance está «Aprobado»");
-  expect(motivoSinAnular(vinculo({ cerrado: true }))).toContain("período cerrado");
-  expect(motivoSinAnular(vinculo())).toBe("");
+  expect(motivoSinAnular(vinculo({ cerrado: true }))).toBe("");
 });
 
 test("retirar un avance editado pide confirmar justo lo que hay ahora", () => {

@@ -36,13 +36,9 @@ export function textoEstadoParte(parte: ParteGestion, vinculo?: Vinculo): string
 
 /** Por qué el parte no se anula junto con su avance; vacío si se puede. */
 export function motivoSinAnular(vinculo: Vinculo | undefined): string {
-  if (!vinculo || vinculo.falta) return "";
-  if (vinculo.estadoAvance !== "Borrador") {
-    return `El avance está «${sinEstado(vinculo)}»: use Corregir producción y registre la rectificación en Avances.`;
-  }
-  return vinculo.cerrado
-    ? "El avance pertenece a un período cerrado: use Corregir producción y registre la rectificación en Avances, en un período abierto."
-    : "";
+  return !vinculo || vinculo.falta || vinculo.estadoAvance === "Borrador"
+    ? ""
+    : `El avance está «${sinEstado(vinculo)}»: use Corregir producción y registre la rectificación en Avances.`;
 }
 
 const MOTIVO = campoRegistro("motivo", "Motivo", { t: "textarea" });
@@ -52,8 +48,7 @@ export function pedidoAnular({ id }: ParteGestion, vinculo?: Vinculo): PedidoEdi
   const motivo = campoRegistro("motivo", "Motivo de anulación", { t: "textarea" });
   const confirmar = { t: "checkbox", valor: vinculo?.huellaActual } as const;
   return {
-    titulo:
-      "Anular parte: conserva evidencia; retira su avance solo si es Borrador y el período está abierto",
+    titulo: "Anular parte: conserva evidencia; retira su avance solo si es Borrador",
     accion: "anular_parte",
     datos: { id, ...(editado && { confirmarAvance: "" }) },
     campos: editado

@@ -267,6 +267,8 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
   expect(codigosDe(leerGestion(sesion))).toBe("F1 F2 F3 F4 F5");
   const { revision } = leerGestion(sesion);
   await gestionNube.operar(sesion, frente("F6"));
+  // La pantalla todavía no mostraba lo último cuando se agregó.
+  await gestionNube.operar(sesion, { ...frente("F7"), revision });
   await gestionNube.adjuntar(sesion, "frentes", id, documento("acta.pdf"), revision);
   expect(servidor.archivos.size).toBe(1);
 });

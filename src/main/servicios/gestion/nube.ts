@@ -48,6 +48,8 @@ const MSG_SIN_GESTION =
   "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
 const MSG_OTRA_PERSONA =
   "Otra persona actualizó esta obra y no se hizo lo que usted pidió. Revise lo que cambió y, si todavía corresponde, vuelva a intentar.";
+const MSG_EN_SERIE =
+  "Otra persona registró algo en esta obra mientras se traían los datos, y pueden faltar algunos. Pulse otra vez para traer los que falten.";
 const MSG_APARTADA =
   "La gestión de obra de este equipo tenía registros que la nube no conoce. Quedó la de la nube; los de aquí están en Nube → Conflictos y en un respaldo de la obra.";
 const MSG_FALTAN =
@@ -338,7 +340,9 @@ function siguePudiendo(
 ): boolean {
   // Elegir la foto toma su tiempo.
   if (accion === "adjuntar_evidencia") return true;
-  if (revision !== antes.revision) return false;
+  // Un registro nuevo no cambia nada de nadie, aunque la pantalla todavía no muestre lo último.
+  const esNuevo = accion === "guardar" && !datos.id;
+  if (revision !== antes.revision && !esNuevo) return false;
   // Al guardar va solo lo escrito, también de una actividad del plan.
   const campos = accion === "guardar" ? Object.keys(datos) : null;
   if (!campos && (accion === "linea_base" || esOperacionPlan({ accion, tabla })))
@@ -357,9 +361,9 @@ function siguePudiendo(
 }
 
 /** El servidor lo niega como si fueran dos ventanas de un mismo equipo. */
-const comoFue = (error: unknown): unknown =>
+const comoFue = (error: unknown, enSerie: boolean): unknown =>
   error instanceof ErrorUsuario && error.message === MSG_OTRA_VENTANA
-    ? new ErrorUsuario(MSG_OTRA_PERSONA, error.codigo)
+    ? new ErrorUsuario(enSerie ? MSG_EN_SERIE : MSG_OTRA_PERSONA, error.codigo)
     : error;
 
 /** Mientras otro trae muchos registros del presupuesto, cada intento puede encontrar uno nuevo. */
@@ -379,7 +383,7 @@ async function hacer(
     try {
       return await enviar({ ...operacion, revision, ultima });
     } catch (fallo) {
-      const error = comoFue(fallo);
+      const error = comoFue(fallo, enSerie);
       const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
       if (enSerie || codigo === "red" || quedan === 0) throw error;
       const alDia = await traer(enlace).catch(() => local);

@@ -121,7 +121,7 @@ test("una gestión dañada o de otro formato se dice, y no se reemplaza", () => 
 });
 const operacionSuelta = { id: "operacion-suelta", accion: "guardar", tabla: "frentes", datos: {} } as const;
 
-test("un parte enviado a Avances se anula con él solo mientras sea un borrador igual y abierto", () => {
+test("un parte enviado a Avances se anula con él solo mientras sea un borrador igual", () => {
   const { parte } = conParte();
   operar("marcar_avance", { id: parte });
   const [avance] = sesion.db.listado("avances");
@@ -141,15 +141,11 @@ test("un parte enviado a Avances se anula con él solo mientras sea un borrador 
   sesion.guardarFilas("avances", [{ id: avance!.id, cant: 8 }]);
   const antes = estado();
   expect(() => operar("anular_parte", { id: parte, motivo: "Error" })).toThrow("(cantidad: 10 → 8)");
-  sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {});
-  expect(vinculo()).toMatchObject({ cerrado: true });
-  expect(() => operar("anular_parte", { id: parte, motivo: "Error" })).toThrow(
-    "el período 1, que está cerrado",
-  );
   expect(estado()).toBe(antes);
 
-  const [cierre] = sesion.db.listado("cierres");
-  sesion.aplicarOperacion("Reabrir", {}, { cierres: [cierre!.id] });
+  // En un mes cerrado no se valorizó: tampoco hay nada que rectificar.
+  sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {});
+  expect(vinculo()).toMatchObject({ cerrado: true });
   operar("anular_parte", { id: parte, motivo: "Error", confirmarAvance: vinculo().huellaActual });
   expect(sesion.db.listado("avances")).toEqual([]);
   expect(leerGestion(sesion).partes[0]).toMatchObject({ estado: "Anulado", avanceRetirado: avance!.id });
