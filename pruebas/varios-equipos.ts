@@ -22,6 +22,7 @@ import { ServidorNube } from "./servidor-nube";
 const OBRA = "puente";
 const NOMBRES: readonly string[] = ["Ana", "Beto", "Carla"];
 const MINUTO = 60_000;
+const DIA = 24 * 60 * MINUTO;
 const BORRADA = "borrada";
 /** El «rol» de quien ya no participa. */
 const FUERA = "fuera";
@@ -248,7 +249,10 @@ export class Partida<P extends Persona = Persona> {
       // A quien se quitó de la obra lo traen de vuelta.
       const miembros = this.servidor.obras.get(OBRA)!.miembros;
       for (const nombre of NOMBRES) if (!miembros.has(nombre)) this.darRol(NOMBRES[0]!, nombre, "lector");
-      for (let vuelta = 0; vuelta < 3; vuelta++) for (const persona of this.personas) await persona.subir();
+      for (let vuelta = 0; vuelta < 3; vuelta++) {
+        for (const persona of this.personas) await persona.subir();
+        this.reloj += DIA;
+      }
       const fallos = this.#fallos();
       return fallos.length > 0 ? [...fallos, ...this.diario] : [];
     } finally {

@@ -76,6 +76,9 @@ it.each([
   "Ana sube, Beto sube, Carla sube, Beto anota 1, Beto sube, Carla sube, Ana anota 2, Carla anota 3 Beto",
   // De dos con el mismo número, el que no conocía quien cerró el mes toma otro.
   "Ana sube, Beto sube, Carla sube, Carla anota 10, Carla sube, Ana anota 27, Beto sube 4 despues, Beto cierra 32",
+  // También si quien debía cambiar el suyo ya no puede escribir, o el servidor olvidó el cierre.
+  "Beto anota 1, Beto sube, Ana anota 2, Beto queda lector",
+  "Ana cierra 1, Servidor respalda, Ana sube, Carla anota 10, Carla sube, Ana anota 27, Ana reabre 14, Carla cierra 33, Carla sube 5 vacia, Servidor vuelve",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve",
   // Tampoco si quien lo cerró ya lo había repuesto.

@@ -2,7 +2,9 @@
 // lo de la otra en los papeles, y del cuaderno solo saldría un asiento.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { DAY } from "@marevia/shared/dates";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
+import { fmtHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -48,6 +50,12 @@ interface Usada<F> {
   presentada: boolean;
   deQuienCerro: boolean;
 }
+
+/** Primero lo de quien cerró el mes, que se presentó; después, lo demás que se presentó. */
+const porPresentadas = (a: Usada<unknown>, b: Usada<unknown>): number =>
+  Number(b.deQuienCerro) - Number(a.deQuienCerro) ||
+  Number(b.presentada) - Number(a.presentada) ||
+  (a.sello < b.sello ? -1 : 1);
 
 export class Numeradas {
   readonly #llegaron = new Set<string>();
@@ -150,6 +158,8 @@ export class Numeradas {
     };
     // Se cierra sin lo último que otros escribieron en ella.
     const sinConocer = !alimentaElCierre(tabla);
+    // Quien tenía que cambiar el suyo, y no lo hizo en un día, quizá ya no pueda escribir: lo cambia cualquiera.
+    const ayer = fmtHlc(db.now() - DAY, 0, "");
     return [...agruparPor(filas, ({ suyo }) => suyo)].flatMap(([suyo, iguales]) => {
       // La que se rehace aquí vuelve con su número, que otra persona pudo usar. El de una modificación puede repetirse a
       // propósito.
@@ -161,8 +171,10 @@ export class Numeradas {
         ...(sinConocer ? this.#sinPresentar(usadas) : []),
       ]);
       const quedan = usadas.filter(una => !sobran.has(una));
-      if (new Set(quedan.map(({ autor }) => autor)).size > 1)
-        this.#enEspera.push(...quedan.flatMap(({ fila }) => (fila.llego ? fila.id : [])));
+      const deVarios = new Set(quedan.map(({ autor }) => autor)).size > 1;
+      if (deVarios && sinConocer && quedan.every(({ sello }) => sello < ayer))
+        for (const una of quedan.sort(porPresentadas).slice(1)) sobran.add(una);
+      else if (deVarios) this.#enEspera.push(...quedan.flatMap(({ fila }) => (fila.llego ? fila.id : [])));
       return [...sobran].map(({ fila }) => fila);
     });
   }
