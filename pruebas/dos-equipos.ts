@@ -76,14 +76,17 @@ class EnObra extends Persona {
     nombra: (quien = "", rol = "") => this.partida.darRol(this.nombre, quien, rol),
   };
 
-  /** De cada cita del cuaderno, el asiento que tiene ese número; y los que no tienen uno solo suyo. */
+  /**
+   * De cada cita del cuaderno, el asiento que tiene ese número; si alguien lo borró, ninguno. Y los que no tienen uno solo
+   * suyo.
+   */
   #citas(): string[] {
     const asientos = this.db.listado("bitacora");
     const con = (numero: number | null) =>
-      asientos.flatMap(({ id, asiento }) => (asiento === numero ? id : [])).join(" y ");
+      asientos.flatMap(({ id, asiento }) => (numero !== null && asiento === numero ? id : []));
     return asientos.flatMap(({ id, asiento, enlazado }) => [
-      ...(enlazado === null ? [] : [`${id} cita ${con(enlazado)}`]),
-      ...(con(asiento) === id ? [] : [`${con(asiento)} con el mismo número`]),
+      ...con(enlazado).map(citado => `${id} cita ${citado}`),
+      ...(con(asiento).length > 1 ? [`${con(asiento).join(" y ")} con el mismo número`] : []),
     ]);
   }
 

@@ -3,13 +3,14 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
+import { BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { verificarPeriodos } from "../db/reglas";
 import type { Memoria } from "./a-medias";
 import { llevaSuNumero } from "./numeradas";
-import { editables } from "./repetidas";
+import { editables, esDeAqui, selladaEn } from "./repetidas";
 
 const CITAN: Readonly<Record<string, readonly string[]>> = {
   bitacora: ["enlazado"],
@@ -21,6 +22,7 @@ const CITAN: Readonly<Record<string, readonly string[]>> = {
   suspensiones: ["as_ini", "as_reinicio"],
   recepcion: ["asiento_sol"],
 };
+const MOTIVO_SIN_ASIENTO = "Otra persona borró el asiento que citaba, y su número ya es de otro.";
 const EN_DUDA = "sync_asientos_en_duda";
 
 interface Linea {
@@ -63,8 +65,8 @@ export class AsientosCitados {
     const asientos = this.#porNumero();
     for (const { cual, numero } of this.#lineas()) {
       if (this.#citados.get(cual)?.[0] === numero) continue;
-      const [suyo, otro] = asientos.get(numero) ?? [];
-      if (suyo && !otro) this.#citados.set(cual, [numero, suyo.id]);
+      const [suyo] = asientos.get(numero) ?? [];
+      if (suyo) this.#citados.set(cual, [numero, suyo.id]);
       else this.#citados.delete(cual);
     }
   }
@@ -92,21 +94,42 @@ export class AsientosCitados {
     const { db } = this;
     const puede = editables(db);
     const cambiadas = new Set<string>();
+    const asientos = this.#porNumero();
     db.transaccion(() => {
-      for (const { tabla, campo, fila, cual, numero } of this.#lineas()) {
-        const [escrito, id = ""] = this.#citados.get(cual) ?? [];
-        const asiento = escrito === numero ? db.obtener("bitacora", id) : null;
-        // El del cuaderno oficial lo corrige quien lo sabe.
-        if (!asiento || asiento.asiento === numero || !llevaSuNumero(asiento) || !puede(tabla)) continue;
-        const valor = typeof fila[campo] === "number" ? asiento.asiento : String(asiento.asiento);
-        if (!this.#admite(tabla, fila, { ...fila, [campo]: valor })) continue;
-        db.escribir(tabla, { id: fila.id, [campo]: valor });
-        this.#citados.set(cual, [Number(valor), id]);
-        cambiadas.add(tabla);
+      for (const linea of this.#lineas()) {
+        const [escrito, id = ""] = this.#citados.get(linea.cual) ?? [];
+        if (escrito !== linea.numero || !puede(linea.tabla)) continue;
+        const asiento = db.obtener("bitacora", id);
+        if (asiento ? this.#seguir(linea, asiento) : asientos.has(linea.numero) && this.#soltar(linea, id))
+          cambiadas.add(linea.tabla);
       }
     });
     this.#recordarDudas();
     return [...cambiadas];
+  }
+
+  #seguir({ tabla, campo, fila, cual, numero }: Linea, asiento: FilaObra): boolean {
+    const suyo = asiento.asiento ?? null;
+    // El del cuaderno oficial lo corrige quien lo sabe.
+    if (suyo === numero || !llevaSuNumero(asiento)) return false;
+    const valor = typeof fila[campo] === "number" ? suyo : String(suyo);
+    if (!this.#admite(tabla, fila, { ...fila, [campo]: valor })) return false;
+    this.db.escribir(tabla, { id: fila.id, [campo]: valor });
+    this.#citados.set(cual, [Number(valor), asiento.id]);
+    return true;
+  }
+
+  /** Otra persona borró el que citaba, y su número ya es de otro: lo lee quien la escribió. */
+  #soltar({ tabla, campo, fila }: Linea, id: string): boolean {
+    const { db } = this;
+    const borrado = db.selladaDe("bitacora", id);
+    const sello = selloDeColumna(selladaEn(db, tabla, fila.id), campo);
+    const suelta: FilaObra = { ...fila, [campo]: null };
+    if (!borrado || esDeAqui(db, selloDeColumna(borrado, BORRADA)) || !esDeAqui(db, sello)) return false;
+    if (!this.#admite(tabla, fila, suelta)) return false;
+    db.registrarConflicto(tabla, fila.id, suelta, fila, null, sello, MOTIVO_SIN_ASIENTO);
+    db.escribir(tabla, { id: fila.id, [campo]: null });
+    return true;
   }
 
   #admite(tabla: string, antes: FilaObra, despues: FilaObra): boolean {
@@ -118,12 +141,13 @@ export class AsientosCitados {
     }
   }
 
-  /** Mientras dos tengan el mismo número, no se vuelve a saber a cuál nombra cada una. */
+  /** Mientras otro tenga su número, o ninguno, no se vuelve a saber a cuál nombra cada una. */
   #recordarDudas(): void {
     const asientos = this.#porNumero();
     const dudas = this.#lineas().flatMap(({ cual, numero }) => {
       const citado = this.#citados.get(cual);
-      return citado?.[0] === numero && (asientos.get(numero)?.length ?? 0) > 1 ? [[cual, citado]] : [];
+      const [suyo, otro] = asientos.get(numero) ?? [];
+      return citado?.[0] === numero && (otro || suyo?.id !== citado[1]) ? [[cual, citado]] : [];
     });
     const valor = dudas.length > 0 ? JSON.stringify(dudas) : null;
     if (this.db.getLocal(EN_DUDA) === valor) return;

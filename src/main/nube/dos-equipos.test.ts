@@ -79,6 +79,11 @@ it.each([
   // También si quien debía cambiar el suyo ya no puede escribir, o el servidor olvidó el cierre.
   "Beto anota 1, Beto sube, Ana anota 2, Beto queda lector",
   "Ana cierra 1, Servidor respalda, Ana sube, Carla anota 10, Carla sube, Ana anota 27, Ana reabre 14, Carla cierra 33, Carla sube 5 vacia, Servidor vuelve",
+  // Quien cita un asiento que otro borró no pasa a citar el que toma su número.
+  "Beto anota 1, Beto sube, Carla sube, Beto deshace, Beto anota 9, Carla anota 3 Beto",
+  "Beto anota 1, Beto sube, Carla sube, Carla anota 3 Beto, Beto deshace, Beto sube, Ana sube, Ana anota 9, Carla sube, Ana sube",
+  // Quien lo cita mientras dos tienen el mismo número no pasa a citar el de un tercero.
+  "Ana anota 1 Ana, Beto anota 3 Carla, Carla anota 4 Ana, Carla sube 2 vacia, Beto sube, Beto anota 8 Carla",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve",
   // Tampoco si quien lo cerró ya lo había repuesto.

@@ -3,6 +3,7 @@ import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { siguienteRefAvance } from "../servicios/ejecucion/avances-periodo-operar";
+import { listarConflictos } from "./conflictos";
 
 it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sabe", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
@@ -136,4 +137,20 @@ it.each([
       .join(", ");
   expect([ana, beto].map(asientos)).toEqual([quedan, quedan]);
   expect(renumeradas).toEqual([`${quedan.split(" ").at(-1)}: Bitácora: CDI-001 ahora es CDI-002`]);
+});
+
+it("quien citaba un asiento que otro borró, y cuyo número ya es de otro, lo lee en sus conflictos", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const anotar = ({ sesion }: typeof ana, asiento: number, enlazado?: number) =>
+    luego(() => sesion.guardarFilas("bitacora", [{ ref: `CDI-00${asiento}`, asiento, enlazado }]));
+  anotar(beto, 1);
+  await alDia();
+  luego(() => beto.sesion.deshacer());
+  anotar(beto, 1);
+  anotar(ana, 2, 1);
+  await alDia();
+  expect(beto.sesion.db.listado("bitacora").map(({ enlazado }) => enlazado)).toEqual([null, null]);
+  expect(listarConflictos(ana.sesion)).toMatchObject([
+    { campos: [{ campo: "Asiento enlazado (N°)", quedo: "(vacío)", perdio: "1" }], recuperable: true },
+  ]);
 });
