@@ -84,11 +84,11 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.celda(...celda);
   await u.escribir("0.");
   await otroPone(0.4);
-  await recibir();
-  await u.ve("AV-021 · 0.40");
+  // Llega cuando ya casi terminó: la página no alcanza a saberlo.
   await u.escribir("35");
+  await sincronizar();
   await u.teclas("Enter");
-  await u.ve("otra persona puso «0.4» en esa celda.");
+  await u.ve("otra persona puso «0.40» en «Cantidad».");
   await dice("0.35");
   await u.teclas("Control+z");
   await dice("0.40");
@@ -231,7 +231,7 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
     u.leer(`document.querySelector("#pr-cliente").value === "Municipalidad de Caraz"`),
   );
   await u.teclas("Enter");
-  await u.ve("otra persona puso «Caraz» en ese dato.");
+  await u.ve("otra persona puso «Caraz» en «Ubicación».");
   await u.clic("Configuración del proyecto");
   await u.teclas("Control+z");
   await hasta("No volvió lo del otro.", () => u.leer(`document.querySelector("#pr-ubic").value === "Caraz"`));

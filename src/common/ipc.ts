@@ -305,6 +305,8 @@ export interface RespuestaVista<D = Record<string, unknown>> {
 export interface CalculoListo<D = Record<string, unknown>> {
   vistas: Record<string, D | { _error: string }>;
   ms: number;
+  /** De la obra que muestran. */
+  version: number;
 }
 
 /** Lo único del programa que la página alcanza, en `window.vantrel`. */

@@ -31,7 +31,7 @@ export type MensajeAPagina =
   /** La vista de gestión, respecto de la última que se envió. */
   | { clase: "gestion"; id: number; cambio: Cambio }
   | { clase: "evento"; evento: NombreEvento; datos: unknown }
-  | { clase: "calculo"; ms: number; vistas: [clave: string, cambio: Cambio][] }
+  | { clase: "calculo"; ms: number; version: number; vistas: [clave: string, cambio: Cambio][] }
   /** Cuadro modal sobre la página; sin botones es solo un velo, y null lo quita. */
   | { clase: "cuadro"; cuadro: Cuadro | null };
 

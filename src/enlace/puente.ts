@@ -100,8 +100,9 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
         return avisar(mensaje.evento, mensaje.datos);
       case "calculo": {
         // Las que ya nadie tiene abiertas se olvidan, aquí y en el programa.
+        const { ms, version } = mensaje;
         vistas = new Map(mensaje.vistas.map(([clave, cambio]) => [clave, verVista(clave, cambio)]));
-        return avisar("calc:listo", { vistas: Object.fromEntries(vistas), ms: mensaje.ms });
+        return avisar("calc:listo", { vistas: Object.fromEntries(vistas), ms, version });
       }
       case "cuadro":
         return mostrarCuadro(mensaje.cuadro);

@@ -4,7 +4,7 @@ import { esSintetica } from "../../common/agrupar";
 import type { ListasOpciones } from "../../common/tipos-vistas";
 import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
-import { avisarReemplazo, llegoDeOtro, ultimaSincronizacion } from "../nucleo/reemplazo";
+import { guardarViendo, versionVista } from "../nucleo/reemplazo";
 import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
 import { campoDeColumna } from "./campos";
 import {
@@ -72,39 +72,14 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
   }
 }
 
-/** La fila como está en la obra, sin lo que aquí se acaba de escribir, y desde qué sincronización. */
-const enObra = ({ datos }: ControlGrilla, { id }: FilaGrilla) => ({
-  actual: datos.props.filas.find(fila => fila.id === id),
-  ultima: ultimaSincronizacion(),
-});
-
-/** Lo que llegó de otra persona con el editor abierto se reemplaza a sabiendas: da cómo decirlo. */
-function reemplazoDe(
-  control: ControlGrilla,
-  fila: FilaGrilla,
-  columna: ColumnaGrilla,
-  alAbrir: ReturnType<typeof enObra>,
-  escrito: unknown,
-): (() => void) | undefined {
-  const { actual } = enObra(control, fila);
-  if (!actual || !llegoDeOtro(alAbrir.ultima)) return;
-  const campoSuyo = campoGuardado(columna);
-  const valor = actual[campoSuyo];
-  const conocidos = [alAbrir.actual?.[campoSuyo], fila[campoSuyo], escrito];
-  if (conocidos.some(conocido => mismoValor(valor, conocido))) return;
-  const { campo } = lectorDe(control, columna);
-  const suyo = textoEdicion(valor, campo, control.datos.regimen);
-  return () => avisarReemplazo(suyo, "esa celda");
-}
-
-/** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. Da si lo escrito quedó. */
-async function guardarCelda(
+/** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. */
+function guardarCelda(
   control: ControlGrilla,
   fila: FilaGrilla,
   columna: ColumnaGrilla,
   valor: string | number | null,
   escribio: boolean,
-): Promise<boolean> {
+): void {
   const { datos } = control;
   const campo = campoGuardado(columna);
   const antes = fila[campo];
@@ -114,9 +89,8 @@ async function guardarCelda(
   } else if (!nueva && valor === null && !estaVacio(antes) && esCampoClave(datos.props.tabla, campo, fila)) {
     void borrarFilasGrilla(control, [fila]);
   } else if (escribio || !mismoValor(valor, antes)) {
-    return datos.guardarCelda(fila, columna, valor);
+    void datos.guardarCelda(fila, columna, valor);
   }
-  return false;
 }
 
 /** `tecla`: la que abrió el editor y reemplaza a lo que había. */
@@ -129,7 +103,7 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
   widget.mostrar(celda);
   widget.asomar(celda);
   const { campo, opciones, leer } = lectorDe(control, columna);
-  const alAbrir = enObra(control, fila);
+  const version = versionVista();
   control.editor = abrirEditor({
     raiz: control.raiz,
     celda: () => widget.nodoALaVista(celda),
@@ -144,8 +118,7 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
     listaCerrada: campo.kind === "list" || campo.fuente !== undefined,
     leer,
     confirmar(valor, escribio) {
-      const avisar = escribio ? reemplazoDe(control, fila, columna, alAbrir, valor) : undefined;
-      void guardarCelda(control, fila, columna, valor, escribio).then(quedo => quedo && avisar?.());
+      guardarViendo(version, () => guardarCelda(control, fila, columna, valor, escribio));
     },
     terminar(direccion, devolverFoco) {
       control.editor = null;

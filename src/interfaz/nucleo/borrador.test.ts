@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Borrador } from "./borrador";
-import { fijarEstado, leerEstado } from "./estado";
 import { anotarMovimiento } from "./historial";
+import { verVersion, vistaAlPedir } from "./reemplazo";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -100,31 +100,22 @@ it("lo deshecho antes de que llegue la vista no se queda en el campo, y se puede
   expect(guardar).toHaveBeenCalledTimes(2);
 });
 
-it("lo que otra persona puso mientras se escribía no se reemplaza en silencio", async () => {
-  const avisos = () => leerEstado().avisos.map(({ texto }) => texto);
-  const llega = (borrador: Borrador<string>, valor: string, ultima: string) => {
-    fijarEstado({ sync: { estado: "listo", ultima } });
-    borrador.recibir(valor);
-  };
-  fijarEstado({ avisos: [] });
+it("lo escrito se guarda con la versión de la obra que se veía al empezar", async () => {
+  const vistas: number[] = [];
+  const guardar = async () => vistas.push(vistaAlPedir()) > 0;
   const borrador = new Borrador("Huaraz");
-  const escribir = (valor: string) => borrador.cambiar(valor, async () => true, null);
+  const escribir = (valor: string) => borrador.cambiar(valor, guardar, null);
+  verVersion(5);
   escribir("Carhuaz");
-  llega(borrador, "Caraz", "10:00");
-  expect(visto(borrador)).toEqual(["Carhuaz", "pendiente"]);
+  verVersion(6);
+  borrador.recibir("Caraz");
+  escribir("Carhuaz, Áncash");
   await borrador.vaciar();
-  expect(avisos()).toEqual(["Mientras usted escribía, otra persona puso «Caraz» en ese dato."]);
-
-  // Lo que ya estaba a la vista al empezar, lo propio y lo que se descarta no se avisan.
-  fijarEstado({ avisos: [] });
-  llega(borrador, "Recuay", "10:05");
   escribir("Yungay");
-  await borrador.vaciar();
-  llega(borrador, "Yungay", "10:10");
-  escribir("Casma");
-  llega(borrador, "Recuay", "10:15");
   borrador.descartar();
+  verVersion(7);
   escribir("Casma");
   await borrador.vaciar();
-  expect(avisos()).toEqual([]);
+  expect([vistas, vistaAlPedir()]).toEqual([[5, 7], 7]);
+  verVersion(0);
 });

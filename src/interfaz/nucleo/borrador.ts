@@ -3,7 +3,7 @@
 import { useCallback, useEffect, useLayoutEffect, useState } from "react";
 import { movimientosHistorial, useMovimientosHistorial } from "./historial";
 import { igualJson, type PendienteEdicion, registrarPendiente } from "./pendientes";
-import { avisarReemplazo, llegoDeOtro, ultimaSincronizacion } from "./reemplazo";
+import { guardarViendo, versionVista } from "./reemplazo";
 import { crearSenal, type Senal } from "./senal";
 
 export type EstadoGuardado = "listo" | "pendiente" | "guardando" | "error";
@@ -31,8 +31,8 @@ export class Borrador<T> implements PendienteEdicion {
   readonly visto: Senal<{ valor: T; estado: EstadoGuardado }>;
   #ultimo: T;
   #recibido: T;
-  /** Lo que había al empezar a escribir, y de qué sincronización. */
-  #alEmpezar: { valor: T; ultima: string | undefined } | null = null;
+  /** Lo que había al empezar a escribir, y en qué versión de la obra. */
+  #alEmpezar: { valor: T; version: number } | null = null;
   #historial = movimientosHistorial();
   #pendiente: { valor: T; guardar: GuardarBorrador<T> } | null = null;
   #vaciado: Promise<void> | null = null;
@@ -65,7 +65,7 @@ export class Borrador<T> implements PendienteEdicion {
   /** Sin demora, solo se guarda al vaciar. */
   cambiar(valor: T, guardar: GuardarBorrador<T>, demora: number | null): void {
     this.#pendiente = { valor, guardar };
-    this.#alEmpezar ??= { valor: this.#ultimo, ultima: ultimaSincronizacion() };
+    this.#alEmpezar ??= { valor: this.#ultimo, version: versionVista() };
     this.#mostrar("pendiente", valor);
     clearTimeout(this.#reloj);
     if (demora !== null) this.#reloj = setTimeout(() => void this.guardarYa(), demora);
@@ -99,7 +99,9 @@ export class Borrador<T> implements PendienteEdicion {
         this.#mostrar("guardando");
         let guardado = false;
         try {
-          guardado = Boolean(await intento.guardar(intento.valor, this.#ultimo, this.#alEmpezar!.valor));
+          const { valor, version } = this.#alEmpezar!;
+          const guardar = () => intento.guardar(intento.valor, this.#ultimo, valor);
+          guardado = Boolean(await guardarViendo(version, guardar));
         } catch {
           // Quien guarda ya avisó; aquí basta con no perder el texto.
         }
@@ -108,20 +110,11 @@ export class Borrador<T> implements PendienteEdicion {
           this.#mostrar("error");
           return;
         }
-        this.#avisarReemplazo();
         this.#ultimo = intento.valor;
       }
-      this.#alEmpezar = this.#pendiente && { valor: this.#ultimo, ultima: ultimaSincronizacion() };
+      this.#alEmpezar = this.#pendiente && { valor: this.#ultimo, version: versionVista() };
       this.#mostrar(this.#pendiente ? "pendiente" : "listo");
     }
-  }
-
-  #avisarReemplazo(): void {
-    const { valor, ultima } = this.#alEmpezar!;
-    // De una lista queda lo de los dos.
-    if (typeof this.#ultimo !== "string" || !llegoDeOtro(ultima) || valor === this.#ultimo) return;
-    // Dentro del campo, esa tecla solo deshace lo tecleado.
-    avisarReemplazo(this.#ultimo, "ese dato", "Fuera del campo, con Ctrl+Z");
   }
 
   hayPendiente(): boolean {

@@ -12,6 +12,7 @@ import type {
 } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import type { EstadoSync } from "./estado";
+import { vistaAlPedir } from "./reemplazo";
 
 /** Una petición que el proceso principal rechazó; el mensaje es el que lee el usuario. */
 export class ErrorIpc extends ErrorUsuario {
@@ -49,7 +50,8 @@ export type OtroCanal = Exclude<CanalInvoke, CanalConRespuesta>;
 export function invocar<C extends CanalConRespuesta>(canal: C, datos?: unknown): Promise<Respuestas[C]>;
 export function invocar<T = unknown>(canal: OtroCanal, datos?: unknown): Promise<T>;
 export async function invocar(canal: CanalInvoke, datos?: unknown): Promise<unknown> {
-  const respuesta = await puente().invoke(canal, datos);
+  const visto = vistaAlPedir();
+  const respuesta = await puente().invoke(canal, visto ? { ...(datos as object), visto } : datos);
   if (!respuesta.ok) {
     const error = new ErrorIpc(respuesta.error, respuesta.codigo, respuesta.detalle);
     error.accion = accionDe(canal, datos);

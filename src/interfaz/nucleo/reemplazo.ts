@@ -1,22 +1,27 @@
-// Lo que llegó de otra persona donde se estaba escribiendo se reemplaza a sabiendas.
+// Cada pedido dice qué versión de la obra veía quien escribió: lo que otra persona puso después se reemplaza a sabiendas.
 
+import { textoReemplazo } from "../../common/reemplazo";
 import { mostrarAviso } from "./avisos";
-import { leerEstado } from "./estado";
 
-export const ultimaSincronizacion = (): string | undefined => leerEstado().sync.ultima;
+let enPantalla = 0;
+let alEmpezar: number | null = null;
 
-/** Desde esa sincronización hubo otra: lo que cambió sin tocarlo aquí pudo traerlo ella. */
-export const llegoDeOtro = (desde: string | undefined): boolean => ultimaSincronizacion() !== desde;
+/** La versión de la obra que se ve. */
+export const versionVista = (): number => enPantalla;
+export const verVersion = (version: number): void => void (enPantalla = version);
 
-const LARGO = 80;
-
-/** `suyo`: lo que la otra persona había puesto, como se lee en pantalla. */
-export function avisarReemplazo(suyo: string, donde: string, conCtrlZ = "Con Ctrl+Z"): void {
-  const breve = suyo.length > LARGO ? `${suyo.slice(0, LARGO).trimEnd()}…` : suyo;
-  const hizo = breve ? `puso «${breve}» en` : "vació";
-  mostrarAviso(
-    "aviso",
-    `Mientras usted escribía, otra persona ${hizo} ${donde}.`,
-    `Quedó lo que usted escribió. ${conCtrlZ} vuelve lo otro.`,
-  );
+/** Guarda lo que se empezó a escribir viendo esa versión. */
+export function guardarViendo<R>(version: number, guardar: () => R): R {
+  alEmpezar = version;
+  try {
+    return guardar();
+  } finally {
+    alEmpezar = null;
+  }
 }
+
+/** La que acompaña al pedido que se hace ahora. */
+export const vistaAlPedir = (): number => alEmpezar ?? enPantalla;
+
+export const avisarReemplazo = (suyo: string, donde: string): void =>
+  void mostrarAviso("aviso", ...textoReemplazo(suyo, donde));

@@ -8,6 +8,7 @@ import type { Vistas } from "../../main/puente/vistas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
 import { vaciarPendientes } from "./pendientes";
 import { escuchar, invocar } from "./puente";
+import { verVersion } from "./reemplazo";
 
 type Datos = Record<string, unknown>;
 type Oyente = (datos: Datos) => void;
@@ -29,8 +30,9 @@ export const ultimoRecalculo = (): number => recalculo;
 export function suscribirCalculo(): void {
   if (escuchando) return;
   escuchando = true;
-  escuchar("calc:listo", ({ vistas }) => {
+  escuchar("calc:listo", ({ vistas, version }) => {
     recalculo = Date.now();
+    verVersion(version);
     // Enseguida: a la espera de su turno, lo que depende de la celda perdería un cuadro.
     flushSync(() => {
       for (const [clave, datos] of Object.entries(vistas)) {

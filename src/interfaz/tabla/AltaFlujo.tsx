@@ -12,11 +12,10 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { useEstado } from "../nucleo/estado";
 import { formatoNumero } from "../nucleo/formato";
 import { invocar } from "../nucleo/puente";
-import { llegoDeOtro, ultimaSincronizacion } from "../nucleo/reemplazo";
+import { guardarViendo, versionVista } from "../nucleo/reemplazo";
 import { ayudaCampo } from "./ayuda-campos";
 import { CampoAlta } from "./CampoAlta";
 import {
-  avisarReemplazados,
   type Codigos,
   campoReferencia,
   camposAlta,
@@ -76,7 +75,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const [errores, fijarErrores] = useState<ErroresAlta>({});
   const [previa, fijarPrevia] = useState<Record<string, unknown> | null>(null);
   const [guardando, fijarGuardando] = useState(false);
-  const [alAbrir] = useState(ultimaSincronizacion);
+  const [alAbrir] = useState(versionVista);
   const [intentos, fijarIntentos] = useState(0);
   const unidadDe = useUnidades(tabla);
   const nombres: Codigos = useEstado(e => e.nombres) ?? {};
@@ -135,10 +134,9 @@ export function AltaFlujo(props: PropsAltaFlujo) {
     // Si otro lo borró, vuelve entero.
     const ahora = registro && todas.find(({ id }) => id === registro.id);
     const porGuardar = ahora ? soloLoCambiado(fila, registro) : fila;
-    if (!(await guardar(porGuardar, !!ahora))) {
+    if (!(await guardarViendo(alAbrir, () => guardar(porGuardar, !!ahora)))) {
       return { general: "No se pudo guardar. Revise el aviso; sus datos siguen en el formulario." };
     }
-    if (ahora && llegoDeOtro(alAbrir)) avisarReemplazados(tabla, porGuardar, registro, ahora);
     if (exceso) mostrarAviso("aviso", exceso.texto, exceso.detalle, { duracion: AVISO_EXCESO_MS });
     cerrar();
     return {};

@@ -9,7 +9,6 @@ import { estaVacio, opcionVisible } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { porCien } from "../nucleo/formato";
 import { mismoValor } from "../nucleo/pendientes";
-import { avisarReemplazo } from "../nucleo/reemplazo";
 import {
   CAMPO_UNICO_ALTA,
   campoAplica,
@@ -104,21 +103,6 @@ export const soloLoCambiado = (fila: FilaParcial, registro: FilaGrilla): FilaPar
   Object.fromEntries(
     Object.entries(fila).filter(([campo, valor]) => campo === "id" || !mismoValor(valor, registro[campo])),
   );
-
-/** Dice lo que otra persona puso, con el formulario abierto, en los campos que se van a guardar. */
-export function avisarReemplazados(
-  tabla: TablaAlta,
-  cambios: FilaParcial,
-  registro: FilaGrilla,
-  ahora: FilaGrilla,
-): void {
-  for (const campo of camposAlta(tabla)) {
-    const { key, label } = campo;
-    const conocidos = [registro[key], cambios[key]];
-    if (key in cambios && !conocidos.some(valor => mismoValor(valor, ahora[key])))
-      avisarReemplazo(textoCampo(campo, ahora[key]), `«${label}»`);
-  }
-}
 
 /** El campo que identifica al registro: un título se reconoce por su ítem. */
 export const campoReferencia = (tabla: TablaAlta, valores: ValoresAlta): string | undefined =>

@@ -92,6 +92,8 @@ export class RemotasDb extends SalidaDb {
           distintas,
         )
       : [];
+    for (const columna of distintas)
+      if (columna !== "ord") this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
     this.guardarSellos(tabla, id, propios || sellos);
     this.reloj.receive(sello);

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { apenasTras, createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
+  autorDe,
   escritasEntre,
   historiaDe,
   LAS_DEMAS,
@@ -17,6 +18,7 @@ import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
 import type { Desempate } from "./plan-tabla";
+import { SinVer } from "./sin-ver";
 import type { BaseSql } from "./sqlite";
 
 /** La fila tal como la dejó una escritura, para subirla aunque después cambie. */
@@ -69,6 +71,7 @@ const claveSellos = (tabla: string, id: string): string => ["sync_sellos", tabla
 export class SalidaDb extends FilasDb {
   reloj: RelojHlc;
   protected conOutbox = false;
+  readonly sinVer = new SinVer();
 
   constructor(
     sql: BaseSql,
@@ -150,7 +153,11 @@ export class SalidaDb extends FilasDb {
     const antes = filaAJson(previa);
     const anterior = { hlc: previa.hlc, deleted: previa.deleted, sellos: this.sellosDe(tabla, id) };
     const escritas = escritasEntre(tabla, { deleted: previa.deleted, data: antes }, instantanea);
-    const sellos = sellosTras(anterior, escritas, sello);
+    const esDeOtro = (columna: string) => autorDe(historiaDe(anterior, columna)) !== this.nodeId;
+    const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes);
+    // Sin lo que no se vio: quien lo escribió lo lee en sus conflictos.
+    const solos = Object.fromEntries(sinVer.map(columna => [columna, sello]));
+    const sellos = { ...sellosTras(anterior, escritas, sello), ...solos };
     const base = previa.deleted ? null : antes;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, sellos, previa: anterior });
     this.guardarSellos(tabla, id, sellos);

@@ -52,12 +52,12 @@ export class Transporte {
     this.#grandes.delete(numero);
   }
 
-  #calculo({ vistas, ms }: CalculoListo): void {
+  #calculo({ vistas, ms, version }: CalculoListo): void {
     const cambios = Object.entries(vistas).map(
       ([clave, datos]) => `[${JSON.stringify(clave)},${this.#vistas.cambio(clave, datos)}]`,
     );
     this.#vistas.conservar(Object.keys(vistas));
-    this.#enviar(`{"clase":"calculo","ms":${ms},"vistas":[${cambios.join(",")}]}`);
+    this.#enviar(`{"clase":"calculo","ms":${ms},"version":${version},"vistas":[${cambios.join(",")}]}`);
   }
 
   #enviar(texto: string): void {

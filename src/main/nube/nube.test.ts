@@ -130,6 +130,40 @@ it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa nervada", metd: 12 });
 });
 
+it("lo que otra persona puso donde se escribía, y no se alcanzó a ver, lo leen los dos", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const { ids } = sesion.guardarFilas("partidas", [{ cod: "01", desc: "Losa", metd: 10, tipo: "Partida" }]);
+  const [id] = ids as [string];
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const recibir = async (cambios: object) => {
+    const visto = sesion.db.version;
+    otro.db.escribir("partidas", { id, ...cambios });
+    await otro.sincronizar();
+    await p.pedir("sync:ahora");
+    return visto;
+  };
+  const avisos = vi.spyOn(p.app, "aviso");
+  const guardar = (visto: number, fila: object) =>
+    p.pedir("datos:guardar", { tabla: "partidas", filas: [{ id, ...fila }], visto });
+  // Lo que se veía, lo que otro puso igual y lo que se recalculó aquí no se avisan.
+  const visto = await recibir({ desc: "Losa maciza", metd: 12, und: "m2" });
+  await guardar(sesion.db.version, { metd: 13 });
+  await guardar(visto, { metd: 14, und: "m2" });
+  expect(avisos).not.toHaveBeenCalled();
+  await guardar(visto, { desc: "Losa nervada" });
+  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+    "Mientras usted escribía, otra persona puso «Losa maciza» en «Descripción».",
+  ]);
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([
+    { desc: "Losa maciza", metd: 14 },
+  ]);
+});
+
 it("de un dato que se perdió dos veces se ofrece lo último", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -1,17 +1,21 @@
 // El servidor al que está conectado este equipo, y cuándo se sincroniza cada obra abierta.
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
 import type { ResultadoSync } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, NOMBRE_ROL, puedeCerrar, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoNube } from "../../common/nube";
+import { textoReemplazo } from "../../common/reemplazo";
+import { fieldOf } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
+import type { Reemplazado } from "../db/sin-ver";
 import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { crearAlmacen } from "./almacen";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
+import { rotuloDe, visible } from "./como-se-lee";
 import { conflictosResueltos, motivosDeRechazo } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
 import { type ResultadoObra, sincronizarObra } from "./sincronizar";
@@ -254,6 +258,14 @@ export class ServicioNube {
   avisar(sesion: ObraSesion, texto: string): void {
     const ventana = this.#ventanaDe(sesion);
     if (ventana) this.app.aviso(ventana, "aviso", texto);
+  }
+
+  /** Lo que otra persona puso donde el usuario escribía. */
+  avisarReemplazos(ventana: VentanaObra, reemplazados: readonly Reemplazado[]): void {
+    for (const { tabla, columna, valor } of reemplazados) {
+      const suyo = texto(valor) && visible(valor, fieldOf(tabla, columna));
+      this.app.aviso(ventana, "aviso", ...textoReemplazo(suyo, `«${rotuloDe(tabla, columna)}»`));
+    }
   }
 
   /** Los datos de la obra, sin la gestión. */

@@ -6,6 +6,7 @@ import type { AvisoVentana, EstadoObra, TipoAviso } from "../../common/ipc";
 import type { ContextoSesion } from "../db/apertura";
 import { claveRuta } from "../db/lock";
 import type { ObraSesion } from "../db/sesion";
+import type { Reemplazado } from "../db/sin-ver";
 import type { MotorSql } from "../db/sqlite";
 import type { Escritorio, Invocacion, VentanaNativa } from "../escritorio/contrato";
 import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
@@ -41,6 +42,7 @@ interface ServicioNube {
   /** Solo la gestión de obra. */
   ponerGestionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<void>;
   descargarIndices(sesion: ObraSesion): Promise<{ descargados: number }>;
+  avisarReemplazos(ventana: VentanaObra, reemplazados: readonly Reemplazado[]): void;
 }
 
 interface ServicioGestion {
@@ -80,7 +82,17 @@ export abstract class NucleoApp {
       const { sesion } = ventana ?? {};
       if (!ventana || !sesion || sesion.estaCerrada) return null;
       const rolPendiente = ventana.rolPendiente || sesion.db.rolGuardado().pendiente;
-      return { rol: ventana.rol, rolPendiente, soloLectura: sesion.soloLectura };
+      return {
+        rol: ventana.rol,
+        rolPendiente,
+        soloLectura: sesion.soloLectura,
+        atender: async (version, hacer) => {
+          const { hecho, reemplazados } = sesion.db.sinVer.viendo(version, hacer);
+          const data = await hecho;
+          if (reemplazados.length > 0) this.nube?.avisarReemplazos(ventana, reemplazados);
+          return data;
+        },
+      };
     });
     escritorio.al("finSesion", () => {
       for (const { sesion } of this.ventanas.values()) void sesion?.autoguardar();

@@ -191,6 +191,8 @@ export interface ContextoEscritura {
   rol: string | null;
   rolPendiente: boolean;
   soloLectura: boolean;
+  /** Hace lo que pidió la página, que veía esa versión de la obra. */
+  atender?(version: number, hacer: () => unknown): Promise<unknown>;
 }
 
 export function verificarCanal(canal: CanalInvoke, contexto: ContextoEscritura): void {

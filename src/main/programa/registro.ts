@@ -46,7 +46,11 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
   try {
     const contexto = contextoDe(invocacion);
     if (contexto) verificarCanal(canal, contexto);
-    const data = await manejador(invocacion, esRegistro(invocacion.datos) ? invocacion.datos : {});
+    const { visto, ...datos } = esRegistro(invocacion.datos) ? invocacion.datos : {};
+    const hacer = () => manejador(invocacion, datos);
+    const data = await (contexto?.atender && typeof visto === "number"
+      ? contexto.atender(visto, hacer)
+      : hacer());
     return { ok: true, data: data ?? null };
   } catch (error) {
     const respuesta = sobreDeError(error);

@@ -85,6 +85,7 @@ describe("vistas abiertas", () => {
       {
         vistas: { 'partidas:{"a":1,"b":2}': { _error: "Falta el programa" }, "panel:{}": { vista: "panel" } },
         ms: 13,
+        version: expect.any(Number),
       },
     ]);
   });

@@ -170,7 +170,8 @@ export class VentanaObra {
         vistas[clave] = { _error: mensajeDe(error) };
       }
     }
-    this.enviar("calc:listo", { vistas, ms: Math.round(motor.ultimoMs) } satisfies CalculoListo);
+    const [ms, version] = [Math.round(motor.ultimoMs), sesion.db.version];
+    this.enviar("calc:listo", { vistas, ms, version } satisfies CalculoListo);
     this.actualizarTitulo();
   }
 }

@@ -1,0 +1,13 @@
+// Lo que otra persona puso donde se estaba escribiendo se reemplaza a sabiendas.
+
+const LARGO = 80;
+
+/** `suyo`: lo que había puesto, como se lee en pantalla. */
+export function textoReemplazo(suyo: string, donde: string): [texto: string, detalle: string] {
+  const breve = suyo.length > LARGO ? `${suyo.slice(0, LARGO).trimEnd()}…` : suyo;
+  const hizo = breve ? `puso «${breve}» en` : "vació";
+  return [
+    `Mientras usted escribía, otra persona ${hizo} ${donde}.`,
+    "Quedó lo que usted escribió. Con Ctrl+Z vuelve lo otro.",
+  ];
+}

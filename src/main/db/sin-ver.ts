@@ -1,0 +1,56 @@
+// Lo que otra persona puso donde se escribe, y quien escribe no alcanzó a ver: lo leen los dos.
+import { abrir } from "@marevia/shared/nube/respuestas";
+import type { DatosSync } from "@marevia/shared/sync/filas";
+
+export interface Reemplazado {
+  tabla: string;
+  columna: string;
+  /** Lo que había puesto. */
+  valor: unknown;
+}
+
+type Donde = [tabla: string, id: string, columna: string];
+const claveDe = (...donde: Donde): string => donde.join("\0");
+
+export class SinVer {
+  /** En qué versión de la obra llegó cada valor de otro. */
+  readonly #llegaron = new Map<string, number>();
+  #vista = Infinity;
+  #reemplazados: Reemplazado[] = [];
+
+  llego(version: number, ...donde: Donde): void {
+    this.#llegaron.set(claveDe(...donde), version);
+  }
+
+  /** Sigue en lo que se va a escribir. */
+  seConserva(...donde: Donde): void {
+    this.#llegaron.delete(claveDe(...donde));
+  }
+
+  /** Hace lo que pidió quien veía esa versión. Da también lo que reemplazó sin verlo. */
+  viendo<R>(version: number, hacer: () => R): { hecho: R; reemplazados: readonly Reemplazado[] } {
+    const reemplazados: Reemplazado[] = [];
+    [this.#vista, this.#reemplazados] = [version, reemplazados];
+    try {
+      return { hecho: hacer(), reemplazados };
+    } finally {
+      this.#vista = Infinity;
+    }
+  }
+
+  /** De las columnas que se escriben, las que tienen algo de otro que no se vio. */
+  reemplazadas(
+    tabla: string,
+    id: string,
+    escritas: readonly string[],
+    esDeOtro: (columna: string) => boolean,
+    antes: DatosSync,
+  ): string[] {
+    if (this.#vista === Infinity || this.#llegaron.size === 0) return [];
+    const llego = (columna: string) => this.#llegaron.get(claveDe(tabla, id, columna)) ?? 0;
+    const sinVer = escritas.filter(columna => llego(columna) > this.#vista && esDeOtro(columna));
+    const previa = abrir(tabla, antes);
+    this.#reemplazados.push(...sinVer.map(columna => ({ tabla, columna, valor: previa[columna] })));
+    return sinVer;
+  }
+}
