@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { juntarListas } from "./juntar-listas";
+import { juntarFilas, juntarListas, reponerFilas } from "./juntar-listas";
 
 it.each([
   ["agrega al final y el otro corrige", "abc", "aBc", "abcd", "aBcd"],
@@ -13,4 +13,24 @@ it.each([
   ["nadie más la tocó", "abc", "cab", "abc", "cab"],
 ])("%s", (_, antes, mia, suya, queda) => {
   expect(juntarListas([...antes], [...mia], [...suya]).join("")).toBe(queda);
+});
+
+it.each([
+  ["de la fila que corrigen las dos queda la mía", "abc", "aBc", "aXc", "aBc", true],
+  ["y lo que la otra agregó", "abc", "aBc", "aXcd", "aBcd", true],
+  ["si agregan, quedan las dos", "a", "ab", "ac", "abc", false],
+  ["si la otra la quita, también", "abc", "aBc", "ac", "aBc", false],
+  ["y si se quita la que la otra corrigió", "abc", "ac", "aXc", "acX", false],
+])("%s", (_, antes, mia, suya, queda, reemplazo) => {
+  const juntas = juntarFilas([...antes], [...mia], [...suya]);
+  expect([juntas.filas.join(""), juntas.reemplazo]).toEqual([queda, reemplazo]);
+});
+
+it.each([
+  ["vuelve en lugar de la que la reemplazó", "abcd", "aXc", "aXcd"],
+  ["vuelve la que ya no está", "ac", "abc", "abc"],
+  ["no quita las que se agregaron", "abxyc", "aZc", "aZxyc"],
+  ["aunque cambien de lugar", "cba", "abX", "cbaX"],
+])("%s", (_, ahora, otra, queda) => {
+  expect(reponerFilas([...ahora], [...otra]).join("")).toBe(queda);
 });

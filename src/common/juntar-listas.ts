@@ -29,3 +29,53 @@ export function juntarListas<T>(antes: readonly T[], mia: readonly T[], suya: re
   const quedan = mia.filter((_, i) => s.includes(m[i]!) || !a.includes(m[i]!));
   return [...quedan, ...suya.filter((_, i) => !a.includes(s[i]!) && !m.includes(s[i]!))];
 }
+
+const enTextos = (...listas: (readonly unknown[])[]) =>
+  listas.map(lista => lista.map(fila => JSON.stringify(fila)));
+
+/** Lo que hay en cada lista entre las filas que tienen las dos. */
+function entreLasComunes(una: readonly string[], otra: readonly string[]): [string[][], string[][]] {
+  const partir = (lista: readonly string[], comunes: readonly string[]) => {
+    const tramos: string[][] = [[]];
+    for (const fila of lista) {
+      if (comunes.includes(fila)) tramos.push([]);
+      else tramos.at(-1)!.push(fila);
+    }
+    return tramos;
+  };
+  return [partir(una, otra), partir(otra, una)];
+}
+
+/** En qué quedó cada fila que cambió. */
+function corregidas(antes: readonly string[], nueva: readonly string[]): Map<string, string | undefined> {
+  const [previas, nuevas] = entreLasComunes(antes, nueva);
+  return new Map(previas.flatMap((tramo, t) => tramo.map((fila, i) => [fila, nuevas[t]?.[i]])));
+}
+
+/** Como `juntarListas`, pero de la fila que corrigieron las dos queda la mía. Da también si se reemplazó alguna. */
+export function juntarFilas<T>(
+  antes: readonly T[],
+  mia: readonly T[],
+  suya: readonly T[],
+): { filas: readonly T[]; reemplazo: boolean } {
+  const [a, m, s] = enTextos(antes, mia, suya) as [string[], string[], string[]];
+  const mias = corregidas(a, m);
+  const perdidas = [...corregidas(a, s)].flatMap(([fila, otra]) =>
+    otra && mias.get(fila) && !m.includes(otra) ? otra : [],
+  );
+  const filas = juntarListas(antes, mia, suya).filter(fila => !perdidas.includes(JSON.stringify(fila)));
+  return { filas, reemplazo: perdidas.length > 0 };
+}
+
+/** La de ahora, con las filas de la otra que le faltan en lugar de las que las reemplazaron. */
+export function reponerFilas<T>(ahora: readonly T[], otra: readonly T[]): T[] {
+  const [hoy, suya] = enTextos(ahora, otra) as [string[], string[]];
+  const [deHoy, suyos] = entreLasComunes(hoy, suya);
+  const tramo = (t: number): string[] => {
+    const repuestas = suyos[t] ?? [];
+    return [...repuestas, ...(deHoy[t] ?? []).slice(repuestas.length)];
+  };
+  const comunes = hoy.filter(fila => suya.includes(fila));
+  const filas = [...tramo(0), ...comunes.flatMap((fila, i) => [fila, ...tramo(i + 1)])];
+  return [...filas, ...suyos.slice(deHoy.length).flat()].map(fila => JSON.parse(fila));
+}

@@ -161,3 +161,32 @@ it("una versión del programa que toma dos veces otro código se lee con el que 
   expect(beto.sesion.db.obtener("programa_version", "z")).toMatchObject({ cod: "V3" });
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "V3", perdio: "V1" }] }]);
 });
+
+it("de la fila de una tabla del informe que los dos corrigen queda una, y la otra vuelve sin quitar las demás", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const escribir = ({ sesion }: Persona, antes: string, ...ensayos: string[]) =>
+    luego(() => {
+      const [tabla, previa] = [ensayos, [...antes]].map(filas => filas.map(ensayo => [ensayo]));
+      guardarSeccion(sesion, 1, "calidad", { tabla, antes: { tabla: previa } });
+    });
+  const tabla = ({ sesion }: Persona) =>
+    JSON.parse(sesion.db.listado("informe_residente")[0]!.tabla!).join("");
+  escribir(ana, "", "a", "b", "c");
+  await alDia();
+  escribir(ana, "abc", "a", "X", "c");
+  escribir(beto, "abc", "a", "Y", "c", "d");
+  await alDia();
+  expect(tabla(ana)).toBe("aYcd");
+  recuperar(ana);
+  expect(tabla(ana)).toBe("aXcd");
+  await alDia();
+  // Beto empezó a escribir antes de que le llegara.
+  const visto = 0;
+  escribir(ana, "aXcd", "a", "Z", "c", "d");
+  await alDia();
+  beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, "aXcd", "a", "W", "c", "d", "e"));
+  expect(tabla(beto)).toBe("aWcde");
+  await alDia();
+  recuperar(ana);
+  expect(tabla(ana)).toBe("aZcde");
+});

@@ -10,7 +10,7 @@ import {
   SEC_GENERAL,
   SECCION,
 } from "../../../common/informe-residente";
-import { juntarListas } from "../../../common/juntar-listas";
+import { juntarFilas, juntarListas } from "../../../common/juntar-listas";
 import { type Fila, PERIODOS_MAX } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { ErrorInforme } from "./error";
@@ -42,9 +42,9 @@ export const filasPeriodo = ({ db }: ObraSesion, per: number): FilasPeriodo =>
       .map(({ fila }) => [texto(fila.sec), fila]),
   );
 
-function leerJson(guardado: string | null | undefined): unknown {
+function leerJson(guardado: unknown): unknown {
   try {
-    return JSON.parse(guardado ?? "null");
+    return JSON.parse(texto(guardado));
   } catch {
     return null;
   }
@@ -56,6 +56,8 @@ const limpiarTabla = (tabla: unknown): string[][] =>
     .slice(0, MAX_FILAS_TABLA)
     .map(fila => fila.slice(0, MAX_CELDAS).map((celda: unknown) => String(celda ?? "").slice(0, MAX_CELDA)));
 
+export const leerTabla = (guardada: unknown): string[][] => limpiarTabla(leerJson(guardada));
+
 export function estadoSeccion(filas: FilasPeriodo, clave: ClaveGuardada): EstadoSeccion {
   const fila = filas.get(clave);
   const opciones = leerJson(fila?.opciones);
@@ -63,7 +65,7 @@ export function estadoSeccion(filas: FilasPeriodo, clave: ClaveGuardada): Estado
   return {
     incluir: fila?.incluir === 0 || fila?.incluir === 1 ? fila.incluir === 1 : porDefecto,
     texto: fila?.texto ?? "",
-    tabla: limpiarTabla(leerJson(fila?.tabla)),
+    tabla: leerTabla(fila?.tabla),
     opciones: esRegistro(opciones) ? opciones : {},
   };
 }
@@ -135,9 +137,7 @@ const miles = new Intl.NumberFormat("en-US");
 
 const conFilas = (tabla: unknown) => limpiarTabla(tabla).filter(fila => fila.length > 0);
 
-function tablaGuardada(escrita: unknown, antes: unknown, actual: readonly string[][]): string | null {
-  const tabla =
-    Array.isArray(escrita) && antes ? juntarListas(conFilas(antes), conFilas(escrita), actual) : escrita;
+function tablaGuardada(tabla: unknown): string | null {
   if (!Array.isArray(tabla) || tabla.length > MAX_FILAS_TABLA)
     throw new ErrorInforme(`La tabla admite hasta ${MAX_FILAS_TABLA} filas.`);
   const limpia = conFilas(tabla);
@@ -168,14 +168,21 @@ export function guardarSeccion(
   const { incluir, texto: escrito, tabla, opciones } = cambio;
   const antes = esRegistro(cambio.antes) ? cambio.antes : {};
   if (opciones !== undefined && !esRegistro(opciones)) throw new ErrorInforme("Opciones no válidas.");
+  const id = `ir:${per}:${clave}`;
+  const juntas =
+    Array.isArray(tabla) && antes.tabla
+      ? juntarFilas(conFilas(antes.tabla), conFilas(tabla), actual.tabla)
+      : null;
+  if (juntas && !juntas.reemplazo) sesion.db.sinVer.seConserva("informe_residente", id, "tabla");
+  if (antes.excluir) sesion.db.sinVer.seConserva("informe_residente", id, "opciones:excluir");
   const incluida = incluir === undefined ? actual.incluir : Boolean(incluir);
   const fila = {
-    id: `ir:${per}:${clave}`,
+    id,
     per,
     sec: clave,
     ...((incluir !== undefined || !filas.has(clave)) && { incluir: incluida ? 1 : 0 }),
     ...(escrito !== undefined && { texto: textoGuardado(escrito) }),
-    ...(tabla !== undefined && { tabla: tablaGuardada(tabla, antes.tabla, actual.tabla) }),
+    ...(tabla !== undefined && { tabla: tablaGuardada(juntas?.filas ?? tabla) }),
     ...(opciones && {
       opciones: JSON.stringify({
         ...actual.opciones,
