@@ -1,12 +1,13 @@
 // Lo que uno adjunta a una fila que otro borró sin saberlo no lo mostraría ninguna pantalla: lo sabe quien lo adjuntó.
 import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { autorDe, BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
+import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
-import { editables, esDeAqui, quitarSinVer } from "./repetidas";
+import { editables, esDeAqui, olvidarSuBorrado, quitarSinVer, relevoDe } from "./repetidas";
 
 const TABLA = "adjuntos";
 /** Los que este equipo quitó: si su fila vuelve, vuelven con ella. */
@@ -18,21 +19,28 @@ const MOTIVO_SIN_FILA = "Otra persona borró la fila a que se adjuntó.";
 export class AdjuntosSueltos {
   /** Los que quien borró su fila quizá no conocía. */
   readonly #nuevos = new Set<string>();
-  /** Los de aquí que otro quitó. */
-  readonly #quitados = new Set<string>();
-  readonly memoria: Memoria = { adjuntosNuevos: this.#nuevos, adjuntosQuitados: this.#quitados };
+  /** Los de aquí que otro quitó, con el sello que tenían. */
+  readonly #quitados = new Map<string, SelloHlc>();
+  readonly memoria: Memoria = { adjuntosNuevos: this.#nuevos, adjuntosPerdidos: this.#quitados };
 
   constructor(private readonly db: ObraDb) {}
 
   antes(): void {
-    for (const id of this.db.creadasSinSubir(TABLA)) this.#nuevos.add(id);
+    const porSubir = this.db.sql.listas(
+      `SELECT id, ref_tbl, ref_id FROM ${TABLA} WHERE deleted = 0 AND id IN (SELECT row_id FROM outbox WHERE tbl = ?)`,
+      TABLA,
+    );
+    for (const [id, ref_tbl, ref_id] of porSubir)
+      if (this.#borrado({ ref_tbl, ref_id }) === NUNCA) this.#nuevos.add(String(id));
   }
 
   mirar({ tbl, id, deleted }: FilaNube): void {
     if (tbl !== TABLA) return;
-    const aqui = this.db.obtenerDb(TABLA, id);
-    if (!aqui && !deleted) this.#nuevos.add(id);
-    if (aqui && !aqui.deleted && deleted && esDeAqui(this.db, aqui.hlc)) this.#quitados.add(id);
+    if (!deleted) this.#nuevos.add(id);
+    else if (this.db.obtener(TABLA, id)) {
+      const sello = this.#sello(id);
+      if (esDeAqui(this.db, sello)) this.#quitados.set(id, sello);
+    }
   }
 
   /** Devuelve las tablas que cambió. */
@@ -40,30 +48,54 @@ export class AdjuntosSueltos {
     const { db } = this;
     const barridos: readonly string[] = JSON.parse(db.getLocal(BARRIDOS) ?? "[]");
     if (this.#nuevos.size + this.#quitados.size + barridos.length === 0) return [];
+    const editable = editables(db);
+    const puede = ({ ref_tbl }: Readonly<Record<string, unknown>>) => editable(texto(ref_tbl));
     return db.transaccion(() => {
-      for (const id of this.#quitados) {
+      for (const [id, sello] of this.#quitados) {
         const { hlc, deleted, ...adjunto } = db.obtenerDb(TABLA, id)!;
         // Quien quita un sustento a sabiendas lo hace antes de borrar su fila.
-        if (deleted && this.#borrado(adjunto) < hlc)
+        if (deleted && this.#borrado(adjunto) < hlc && this.#quedoSuelto(adjunto, sello))
           db.registrarConflicto(TABLA, id, { ...adjunto, borrada: 1 }, adjunto, hlc, null, MOTIVO_SIN_FILA);
       }
-      if (!editables(db)(TABLA)) return [];
       const sueltos = [...this.#nuevos].flatMap(id => {
         const adjunto = db.obtener(TABLA, id);
-        const borrado = adjunto ? this.#borrado(adjunto) : NUNCA;
-        // Si la borró quien lo adjuntó, ya lo sabe.
-        return borrado !== NUNCA && autorDe(borrado) !== autorDe(db.hlcDe(TABLA, id)!) ? adjunto! : [];
+        // Si está y más tarde lo quita su autor, no se perdió.
+        if (adjunto) olvidarSuBorrado(db, TABLA, id);
+        return adjunto && puede(adjunto) && this.#quedoSuelto(adjunto, this.#sello(id)) ? adjunto : [];
       });
-      for (const adjunto of sueltos) quitarSinVer(db, TABLA, adjunto, MOTIVO_SIN_FILA);
-      const vuelven = barridos.filter(id => this.#volvioSuFila(id));
+      const siguen = new Set(barridos);
+      for (const adjunto of sueltos) {
+        const relevo = this.#relevo(adjunto);
+        if (relevo) db.escribir(TABLA, { id: adjunto.id, ref_id: relevo.id });
+        else {
+          quitarSinVer(db, TABLA, adjunto, MOTIVO_SIN_FILA);
+          siguen.add(adjunto.id);
+        }
+      }
+      const vuelven = barridos.filter(id => this.#volvioSuFila(id) && puede(db.obtenerDb(TABLA, id)!));
       for (const id of vuelven) {
         const { hlc, deleted, ...adjunto } = db.obtenerDb(TABLA, id)!;
         db.escribir(TABLA, adjunto);
+        siguen.delete(id);
       }
-      const siguen = [...barridos, ...sueltos.map(({ id }) => id)].filter(id => !vuelven.includes(id));
-      db.setLocal(BARRIDOS, siguen.length > 0 ? JSON.stringify(siguen) : null);
+      db.setLocal(BARRIDOS, siguen.size > 0 ? JSON.stringify([...siguen]) : null);
       return sueltos.length + vuelven.length > 0 ? [TABLA] : [];
     });
+  }
+
+  /** Lo último que se escribió en él; el que volvió tras un borrado lleva, además, el sello de la nube. */
+  #sello = (id: string): SelloHlc => selloDeColumna(this.db.selladaDe(TABLA, id)!, LAS_DEMAS);
+
+  /** Si borró la fila quien lo había adjuntado, ya lo sabe. */
+  #quedoSuelto(adjunto: Readonly<Record<string, unknown>>, sello: SelloHlc): boolean {
+    const borrado = this.#borrado(adjunto);
+    return borrado !== NUNCA && (autorDe(borrado) !== autorDe(sello) || borrado < sello);
+  }
+
+  /** De dos iguales, o de la que alguien reemplazó, la que quedó. */
+  #relevo({ ref_tbl, ref_id }: FilaObra): FilaObra | undefined {
+    const tabla = texto(ref_tbl);
+    return relevoDe(this.db, tabla, this.db.obtenerDb(tabla, texto(ref_id)) as unknown as FilaObra);
   }
 
   #volvioSuFila(id: string): boolean {

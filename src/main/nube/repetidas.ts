@@ -113,16 +113,26 @@ export function sobranteDe(db: ObraDb, llega: FilaNube): Sobrante | null {
   return fila && [tbl, fila, sello!, escritoAqui(db, tbl, fila)];
 }
 
+/** La que hoy se llama igual. */
+export function relevoDe(db: ObraDb, tabla: string, fila: FilaObra): FilaObra | undefined {
+  const suya = claveDe(tabla, fila);
+  return suya === null ? undefined : db.listado(tabla).find(otra => claveDe(tabla, otra) === suya);
+}
+
+/** Lo que se perdió con la fila borrada ya no falta. */
+export function olvidarSuBorrado(db: ObraDb, tabla: string, fila: string): void {
+  for (const { id, ganador } of db.conflictosDe(tabla, fila))
+    if (JSON.parse(ganador).borrada) db.olvidarConflicto(id);
+}
+
 /** Lo que otro equipo quitó porque ya había una fila con su clave: lo sabe quien lo escribió. */
 export function anotarSobrantes(db: ObraDb, sobrantes: Iterable<Sobrante>): void {
   for (const sobrante of sobrantes) {
     const [tabla, sobra] = sobrante;
-    const suya = claveDe(tabla, sobra);
-    const queda = suya !== null && db.listado(tabla).find(fila => claveDe(tabla, fila) === suya);
+    const queda = relevoDe(db, tabla, sobra);
     if (!queda) continue;
-    // Lo suyo no se perdió con su fila: está, o se lee, en la que quedó.
-    for (const { id, ganador } of db.conflictosDe(tabla, sobra.id))
-      if (JSON.parse(ganador).borrada) db.olvidarConflicto(id);
+    // Está, o se lee, en la que quedó.
+    olvidarSuBorrado(db, tabla, sobra.id);
     anotar(db, queda, sobrante);
   }
 }

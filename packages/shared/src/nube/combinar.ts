@@ -31,10 +31,12 @@ export function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync
 
 /**
  * Nadie la escribió en esa fila: el lugar en la lista lo cambia cualquier fila nueva, y el código de la que nombra, ella
- * misma.
+ * misma. Un sustento pasa a la fila que quedó de dos iguales.
  */
 const cambiaSola = (una: FilaNube, otra: FilaNube, columna: string): boolean =>
-  columna === "ord" || (!!una.citas?.[columna] && una.citas[columna] === otra.citas?.[columna]);
+  columna === "ord" ||
+  (una.tbl === "adjuntos" && columna === "ref_id") ||
+  (!!una.citas?.[columna] && una.citas[columna] === otra.citas?.[columna]);
 
 export type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
