@@ -28,23 +28,24 @@ it.each([
 );
 
 it.each([
-  ["después de verlo, queda", true, [{ par: "A", cant_final: 10 }], []],
-  ["sin haberlo visto, lo sabe", false, [], [expect.objectContaining({ perdio: "10" })]],
-])(
+  ["después de verlo, queda", ["ana", "beto", "ana"], [{ par: "A", cant_final: 10 }], []],
+  ["habiendo subido después, queda", ["beto", "ana"], [{ par: "A", cant_final: 10 }], []],
+  ["sin haberlo visto, lo sabe", ["ana", "beto"], [], ["10"]],
+] as const)(
   "lo que dos escribieron igual no se va callado si uno lo deshace: %s",
-  async (_, loVio, quedan, perdio) => {
-    const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+  async (_, suben, quedan, perdio) => {
+    const { luego, alDia, ...personas } = await dosPersonas(sesion =>
       escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
     );
+    const { ana, beto } = personas;
     const final = { par: "A", cant_final: 10 };
     luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "b", ...final }]));
     luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "a", ...final }]));
-    for (const persona of [ana, beto, ...(loVio ? [ana] : [])]) await luego(() => persona.subir());
+    for (const quien of suben) await luego(() => personas[quien].subir());
     luego(() => ana.sesion.deshacer());
     await alDia();
     expect(beto.sesion.db.listado("metrado_final")).toMatchObject(quedan);
-    expect(
-      listarConflictos(beto.sesion).flatMap(({ campos }) => campos.filter(c => c.perdio === "10")),
-    ).toEqual(perdio);
+    const perdidos = listarConflictos(beto.sesion).flatMap(({ campos }) => campos.map(c => c.perdio));
+    expect(perdidos.filter(valor => valor === "10")).toEqual(perdio);
   },
 );

@@ -2,14 +2,14 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
-import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
-import { conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { permisoEscritura } from "@marevia/shared/permisos-rol";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
-import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
+import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { tablaSustentoDe } from "../db/vias-edicion";
@@ -160,14 +160,10 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
 /** Cada dato, el último que se escribió: como si los dos hubieran escrito en la misma fila. */
 function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): FilaObra {
   const [suya, otra] = [queda, sobra].map(({ id }) => selladaEn(db, tabla, id));
-  const deAhora = ([columna, valor]: [string, ValorFila]): boolean =>
-    queda[columna] === null ||
-    // Si el otro quita lo que los dos escribieron igual, lo sabe quien lo escribió aquí.
-    (mismoValor(queda[columna], valor) && esDeAqui(db, selloDeColumna(otra!, columna)));
-  const tomadas = Object.entries(sobra).filter(dato => {
-    const [columna, valor] = dato;
+  const tomadas = Object.entries(sobra).filter(([columna, valor]) => {
     if (["id", "ord"].includes(columna) || valor === null) return false;
-    return deAhora(dato) || selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
+    const ultima = selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
+    return queda[columna] === null || ultima || mismoValor(queda[columna], valor);
   });
   const junta: FilaObra = { ...queda, ...Object.fromEntries(tomadas) };
   const cambio = { tbl: tabla, id: queda.id, antes: queda, despues: junta };
@@ -176,10 +172,13 @@ function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): Fi
     .map(([columna]) => columna)
     .filter(columna => esDeAqui(db, selloDeColumna(suya!, columna)))
     .map(columna => [columna, queda[columna]]);
-  for (const dato of tomadas) {
-    const [columna, valor] = dato;
-    const cuando = deAhora(dato) ? undefined : selloDeColumna(otra!, columna);
-    db.corregir(tabla, queda.id, { [columna]: valor }, !cuando, undefined, cuando);
+  for (const [columna, valor] of tomadas) {
+    // Lo que estaba vacío nadie lo pierde: se escribe ahora.
+    const estaba = queda[columna] !== null;
+    const [suyo, otro] = [selloDeColumna(suya!, columna), selloDeColumna(otra!, columna)];
+    // Lo que los dos escribieron igual es también del otro: si uno lo deshace, queda o el otro lo sabe.
+    const cuando = estaba && suyo > otro ? fmtHlc(parseHlc(suyo)!.ms + 1, 0, autorDe(otro)) : otro;
+    db.corregir(tabla, queda.id, { [columna]: valor }, !estaba, undefined, estaba ? cuando : undefined);
   }
   anotar(db, junta, [tabla, queda, suya!.hlc, Object.fromEntries(perdido)]);
   return junta;
