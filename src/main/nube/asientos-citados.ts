@@ -53,9 +53,13 @@ export class AsientosCitados {
   readonly #citados = new Map<string, readonly [numero: number, id: string]>();
   readonly memoria: Memoria = { asientosCitados: this.#citados };
 
+  /** Los asientos que había al empezar, por su número. */
+  #deAntes = new Map<number | null, readonly FilaObra[]>();
+
   constructor(private readonly db: ObraDb) {}
 
   antes(): void {
+    this.#deAntes = this.#porNumero();
     for (const [cual, citado] of JSON.parse(this.db.getLocal(EN_DUDA) ?? "[]"))
       if (!this.#citados.has(cual)) this.#citados.set(cual, citado);
   }
@@ -100,7 +104,10 @@ export class AsientosCitados {
         const [escrito, id = ""] = this.#citados.get(linea.cual) ?? [];
         if (escrito !== linea.numero || !puede(linea.tabla)) continue;
         const asiento = db.obtener("bitacora", id);
-        if (asiento ? this.#seguir(linea, asiento) : asientos.has(linea.numero) && this.#soltar(linea, id))
+        // Si ya eran dos con ese número, se citaba a cualquiera.
+        const eraSuyo = (this.#deAntes.get(linea.numero) ?? []).every(suyo => suyo.id === id);
+        const esDeOtro = !asiento && eraSuyo && asientos.has(linea.numero);
+        if (asiento ? this.#seguir(linea, asiento) : esDeOtro && this.#soltar(linea, id))
           cambiadas.add(linea.tabla);
       }
     });

@@ -154,3 +154,15 @@ it("quien citaba un asiento que otro borró, y cuyo número ya es de otro, lo le
     { campos: [{ campo: "Asiento enlazado (N°)", quedo: "(vacío)", perdio: "1" }], recuperable: true },
   ]);
 });
+
+it("quien citaba un asiento que estaba dos veces sigue citando el que queda", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const repetido = ["a", "b"].map(id => ({ id, ref: `CDI-${id}`, asiento: 1 }));
+  luego(() => beto.sesion.guardarFilas("bitacora", repetido));
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("bitacora", [{ ref: "CDI-002", asiento: 2, enlazado: 1 }]));
+  await alDia();
+  luego(() => beto.sesion.borrarFilas("bitacora", ["a"]));
+  await alDia();
+  expect(ana.sesion.db.listado("bitacora").map(({ enlazado }) => enlazado)).toEqual([null, 1]);
+});
