@@ -15,6 +15,17 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     ["reemplaza", "agrega"],
     "01 CERCOS, 02 PISOS, 02.01 Piso, 03 MUROS, 03.01 Tarrajeo",
   ],
+  ["otra persona lo quita", ["quita", "agrega"], "01 MUROS, 01.02 Tarrajeo, 02 PISOS, 02.01 Piso"],
+  [
+    "uno lo mueve y otro lo ordena",
+    ["agrega", "sube", "suben", "mueve", "ordena"],
+    "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Tarrajeo, 02.02 Muro",
+  ],
+  [
+    "cada uno mueve otro al mismo lugar",
+    ["techa", "suben", "sube", "mueve", "sigue"],
+    "01 TECHOS, 01.01 Techo, 02 MUROS, 02.01 Muro, 03 PISOS, 03.01 Piso",
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
@@ -25,8 +36,8 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
       { id: "piso", item: "02.01", tipo: "Partida", cod: "P1", desc: "Piso", und: "m2" },
     ]),
   );
-  const bajar = ({ sesion }: typeof ana) =>
-    mover(contextoDe(sesion, null as never, null), { id: "muros", dir: 1 });
+  const bajar = ({ sesion }: typeof ana, id = "muros") =>
+    mover(contextoDe(sesion, null as never, null), { id, dir: 1 });
   let respaldo = servidor.copiar();
   const acciones: Record<string, () => unknown> = {
     agrega: () =>
@@ -38,6 +49,14 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
       }),
     mueve: () => bajar(ana),
     tambien: () => bajar(beto),
+    ordena: () => bajar(beto, "muro"),
+    sigue: () => bajar(beto, "pisos"),
+    techa: () =>
+      ana.sesion.guardarFilas("partidas", [
+        { id: "techos", item: "03", tipo: "Título", desc: "TECHOS" },
+        { item: "03.01", tipo: "Partida", cod: "T1", desc: "Techo", und: "m2" },
+      ]),
+    quita: () => ana.sesion.borrarFilas("partidas", ["muros", "muro"]),
     reemplaza: () => {
       ana.sesion.borrarFilas("partidas", ["muros", "muro"]);
       ana.sesion.guardarFilas("partidas", [{ item: "01", tipo: "Título", desc: "CERCOS", ord: 1 }]);
