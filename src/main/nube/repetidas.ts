@@ -12,6 +12,7 @@ import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
+import { esLaMisma } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 
 /**
@@ -53,6 +54,8 @@ const claveDe = (tabla: string, fila: FilaObra): string | null =>
   esNombrada(tabla) ? nombreUnico(tabla, fila) : claveUnicaFila(tabla, fila);
 
 export const MOTIVO_REPETIDA = "repetida";
+export const MOTIVO_OTRA_PARTIDA =
+  "Otra persona dio el mismo código a otra partida del contrato, y quedó esa: lo que usted registró con ese código se paga a su precio. Registre la suya con otro código y cámbielo en sus modificaciones y avances.";
 
 /** Si el rol de este equipo puede escribir filas en la tabla, y no solo un campo de las que hay. */
 export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
@@ -100,7 +103,9 @@ function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc, escrito]: Sobra
   const lleno = Object.entries(escrito).filter(([columna, valor]) => columna !== "ord" && valor !== null);
   const suya = { ...queda, ...Object.fromEntries(lleno), id };
   if (soloCambia(filaAJson(queda), filaAJson(suya), ["ord"])) return;
-  db.registrarConflicto(tabla, id, queda, suya, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
+  const esOtra = tabla === "contrato" && !esLaMisma({ tbl: tabla, id, antes: queda, despues: suya });
+  const motivo = esOtra ? MOTIVO_OTRA_PARTIDA : MOTIVO_REPETIDA;
+  db.registrarConflicto(tabla, id, queda, suya, db.hlcDe(tabla, queda.id), hlc, motivo);
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
