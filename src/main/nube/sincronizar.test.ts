@@ -490,7 +490,7 @@ describe("lo que no cuadra", () => {
     expect(["x", "y", "z"].map(id => a.fila(id)?.metd)).toEqual([undefined, undefined, 3]);
     expect(a.db.contar("proyecto")).toBe(1);
     expect(a.conflictos().map(c => c.origen)).toEqual(
-      Array(3).fill(expect.stringMatching(/^La fila recibida de la nube necesita revisión/)),
+      Array(3).fill(expect.stringMatching(/^Esta fila llegó de la nube y no se usó/)),
     );
   });
 

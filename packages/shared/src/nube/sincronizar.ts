@@ -21,7 +21,7 @@ const BYTES = 4 * 2 ** 20;
 const HORA = 3_600_000;
 const MARGEN_RELOJ = 23 * HORA;
 const ADELANTO_MAX = 24 * HORA;
-const MSG_CUARENTENA = "La fila recibida de la nube necesita revisión y se conservó en Conflictos: ";
+const MSG_CUARENTENA = "Esta fila llegó de la nube y no se usó: ";
 const MSG_RESTAURADO = "El servidor se acaba de restaurar de un respaldo. Sincronice otra vez.";
 const MSG_INCOMPLETA =
   "La respuesta del servidor llegó incompleta y no se usó. Su trabajo sigue en este equipo: sincronice otra vez y, si se repite, avise a quien administra el servidor.";
