@@ -16,6 +16,7 @@ import { crearAlmacen } from "./almacen";
 
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
 const FIJAS = ["planilla_avance", "avances"] as const;
+const esFija = (tabla: string) => FIJAS.some(fija => fija === tabla);
 const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
 /** Lo que solo cambia con el documento que lo autoriza, anotado en el registro. */
 const CON_DOCUMENTO = TABLAS_OBRA.filter(
@@ -121,10 +122,8 @@ export class MesesPresentados {
       const deAntes = [...this.memoria.deAntes.values()].filter(({ tbl }) => tbl === tabla);
       const suyas = conCambios(db.listado(tabla), deAntes, "despues");
       // Lo que se creó aquí y la nube no conoce no le quita su lugar a lo que ella ya tenía.
-      this.#antes.set(
-        tabla,
-        suyas.filter(({ id }) => this.#sinSubir.get(`${tabla} ${id}`) !== null),
-      );
+      const esNueva = ({ id }: FilaObra) => this.#sinSubir.get(`${tabla} ${id}`) === null;
+      this.#antes.set(tabla, esFija(tabla) ? suyas : suyas.filter(fila => !esNueva(fila)));
     }
   }
 
@@ -155,11 +154,7 @@ export class MesesPresentados {
     // Lo que aquí esperaba subir y el cierre admite, y otro pasó a un mes cerrado, sí vuelve.
     const seAdmite = ({ tbl, id, antes }: CambioFila) => {
       const tenia = this.#sinSubir.get(`${tbl} ${id}`);
-      return (
-        !!tenia &&
-        FIJAS.some(tabla => tabla === tbl) &&
-        admite(lector, { tbl, id, antes: tenia, despues: antes })
-      );
+      return tenia !== undefined && esFija(tbl) && admite(lector, { tbl, id, antes: tenia, despues: antes });
     };
     const cambios = (tabla: (typeof MIRADAS)[number]) =>
       cambiosDe(tabla, this.#antes.get(tabla) ?? [], actual.listar(tabla)).filter(
