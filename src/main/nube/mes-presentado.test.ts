@@ -349,6 +349,24 @@ it.each([
   expect(beto.sesion.db.conflictos()).toHaveLength(1);
 });
 
+it("de los datos de la obra vuelve solo lo que usó el mes que el servidor olvidó", async () => {
+  const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1, ut: 0.07 }),
+  );
+  const respaldo = servidor.copiar();
+  luego(() =>
+    ana.sesion.db.transaccion(() => ana.sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" })),
+  );
+  await ana.subir();
+  servidor.restaurar(respaldo);
+  luego(() => beto.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.09, ubic: "Puno" }]));
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ ut: 0.07, ubic: "Puno" });
+  expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).ut)).toEqual([0.09]);
+});
+
 const ADICIONAL = {
   ...{ cod: "AD1-01", desc: "Losa", und: "m3", cbase: 100, fecha: "2026-04-06" },
   ...{ origen: "Adicional", doc: "AD-01", estado: "Aprobado" },

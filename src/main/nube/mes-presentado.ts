@@ -20,7 +20,7 @@ const esFija = (tabla: string) => FIJAS.some(fija => fija === tabla);
 const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
 /** Lo que solo cambia con el documento que lo autoriza, anotado en el registro. */
 const CON_DOCUMENTO = TABLAS_OBRA.filter(
-  tabla => alimentaElCierre(tabla) && ![...FIJAS, ...DEL_CIERRE, "proyecto"].includes(tabla),
+  tabla => alimentaElCierre(tabla) && !esFija(tabla) && !DEL_CIERRE.some(suya => suya === tabla),
 );
 const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, "registro"] as const;
 
@@ -66,16 +66,24 @@ export class MesesPresentados {
   /** Los meses suben ya como se presentaron: después de su cierre, solo los cambia quien puede cerrar. */
   mirarRespaldo(respaldo: readonly FilaNube[]): void {
     const { db } = this;
-    for (const [{ tbl, id, hlc, data }, antes] of this.#loDeOtros(respaldo)) {
+    for (const [{ tbl, id, hlc, data }, cambio] of this.#loDeOtros(respaldo)) {
       db.escribirRemota(tbl, id, hlc, false, data);
-      db.ponerSinVer(tbl, id, antes, true);
+      this.#reponer(cambio);
+    }
+  }
+
+  #reponer({ tbl, id, antes, despues }: CambioFila): void {
+    if (tbl !== "proyecto") this.db.ponerSinVer(tbl, id, antes, true);
+    else {
+      const fijados = camposCambiados({ antes, despues }).map(campo => [campo, antes![campo]]);
+      this.db.corregir(tbl, id, Object.fromEntries(fijados), false);
     }
   }
 
   cambiaUnMes = (filas: readonly FilaNube[]): boolean => this.#loDeOtros(filas).length > 0;
 
   /** Lo que esas filas cambian en un mes presentado, con lo que tenía. */
-  #loDeOtros(filas: readonly FilaNube[]): (readonly [FilaNube, FilaObra | null])[] {
+  #loDeOtros(filas: readonly FilaNube[]): (readonly [FilaNube, CambioFila])[] {
     this.#recordar();
     const { db } = this;
     const otras = filas.filter(
@@ -96,10 +104,7 @@ export class MesesPresentados {
     const listar = (tabla: string) => tablas.get(tabla) ?? db.listado(tabla);
     const obtener = (tabla: string, id: string) => listar(tabla).find(fila => fila.id === id) ?? null;
     const porClave = new Map(otras.map(otra => [claveFila(otra), otra]));
-    return this.#ajenos({ listar, obtener }).map(({ tbl, id, antes }) => [
-      porClave.get(claveFila({ tbl, id }))!,
-      antes,
-    ]);
+    return this.#ajenos({ listar, obtener }).map(cambio => [porClave.get(claveFila(cambio))!, cambio]);
   }
 
   /** Con cada respuesta, antes de escribir lo que trae. */
@@ -177,13 +182,22 @@ export class MesesPresentados {
     const autorizado = (cambio: CambioFila) => notas.some(nota => texto(nota.doc) && anota(nota, cambio));
     // Un documento autoriza solo el valor que dice su nota.
     const sueltas = notas.map(nota => ({ ...nota, doc: null }));
+    const seFijo = (cambio: CambioFila) =>
+      (esFija(cambio.tbl) || !autorizado(cambio)) &&
+      ![lector, comoEstaban].some(uno => admite(uno, cambio, sueltas)) &&
+      // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
+      admite(deOtrosMeses, { ...cambio, antes: cambio.despues, despues: cambio.antes });
+    /** De los datos de la obra, solo los que el cierre fijó. */
+    const loFijado = (cambio: CambioFila): CambioFila[] => {
+      const { tbl, antes, despues } = cambio;
+      if (tbl !== "proyecto" || !antes || !despues) return seFijo(cambio) ? [cambio] : [];
+      const fijados = camposCambiados(cambio)
+        .map(campo => ({ [campo]: antes[campo] ?? null }))
+        .filter(dato => seFijo({ ...cambio, antes: { ...despues, ...dato } }));
+      return fijados.length > 0 ? [{ ...cambio, antes: Object.assign({}, despues, ...fijados) }] : [];
+    };
     return [
-      ...[...FIJAS.flatMap(cambios), ...CON_DOCUMENTO.flatMap(cambios).filter(cambio => !autorizado(cambio))]
-        .filter(cambio => ![lector, comoEstaban].some(uno => admite(uno, cambio, sueltas)))
-        // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
-        .filter(({ tbl, id, antes, despues }) =>
-          admite(deOtrosMeses, { tbl, id, antes: despues, despues: antes }),
-        ),
+      ...[...FIJAS, ...CON_DOCUMENTO].flatMap(cambios).flatMap(loFijado),
       // Se reabre del último al primero.
       ...delCierre.filter(noVale).toReversed(),
       ...delCierre.filter(cambio => otroCierre(cambio) && !noVale(cambio)),
@@ -210,7 +224,7 @@ export class MesesPresentados {
     if (ajenos.length === 0) return [];
     const ultimo = cierres.at(-1)!;
     db.transaccion(() => {
-      for (const { tbl, id, antes } of ajenos) db.ponerSinVer(tbl, id, antes, true);
+      for (const cambio of ajenos) this.#reponer(cambio);
       // En un mes cerrado, la nube solo admite lo que llega con un cierre.
       db.ponerSinVer("cierres", ultimo.id, ultimo);
     });
