@@ -1,6 +1,6 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
 import { clave, texto } from "@marevia/shared/leer";
-import { selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { CodigosLibres } from "./codigos-libres";
@@ -118,7 +118,10 @@ function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Genera
   for (const { tbl, id, antes, despues } of cambios) {
     if (!llevaLoSuyo(tbl) || !cambiaCodigo(antes, despues)) continue;
     const hoy = clave((db.obtener(tbl, id) as FilaObra | null)?.cod);
-    if (["", clave(antes!.cod), clave(despues!.cod)].includes(hoy)) continue;
+    // El mismo que aquí, si lo escribió también otra persona, es suyo.
+    const autor = autorDe(db.sellosDe(tbl, id)?.cod ?? "") || db.nodeId;
+    const conocido = [clave(antes!.cod), clave(despues!.cod)].includes(hoy);
+    if (!hoy || (conocido && autor === db.nodeId)) continue;
     yield id;
     for (const [cita, campo] of SIGUEN[tbl]) {
       const cual = `${cita} ${campo}`;
