@@ -77,6 +77,18 @@ it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borr
   expect(ana.sesion.db.listado("metrado_final")).toMatchObject([{ ...final, sust: "Acta 3" }]);
 });
 
+it("de lo que se perdió de una vez no se lee lo que ya está otra vez", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const escribir = ({ sesion }: Persona, costo: object) =>
+    luego(() => sesion.guardarFilas("costos", [{ id: "c", ...costo }]));
+  escribir(ana, { importe: 60, doc: "F-1" });
+  escribir(beto, { importe: 70, doc: "F-2" });
+  await alDia();
+  escribir(beto, { doc: "F-1" });
+  await alDia();
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "70", perdio: "60" }] }]);
+});
+
 it("recuperar lo medido dice qué cantidad reemplaza", async () => {
   const { ana, beto, luego, alDia } = obra;
   const filas = [{ elem: "muro", cdir: 8 }];

@@ -36,6 +36,7 @@ import {
   filaAbierta,
   filaQueRecibe,
   leerVersiones,
+  loQueFalta,
   RECHAZADA,
   type Versiones,
   versionesDe,
@@ -246,8 +247,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const esEditable = (tabla: string) => isTableName(tabla) && !DE_CIERRE.includes(tabla);
   return conflictos.flatMap(conflicto => {
     const { id, fecha, tbl } = conflicto;
-    const versiones = versionesDe(db, conflicto);
-    const fila = isTableName(tbl) ? filaQueRecibe(db, conflicto, versiones) : null;
+    const todas = versionesDe(db, conflicto);
+    const fila = isTableName(tbl) ? filaQueRecibe(db, conflicto, todas) : null;
+    const versiones = loQueFalta(conflicto, todas, fila);
     const hoy = fila && filaAbierta(tbl, fila);
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
@@ -313,8 +315,9 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const { tbl: tabla, row_id: fila } = conflicto;
   if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
   const { db } = sesion;
-  const versiones = versionesDe(db, conflicto);
-  const actual = filaQueRecibe(db, conflicto, versiones);
+  const todas = versionesDe(db, conflicto);
+  const actual = filaQueRecibe(db, conflicto, todas);
+  const versiones = loQueFalta(conflicto, todas, actual);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   const repuesta = porReponer(tabla, fila, versiones, actual);
   let avisos: string[] = [];

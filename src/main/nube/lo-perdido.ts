@@ -116,6 +116,14 @@ export function filaQueRecibe(
   return db.listado(tbl).find(fila => esDeAhi(fila) && deEsaPlanilla(fila)) ?? actual;
 }
 
+/** Sin lo que se perdió y hoy está en la fila que lo recibe. */
+export function loQueFalta({ tbl }: FilaConflicto, versiones: Versiones, fila: FilaObra | null): Versiones {
+  if (!fila || versiones.pierde.borrada) return versiones;
+  const faltan = cambiadas(filaAbierta(tbl, fila), versiones.pierde);
+  const difieren = versiones.difieren.filter(columna => faltan.includes(columna));
+  return { ...versiones, difieren, codigoAjeno: versiones.codigoAjeno && difieren.includes("cod") };
+}
+
 /** La cantidad es la de su planilla: lo que se midió y se perdió volvió a ella. */
 function volvioSuPlanilla(db: ObraDb, { tbl, hlc_perdedor }: FilaConflicto, { id }: FilaObra): boolean {
   const planilla = tablaSustentoDe(tbl);
@@ -126,7 +134,7 @@ function volvioSuPlanilla(db: ObraDb, { tbl, hlc_perdedor }: FilaConflicto, { id
   });
 }
 
-/** Lo que se perdió y hoy está, porque alguien lo volvió a escribir, ya no falta; de un mismo dato falta lo último. */
+/** No falta nada: alguien lo volvió a escribir, o su autor perdió después otra cosa en el mismo dato. */
 export function yaEsta(
   db: ObraDb,
   conflicto: FilaConflicto,
@@ -143,8 +151,5 @@ export function yaEsta(
   }
   if (pierde.borrada) return !hoy;
   if (!hoy) return false;
-  const faltan = cambiadas(filaAbierta(conflicto.tbl, hoy), pierde).filter(columna =>
-    difieren.includes(columna),
-  );
-  return faltan.length === 0 || (faltan.join() === "cant" && volvioSuPlanilla(db, conflicto, hoy));
+  return difieren.length === 0 || (difieren.join() === "cant" && volvioSuPlanilla(db, conflicto, hoy));
 }
