@@ -110,6 +110,8 @@ it.each([
   // Quien no lo cambió no lee que lo perdió.
   "Servidor respalda, Ana nombra 1, Servidor vuelve, Beto nombra 2",
   "Servidor respalda, Carla nombra 29, Ana planea 1, Servidor vuelve, Beto planea 2",
+  // Ni dos veces quien ya lo había perdido.
+  "Servidor respalda, Ana planea 2, Servidor vuelve, Carla agrega F2 16, Ana lee, Servidor vuelve, Carla planea 40",
   // La misma foto sube otra vez, y no por eso es la misma gestión.
   "Servidor respalda, Ana adjunta 38, Beto queda lector, Beto sube, Servidor vuelve, Beto produce 48, Beto sube",
   // El parte que perdió el vínculo con su avance se envía otra vez y no se paga dos.

@@ -64,12 +64,20 @@ function operacionesSobre(deNube: DocumentoGestion, local: DocumentoGestion) {
     losQueFaltan(local.auditoria, deNube.auditoria),
     losQueFaltan(deNube.auditoria, local.auditoria),
   ];
+  // Lo que ya se perdió en un registro al juntar otras copias no es lo que hoy dice.
+  const perdidas = new Set(
+    lados
+      .flat()
+      .flatMap(({ perdidos = [], perdieron = [] }) =>
+        perdidos.flatMap((suyo, i) => (perdieron[i] ?? []).map(operacion => `${suyo} ${operacion}`)),
+      ),
+  );
   return (lista: ListaG | "plan", id = ""): readonly (readonly AuditoriaGestion[])[] => {
     const creados = lista === "plan" ? [] : [deNube, local].map(g => porId<ConId>(g[lista]));
     const pudo = (operacion: AuditoriaGestion): boolean => {
       const { id: suya, accion, detalle, correccion, cambiados, planDespues } = operacion;
       if (lista === "plan") return !!planDespues;
-      if (accion === "adjuntar_evidencia") return false;
+      if (accion === "adjuntar_evidencia" || perdidas.has(`${id} ${suya}`)) return false;
       if (suya === id) return true;
       if (cambiados) return cambiados.includes(id);
       // Las que se hicieron antes de que la auditoría lo dijera.
