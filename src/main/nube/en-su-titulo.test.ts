@@ -17,6 +17,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
   ],
   ["otra persona lo quita", ["quita", "agrega"], "01 MUROS, 01.02 Tarrajeo, 02 PISOS, 02.01 Piso"],
   [
+    "cada uno quita el que el otro sigue",
+    ["reemplaza", "enlosa", "agrega", "despeja"],
+    "01 CERCOS, 02 MUROS, 02.03 Tarrajeo, 03 PISOS, 03.01 Losa",
+  ],
+  [
     "uno lo mueve y otro lo ordena",
     ["agrega", "sube", "suben", "mueve", "ordena"],
     "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Tarrajeo, 02.02 Muro",
@@ -56,6 +61,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
         { id: "techos", item: "03", tipo: "Título", desc: "TECHOS" },
         { item: "03.01", tipo: "Partida", cod: "T1", desc: "Techo", und: "m2" },
       ]),
+    enlosa: () =>
+      ana.sesion.guardarFilas("partidas", [
+        { item: "02.02", tipo: "Partida", cod: "L1", desc: "Losa", und: "m2" },
+      ]),
+    despeja: () => beto.sesion.borrarFilas("partidas", ["pisos", "piso"]),
     quita: () => ana.sesion.borrarFilas("partidas", ["muros", "muro"]),
     reemplaza: () => {
       ana.sesion.borrarFilas("partidas", ["muros", "muro"]);

@@ -128,7 +128,9 @@ export class EnSuTitulo {
         if (suTitulo && !this.#seMovio(fila.id)) continue;
         if (!suTitulo) {
           const hayOtro = ocupados.has(lugarDe({ ...fila, item: antes }));
-          this.#traer(titulo, hayOtro ? siguienteItem(this.#ambito(fila), padreDe(antes)) : antes);
+          const item = hayOtro ? siguienteItem(this.#ambito(fila), padreDe(antes)) : antes;
+          this.#traer(titulo, item);
+          ocupados.add(lugarDe({ ...fila, item }));
           movidas.add(titulo);
         }
         const suyo = texto(this.#fila(titulo)?.item);
