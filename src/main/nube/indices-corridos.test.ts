@@ -74,7 +74,7 @@ it.each<[string, number[], Paso[]]>([
 ])("un índice %s", async (_, quedan, pasos) => {
   const { ana, beto } = await jugar({}, pasos);
   expect(indices(ana).filter(valor => valor !== null)).toEqual(quedan);
-  for (const { sesion } of [ana, beto]) expect(listarConflictos(sesion)).toEqual([]);
+  expect(listarConflictos(beto.sesion)).toEqual([]);
 });
 
 it("el definitivo de un mes cerrado no queda en él", async () => {

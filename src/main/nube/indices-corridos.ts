@@ -23,7 +23,8 @@ interface Escrito {
   readonly fila: FilaObra;
   readonly columna: string;
   readonly sello: SelloHlc;
-  readonly sinSubir: boolean;
+  /** Lo que había antes, si espera subir. */
+  readonly habia: ValorFila | undefined;
   /** Lo que había en el período siguiente. */
   readonly sigue: ValorFila;
 }
@@ -36,6 +37,18 @@ const leer = (db: ObraDb, tabla: string): Filas =>
 const delPeriodo = (filas: Filas, tabla: string, fila: FilaObra, per: number): FilaObra | undefined =>
   filas.get(claveUnicaFila(tabla, { ...fila, per }));
 
+/** Como estaba una fila que espera subir, antes de lo que se escribió en ella. */
+function antesDeSubir(db: ObraDb, tabla: string, id: string): Partial<FilaObra> | undefined {
+  const [base] = db.sql.listas(
+    `SELECT valor -> '$.base' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+     WHERE tbl = ? AND row_id = ? ORDER BY seq LIMIT 1`,
+    tabla,
+    id,
+  );
+  // Sin ella, la nube ya la tenía.
+  return typeof base?.[0] === "string" ? (JSON.parse(base[0]) ?? {}) : undefined;
+}
+
 export class IndicesCorridos {
   /** Lo que escribió este equipo, como estaba antes de recibir nada. */
   readonly #escritos = new Map<string, Escrito>();
@@ -43,23 +56,24 @@ export class IndicesCorridos {
 
   constructor(private readonly db: ObraDb) {}
 
-  antes(): void {
+  /** Con cada respuesta: mientras se sincroniza también se escribe. */
+  alContestar(): void {
     const { db } = this;
     if (enVersion2(db)) return;
     for (const [tabla, columnas] of Object.entries(VALORES)) {
       const filas = leer(db, tabla);
       for (const [clave, fila] of filas) {
         if (clave === null) continue;
-        const sinSubir = db.pendienteDe(tabla, fila.id);
         const siguiente = delPeriodo(filas, tabla, fila, Number(fila.per) + 1);
+        const previa = antesDeSubir(db, tabla, fila.id);
         const sellada = selladaEn(db, tabla, fila.id);
         for (const columna of columnas) {
-          const sello = selloDeColumna(sellada, columna);
-          if (esDeAqui(db, sello))
-            this.#escritos.set(`${fila.id} ${columna}`, {
-              ...{ tabla, fila, columna, sello, sinSubir },
-              sigue: siguiente?.[columna] ?? null,
-            });
+          const [cual, sello] = [`${fila.id} ${columna}`, selloDeColumna(sellada, columna)];
+          // De lo que ya subió se sabe lo que había.
+          if (!esDeAqui(db, sello) || this.#escritos.get(cual)?.sello === sello) continue;
+          const [antes, valor, sigue] = [previa, fila, siguiente].map(una => una?.[columna] ?? null);
+          const habia = previa && antes !== valor ? antes : undefined;
+          this.#escritos.set(cual, { tabla, fila, columna, sello, habia, sigue: sigue! });
         }
       }
     }
@@ -87,29 +101,37 @@ export class IndicesCorridos {
     });
   }
 
-  #aSuMes({ tabla, fila, columna, sello, sinSubir, sigue }: Escrito, cambio: SelloHlc): boolean {
+  #aSuMes({ tabla, fila, columna, sello, habia, sigue }: Escrito, cambio: SelloHlc): boolean {
     const { db } = this;
     const { id, ord: _, ...datos } = fila;
-    const valor = fila[columna] ?? null;
-    const sellada = selladaEn(db, tabla, id);
-    const quedo = selloDeColumna(sellada, columna) === sello;
-    const loVieron = quedo ? !sinSubir && sello < cambio : conoce(sellada, columna, sello);
-    if (loVieron || !db.obtener(tabla, id)) return false;
+    const filas = leer(db, tabla);
+    // Si otro ya la juntó con la suya, está en esa.
+    const aqui = db.obtener(tabla, id) ?? delPeriodo(filas, tabla, fila, Number(fila.per));
+    if (!aqui) return false;
+    const per = Number(fila.per) - 1;
+    const suya = delPeriodo(filas, tabla, fila, per);
+    const [valor, hay] = [fila, suya].map(una => una?.[columna] ?? null) as [ValorFila, ValorFila];
+    const [propia, otra] = [aqui, suya].map(una => selladaEn(db, tabla, una?.id ?? ""));
+    const otro = hay === null ? "" : selloDeColumna(otra!, columna);
+    const falta = per > 0 && hay !== valor;
+    const sinVer =
+      selloDeColumna(propia!, columna) === sello
+        ? habia !== undefined || sello > cambio || (falta && otro <= cambio)
+        : !conoce(propia!, columna, sello);
+    if (!sinVer) return false;
     for (const conflicto of db.conflictosDe(tabla, id))
       if (conflicto.hlc_perdedor === sello) db.olvidarConflicto(conflicto.id);
-    const per = Number(fila.per) - 1;
-    const suya = delPeriodo(leer(db, tabla), tabla, fila, per);
-    const hay = suya?.[columna] ?? null;
-    const falta = per > 0 && hay !== valor;
     const seValorizo = () => db.listado("cierres").some(c => c.ver_calc !== "1" && Number(c.per) >= per);
-    const otro = suya && hay !== null ? selloDeColumna(selladaEn(db, tabla, suya.id), columna) : "";
-    const seQueda = falta && hay !== null && (otro > cambio || seValorizo());
+    // Otra persona también lo había escrito, o lo corrigió después.
+    const deOtro = otro > cambio || (habia !== undefined && hay !== habia);
+    const seQueda = falta && hay !== null && (deOtro || seValorizo());
     if (seQueda) {
       const despues = { ...suya, [columna]: valor };
       db.registrarConflicto(tabla, suya!.id, suya!, despues, otro, sello, MOTIVO_OTRO_INDICE);
-    } else if (falta) db.escribir(tabla, suya ? { id: suya.id, [columna]: valor } : { ...datos, per });
-    const sobra = quedo && valor !== sigue;
-    if (sobra) db.escribir(tabla, { id, [columna]: sigue });
+    } else if (falta && suya) db.corregir(tabla, suya.id, { [columna]: valor }, habia !== undefined);
+    else if (falta) db.escribir(tabla, { ...datos, per });
+    const sobra = aqui[columna] === valor && valor !== sigue;
+    if (sobra) db.escribir(tabla, { id: aqui.id, [columna]: sigue });
     return (falta && !seQueda) || sobra;
   }
 }

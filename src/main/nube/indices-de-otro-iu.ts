@@ -21,10 +21,11 @@ export class IndicesDeOtroIu {
 
   constructor(private readonly db: ObraDb) {}
 
-  antes(): void {
+  /** Con cada respuesta: mientras se sincroniza también se escribe. */
+  alContestar(): void {
     const { db } = this;
     for (const id of db.creadasSinSubir(TABLA)) {
-      const fila = db.obtener(TABLA, id);
+      const fila = this.#codigos.has(id) ? null : db.obtener(TABLA, id);
       if (fila) this.#codigos.set(id, codigosDe(db, fila));
     }
   }
