@@ -115,7 +115,7 @@ const PASOS = [
   ...["sube", "sube", "sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace"],
   ...["escribe P N F", "escribe P N F", "escribe P N F", "escribe P N F F F", "borra F", "borra F F"],
   ...["escribe A N M", "escribe A N M", "escribe A N M", "escribe A N M M M", "borra M"],
-  ...["cierra N", "reabre N", "registra N", "nombra Q R"],
+  ...["anota N", "anota N C", "cierra N", "reabre N", "registra N", "nombra Q R"],
 ];
 const OPCIONES = {
   P: ["desc", "und", "metd"],
@@ -123,6 +123,7 @@ const OPCIONES = {
   A: ["resp", "doc", "cant"],
   M: ["a1", "a2", "a3", "a4", "a5"],
   Q: ["Beto", "Carla"],
+  C: ["Ana", "Beto", "Carla"],
   R: ["admin", "residente", "supervisor", "presupuestista", "lector", "fuera"],
 };
 
