@@ -18,6 +18,7 @@ import { ganchosPuerta } from "./ganchos";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
+import type { FilaConflicto } from "./remotas";
 import { quienesSiguieron } from "./seguir-codigos";
 
 export type Sentido = "deshacer" | "rehacer";
@@ -41,6 +42,8 @@ interface Paso extends PasoEntreVarios {
   versiones?: Versiones;
   /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
   codigosEnEspera?: readonly CambioFila[];
+  /** Los que dejaron la lista al recuperar lo que se había perdido. */
+  resueltos?: readonly FilaConflicto[];
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
@@ -152,6 +155,10 @@ export class Historial {
     for (const cambio of siguen) {
       const { tbl, id, antes: actual, despues: hasta } = cambio;
       aplicar(db, cambio, { actual, guardada: db.obtenerDb(tbl, id), desde: actual, hasta }, sentido);
+    }
+    for (const conflicto of paso.resueltos ?? []) {
+      if (sentido === "deshacer") db.reponerConflicto(conflicto);
+      else db.olvidarConflicto(conflicto.id);
     }
     return versiones => {
       const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));

@@ -205,6 +205,15 @@ export class RemotasDb extends SalidaDb {
     this.version++;
   }
 
+  reponerConflicto(conflicto: FilaConflicto): void {
+    const columnas = Object.keys(conflicto);
+    this.sql.ejecutar(
+      `INSERT OR REPLACE INTO conflictos (${columnas}) VALUES (${columnas.map(() => "?")})`,
+      ...Object.values(conflicto),
+    );
+    this.version++;
+  }
+
   /** Los que se leyeron; otros pudieron llegar mientras tanto. */
   marcarConflictosVistos(ids: readonly string[]): void {
     const { cambios } = this.sql.ejecutar(

@@ -87,6 +87,13 @@ it("de lo que se perdió de una vez no se lee lo que ya está otra vez", async (
   escribir(beto, { doc: "F-1" });
   await alDia();
   expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "70", perdio: "60" }] }]);
+  // Al deshacer lo recuperado se pierde otra vez.
+  recuperar(ana);
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  luego(() => ana.sesion.deshacer());
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "70", perdio: "60" }] }]);
+  luego(() => ana.sesion.rehacer());
+  expect(ana.sesion.db.conflictos()).toEqual([]);
 });
 
 it("recuperar lo medido dice qué cantidad reemplaza", async () => {

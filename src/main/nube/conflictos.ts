@@ -320,6 +320,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const versiones = loQueFalta(conflicto, todas, actual);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   const repuesta = porReponer(tabla, fila, versiones, actual);
+  const anterior = sesion.historial.siguiente("deshacer");
   let avisos: string[] = [];
   if (DE_SUSTENTO.includes(tabla)) {
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
@@ -327,7 +328,11 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
   // De un mismo dato faltaba lo último: lo anterior no vuelve a la lista.
   const anteriores = db.conflictosDe(tabla, fila).filter(otro => versionesDe(db, otro).superada);
-  for (const otro of [conflicto, ...anteriores]) db.olvidarConflicto(otro.id);
+  const resueltos = [conflicto, ...anteriores];
+  for (const { id } of resueltos) db.olvidarConflicto(id);
+  // Con Ctrl+Z se pierde otra vez, y vuelven.
+  const paso = sesion.historial.siguiente("deshacer");
+  if (paso && paso !== anterior) paso.resueltos = resueltos;
   return avisos;
 }
 
