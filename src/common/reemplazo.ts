@@ -8,6 +8,6 @@ export function textoReemplazo(suyo: string, donde: string): [texto: string, det
   const hizo = breve ? `puso «${breve}» en` : "vació";
   return [
     `Mientras usted escribía, otra persona ${hizo} ${donde}.`,
-    "Quedó lo que usted escribió. Con Ctrl+Z vuelve lo otro.",
+    "Quedó lo que usted escribió. Con Ctrl+Z, fuera del campo, vuelve lo otro.",
   ];
 }
