@@ -185,6 +185,11 @@ class Persona {
       await this.#operar("planificar", { actividades: actividades.slice(0, -1), config });
       this.#anotar(valoresDe(actividades.at(-1)!), []);
     },
+    /** Guarda el plan de hoy como línea base. */
+    fija: async nombre => {
+      await this.#operar("linea_base", { nombre });
+      this.#anotar([], valoresDe({ nombre }));
+    },
     saca: async cantidad => {
       const [material, almacen, actividad] = [this.g.materiales, this.g.almacenes, this.g.actividades].map(
         lista => lista[0]!.id,
@@ -406,7 +411,7 @@ class Obra {
       const bien = veces === (sePaga ? 1 : 0) || (sePaga && aMedias && veces === 0);
       anotar(`El parte de ${parte.cantidad}, ${parte.estado}, está ${veces} veces en Avances`, !bien);
     }
-    const registros = [...g.frentes, ...g.actividades, ...g.movimientos, ...g.partes];
+    const registros = [...g.frentes, ...g.actividades, ...g.lineasBase, ...g.movimientos, ...g.partes];
     const hay = new Set([...registros, ...avances].flatMap(valoresDe));
     for (const escrito of escritos) {
       const { persona, que, relevos } = escrito;
@@ -445,7 +450,7 @@ export async function jugarGestion(SQL: MotorSql, guion: readonly string[]): Pro
 /** Lo que puede pasar. Lo más frecuente está más veces. */
 const PASOS = [
   ...["sube", "sube", "sube", "lee", "guarda", "cae", "corta", "corta K C", "corta K C", "queda R"],
-  ...["nombra N", "nombra N", "crea F N", "planea N", "agrega F N", "quita", "saca N", "adjunta N"],
+  ...["nombra N", "nombra N", "crea F N", "planea N", "agrega F N", "quita", "fija N", "saca N", "adjunta N"],
   ...["produce N", "produce N", "corrige N", "envía", "envía", "anula", "cambia N", "cambia N", "deshace"],
 ];
 const OPCIONES = {

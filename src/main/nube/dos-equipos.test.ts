@@ -114,6 +114,8 @@ it.each([
   "Servidor respalda, Ana planea 2, Servidor vuelve, Carla agrega F2 16, Ana lee, Servidor vuelve, Carla planea 40",
   // La misma foto sube otra vez, y no por eso es la misma gestión.
   "Servidor respalda, Ana adjunta 38, Beto queda lector, Beto sube, Servidor vuelve, Beto produce 48, Beto sube",
+  // A quien ya no puede reponer la línea base que el servidor olvidó.
+  "Servidor respalda, Beto fija 1, Servidor vuelve, Beto queda lector",
   // El parte que perdió el vínculo con su avance se envía otra vez y no se paga dos.
   "Ana produce 11, Beto sube, Servidor respalda, Beto envía, Servidor vuelve, Ana corrige 34",
   // El programa termina durante un pedido.

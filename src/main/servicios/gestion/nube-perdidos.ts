@@ -19,13 +19,17 @@ import type { ValorFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "../../db/obra-db";
 import type { FilaConflicto } from "../../db/remotas";
 
-const LISTAS = [...TABLAS_G, "movimientos", "reservas"] as const;
+const LISTAS = [...TABLAS_G, "movimientos", "reservas", "lineasBase"] as const;
 export const MOTIVO_DE_NUBE = "Quedó la gestión de obra de la nube.";
 /** A quien su rol no deja reponerla. */
 export const MOTIVO_VOLVERA =
   "Al servidor le falta este registro. Volverá cuando sincronice el Residente o el Administrador.";
+const APARTE = { movimientos: "Almacén", reservas: "Almacén", lineasBase: "Líneas base" };
 const nombreDe = (tabla: (typeof LISTAS)[number]): string =>
-  `Gestión de obra: ${tabla in NOMBRES_G ? NOMBRES_G[tabla as TablaG].pantalla : "Almacén"}`;
+  `Gestión de obra: ${tabla in APARTE ? APARTE[tabla as keyof typeof APARTE] : NOMBRES_G[tabla as TablaG].pantalla}`;
+/** Una línea base se lee por su nombre: su cronograma puede tener miles de filas. */
+const seAnota = ({ cronograma: _, programa: __, ...registro }: Readonly<Record<string, ValorFila>>) =>
+  registro;
 
 /**
  * Cada registro de este equipo que se perdió, o quedó como otro lo cambió, va a sus conflictos; devuelve cuántos. La
@@ -45,9 +49,9 @@ export function anotarPerdidos(
       const suyo = quedan.get(registro.id);
       if (suyo && JSON.stringify(suyo) === JSON.stringify(registro)) continue;
       if (!sePerdio(tabla, registro.id)) continue;
-      const [gana, pierde] = [suyo ?? { borrada: 1 }, registro] as readonly Readonly<
-        Record<string, ValorFila>
-      >[];
+      const [gana, pierde] = (
+        [suyo ?? { borrada: 1 }, registro] as Readonly<Record<string, ValorFila>>[]
+      ).map(seAnota);
       db.registrarConflicto(nombreDe(tabla), registro.id, gana!, pierde!, null, null, motivo);
       perdidos++;
     }
@@ -60,7 +64,7 @@ export function olvidarVueltos(db: ObraDb, gestion: DocumentoGestion): void {
   for (const { id, tbl, row_id, perdedor } of db.conflictos()) {
     const suyas = LISTAS.filter(tabla => nombreDe(tabla) === tbl);
     const hoy = suyas.map(tabla => deId<{ readonly id: string }>(gestion[tabla], row_id)).find(Boolean);
-    if (JSON.stringify(hoy) === perdedor) db.olvidarConflicto(id);
+    if (hoy && JSON.stringify(seAnota(hoy)) === perdedor) db.olvidarConflicto(id);
   }
 }
 
@@ -69,6 +73,7 @@ const A_MANO: Readonly<Record<string, string>> = {
   [nombreDe("actividades")]:
     "Escríbalo otra vez en Cronograma operativo. Si allí se puede deshacer «Cronograma de la nube», vuelve entero el de este equipo.",
   [nombreDe("movimientos")]: "Regístrelo otra vez en el almacén.",
+  [nombreDe("lineasBase")]: "Guárdela otra vez en Cronograma operativo.",
 };
 
 /** La lista a la que vuelve lo perdido. */
