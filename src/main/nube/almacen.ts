@@ -202,8 +202,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         apartar(apartadas);
         for (const fila of filas) {
           ganchos.mirar?.(fila);
-          if (!TABLAS_ENTERAS.has(fila.tbl)) anotarPerdido(fila, "superada");
           const { tbl, id, hlc, deleted, data, sellos } = fila;
+          // Quien escribe una fila que va entera conocía lo anterior.
+          if (!TABLAS_ENTERAS.has(tbl) || hlc < (db.hlcDe(tbl, id) ?? "")) anotarPerdido(fila, "superada");
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
         }
         // Cada marca cuenta como un cambio por guardar: sin novedades, no se toca.

@@ -508,6 +508,26 @@ describe("lo que no cuadra", () => {
     }
   });
 
+  it("quien quitó un sustento y ya no puede escribir sabe que vuelve si el servidor lo había olvidado", async () => {
+    const respaldo = servidor.copiar();
+    b.editar("pdf", { ref_tbl: "partidas", ref_id: "p", nombre: "plano.pdf" }, "adjuntos");
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    ahora += MINUTO;
+    b.db.borrar("adjuntos", "pdf");
+    servidor.restaurar(respaldo);
+    const { miembros } = servidor.obras.get("puente")!;
+    for (const [equipo, rol] of [
+      [b, "lector"],
+      [a, "admin"],
+      [b, "lector"],
+    ] as const) {
+      miembros.set("ana", rol);
+      await equipo.sincronizar();
+    }
+    expect(b.fila("pdf", "adjuntos")).not.toBeNull();
+    expect(b.conflictos()).toMatchObject([{ fila: "adjuntos pdf", pierde: { borrada: 1 } }]);
+  });
+
   it("se sabe qué reemplazó un equipo que se apagó sin guardarlo, aunque el servidor vuelva a un respaldo", async () => {
     b.editar("p", { metd: 20 });
     await b.sincronizar();
