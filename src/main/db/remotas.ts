@@ -80,18 +80,13 @@ export class RemotasDb extends SalidaDb {
     const actual = this.obtenerDb(tabla, id);
     const valores = valoresDe(datos);
     const sigue = !!actual && !!actual.deleted === borrada;
-    const [antes, ahora] = [actual, { ...actual, ...valores }].map(fila =>
-      abrir(tabla, filaAJson(fila ?? {})),
+    const [antes, ahora] = (sigue ? [actual, { ...actual, ...valores }] : []).map(fila =>
+      abrir(tabla, filaAJson(fila)),
     );
-    const distintas = sigue ? cambiadas(antes, ahora) : [];
-    const { hlc = "", deleted = 0 } = actual ?? {};
-    const callados = sigue
-      ? this.#callados(
-          { ...antes, hlc, deleted, sellos: this.sellosDe(tabla, id) },
-          { hlc: sello, sellos },
-          distintas,
-        )
-      : [];
+    const distintas = cambiadas(antes, ahora);
+    const { hlc, deleted } = actual ?? {};
+    const suya = sigue && ({ ...antes, hlc, deleted, sellos: this.sellosDe(tabla, id) } as Sellada);
+    const callados = suya ? this.#callados(suya, { hlc: sello, sellos }, distintas) : [];
     for (const columna of distintas)
       if (columna !== "ord") this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
