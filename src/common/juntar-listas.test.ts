@@ -27,9 +27,9 @@ it.each([
 });
 
 it.each([
-  ["vuelve en lugar de la que la reemplazó", "abcd", "aXc", "aXcd"],
+  ["vuelve junto a la que quizá la reemplazó", "abcd", "aXc", "abXcd"],
   ["vuelve la que ya no está", "ac", "abc", "abc"],
-  ["no quita las que se agregaron", "abxyc", "aZc", "aZxyc"],
+  ["no quita las que otro corrigió o agregó", "abxyc", "aZc", "abxyZc"],
   ["aunque cambien de lugar", "cba", "abX", "cbaX"],
 ])("%s", (_, ahora, otra, queda) => {
   expect(reponerFilas([...ahora], [...otra]).join("")).toBe(queda);

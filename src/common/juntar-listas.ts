@@ -67,14 +67,11 @@ export function juntarFilas<T>(
   return { filas, reemplazo: perdidas.length > 0 };
 }
 
-/** La de ahora, con las filas de la otra que le faltan en lugar de las que las reemplazaron. */
+/** La de ahora, con las filas de la otra que le faltan: cuál reemplazó a cuál no se sabe, y quedan las dos. */
 export function reponerFilas<T>(ahora: readonly T[], otra: readonly T[]): T[] {
   const [hoy, suya] = enTextos(ahora, otra) as [string[], string[]];
   const [deHoy, suyos] = entreLasComunes(hoy, suya);
-  const tramo = (t: number): string[] => {
-    const repuestas = suyos[t] ?? [];
-    return [...repuestas, ...(deHoy[t] ?? []).slice(repuestas.length)];
-  };
+  const tramo = (t: number): string[] => [...(deHoy[t] ?? []), ...(suyos[t] ?? [])];
   const comunes = hoy.filter(fila => suya.includes(fila));
   const filas = [...tramo(0), ...comunes.flatMap((fila, i) => [fila, ...tramo(i + 1)])];
   return [...filas, ...suyos.slice(deHoy.length).flat()].map(fila => JSON.parse(fila));

@@ -197,15 +197,15 @@ it("de la fila de una tabla del informe que los dos corrigen queda una, y la otr
   await alDia();
   expect(tabla(ana)).toBe("aYcd");
   recuperar(ana);
-  expect(tabla(ana)).toBe("aXcd");
+  expect(tabla(ana)).toBe("aYXcd");
   await alDia();
   // Beto empezó a escribir antes de que le llegara.
   const visto = 0;
-  escribir(ana, "aXcd", "a", "Z", "c", "d");
+  escribir(ana, "aYXcd", "a", "Z", "c", "d");
   await alDia();
-  beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, "aXcd", "a", "W", "c", "d", "e"));
+  beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, "aYXcd", "a", "W", "c", "d", "e"));
   expect(tabla(beto)).toBe("aWcde");
   await alDia();
   recuperar(ana);
-  expect(tabla(ana)).toBe("aZcde");
+  expect(tabla(ana)).toBe("aWZcde");
 });
