@@ -19,7 +19,7 @@ import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
 import type { FilaConflicto } from "./remotas";
-import { quienesSiguieron } from "./seguir-codigos";
+import { quienesSiguieron, sigueAUnCodigo } from "./seguir-codigos";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -210,9 +210,12 @@ function aplicar(
   if (bloqueo !== null) return { bloqueo };
 
   const sellos = db.registraOutbox ? db.sellosDe(tbl, id) : undefined;
-  // Otra persona escribió lo mismo: es también suyo.
+  // Otra persona escribió lo mismo: es también suyo. Una línea que sigue a un código no la escribió nadie.
   const deOtro = (campo: string) =>
-    campo !== "ord" && !!sellos?.[campo] && autorDe(sellos[campo]) !== db.nodeId;
+    campo !== "ord" &&
+    !sigueAUnCodigo(tbl, campo) &&
+    !!sellos?.[campo] &&
+    autorDe(sellos[campo]) !== db.nodeId;
   const fila = combinar(actual, desde, hasta, deOtro);
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);

@@ -28,6 +28,9 @@ const IDENTIDAD = ["tipo", "desc", "und"];
 
 export const llevaLoSuyo = (tabla: string): tabla is keyof typeof SIGUEN => Object.hasOwn(SIGUEN, tabla);
 
+export const sigueAUnCodigo = (tabla: string, campo: string): boolean =>
+  Object.values(SIGUEN).some(citas => citas.some(cita => cita[0] === tabla && cita[1] === campo));
+
 type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
 
 export const agrupadas = (db: ObraDb, tabla: string, campo: string): PorCodigo =>

@@ -273,6 +273,8 @@ it.each([
   "Beto crea P3 7, Beto crea P4 16, Beto sube, Ana sube, Ana intercambia P2 P3, Ana sube, Beto intercambia P4 P3, Beto sube, Beto deshace, Ana sube, Ana mide P4 52",
   // Lo que lleva una partida no deja el código que otro le dio igual.
   "Ana nombra P2 P4, Carla nombra P2 P3, Carla sube, Ana nombra P4 P3, Ana sube, Ana deshace",
+  // Y lo sigue, aunque otro lo haya llevado al que se deshace.
+  "Ana nombra P2 P3, Ana cotiza R3 6, Carla borra R1, Ana borra R1, Ana deshace, Ana sube, Carla sube 2 despues, Carla sube, Ana deshace, Ana sube, Ana deshace",
   // Quien perdió algo lo sabe aunque el programa se caiga al subir lo que se arregló.
   "Ana borra P2, Beto mide P2 6, Ana sube 1 Ana sube, Beto sube 5 Beto cae",
   // Lo que se escribe mientras se sincroniza va con la partida que había entonces.
