@@ -1,7 +1,7 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él: cada
 // línea sube con la fila que nombra, y al terminar de bajar sigue con ella.
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe, BORRADA, conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, conoce, IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
@@ -112,8 +112,19 @@ export class CodigosCruzados {
           llego && this.#aqui!.reciente(cita, campo, fila.id) === undefined
             ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
             : this.#aqui!.citada(cita, campo, fila, tabla);
-        if (id) yield { cita, campo, fila, id };
+        const suya = id || this.#laQueTuvo(tabla, codigo);
+        if (suya) yield { cita, campo, fila, id: suya };
       }
+  }
+
+  /** Otro estrenó ese código sin saber que era de una que aquí se borró: lo que se quedó sin ella no es de la nueva. */
+  #laQueTuvo(tabla: Citada, codigo: string): string | undefined {
+    const [nueva] = tabla === "partidas" ? [] : this.#hoy.de(tabla).llamadas(codigo);
+    const llego = nueva && this.#llegaron.get(tabla)?.get(nueva.id);
+    if (!llego || this.#aqui!.tenia(tabla, codigo, nueva.id)) return undefined;
+    const sabia = llego[IGUALES]?.split(" ") ?? [];
+    const borradas = this.#aqui!.borradas(tabla).llamadas(codigo);
+    return borradas.some(({ id }) => sabia.includes(`-${id}`)) ? undefined : borradas.at(-1)?.id;
   }
 
   /** Un programa anterior no dice qué nombra cada línea: es la que tenía ese código para los demás. */

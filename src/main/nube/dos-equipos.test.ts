@@ -295,6 +295,8 @@ it.each([
   "Ana mide P1 11, Carla crea P3 16, Carla borra P1, Beto nombra P1 P3",
   // El análisis sigue con su recurso, aunque uno lo borre mientras otro le cambia el código y estrena el que tenía.
   "Carla crea R3 33, Carla sube, Ana sube, Beto borra R1, Ana sube 0 Ana intercambia R3 R1",
+  // Ni toma el precio del que otro estrena con el código del que se borró.
+  "Ana nombra R1 R3, Ana borra R3, Beto cotiza R3 41",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });
