@@ -43,6 +43,7 @@ import {
   yaEsta,
 } from "./lo-perdido";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
+import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
 import { MOTIVO_ANULADO } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
 import { MOTIVO_OTRA_PARTIDA, MOTIVO_REPETIDA } from "./repetidas";
@@ -199,14 +200,11 @@ function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosS
 }
 
 /** Por qué lo que se perdió no puede volver tal cual; nulo si puede. */
-function noSeRepone(
-  db: ObraDb,
-  tabla: string,
-  { id }: FilaObra,
-  { difieren, codigoAjeno }: Versiones,
-): string | null {
+function noSeRepone(db: ObraDb, tabla: string, { id }: FilaObra, versiones: Versiones): string | null {
+  const { difieren, codigoAjeno } = versiones;
   const planilla = difieren.includes("cant") && tablaSustentoDe(tabla);
   if (planilla && db.listarDonde(planilla, "reg", id).length > 0) return MSG_DE_PLANILLA;
+  if (perdioSuNumero(db, tabla, id, versiones)) return MOTIVO_OTRO_NUMERO;
   return codigoAjeno && difieren.length === 1 ? MOTIVO_OTRO_CODIGO : null;
 }
 

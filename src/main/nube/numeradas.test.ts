@@ -4,6 +4,7 @@ import { dosPersonas } from "../../../pruebas/dos-personas";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { siguienteRefAvance } from "../servicios/ejecucion/avances-periodo-operar";
 import { listarConflictos } from "./conflictos";
+import { MOTIVO_OTRO_NUMERO } from "./numeradas";
 
 it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sabe", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
@@ -165,4 +166,21 @@ it("quien citaba un asiento que estaba dos veces sigue citando el que queda", as
   luego(() => beto.sesion.borrarFilas("bitacora", ["a"]));
   await alDia();
   expect(ana.sesion.db.listado("bitacora").map(({ enlazado }) => enlazado)).toEqual([null, 1]);
+});
+
+it("el número que alguien perdió no se ofrece de vuelta si ya es de otro registro", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const numerar = ({ sesion }: typeof ana, ...numeros: (readonly [id: string, ref: string])[]) =>
+    luego(() =>
+      sesion.guardarFilas(
+        "bitacora",
+        numeros.map(([id, ref]) => ({ id, ref })),
+      ),
+    );
+  numerar(beto, ["a", "CDI-001"]);
+  await alDia();
+  numerar(beto, ["a", "CDI-002"]);
+  numerar(ana, ["a", "CDI-003"], ["b", "CDI-002"]);
+  await alDia();
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ motivo: MOTIVO_OTRO_NUMERO, recuperable: false }]);
 });

@@ -12,6 +12,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
+import type { Versiones } from "./lo-perdido";
 import { editables, esDeAqui, selladaEn } from "./repetidas";
 
 /** Dónde lleva su número cada una. */
@@ -30,6 +31,22 @@ const cifrasDe = (numero: unknown): number => Number(NUMERADA.exec(texto(numero)
 /** El cuaderno le dará su número al asiento cuando se envíe: hasta entonces lleva el de su registro. */
 export const llevaSuNumero = ({ ref, asiento, estado_cdi }: FilaObra): boolean =>
   estado_cdi !== "Enviado" && asiento === cifrasDe(ref);
+
+export const MOTIVO_OTRO_NUMERO =
+  "Otra persona usó el mismo número: este registro tomó otro. Si ya lo escribió en un documento, corríjalo.";
+
+/** De la fila se perdió solo su número, que hoy es de otra: si volviera, lo tendrían las dos. */
+export function perdioSuNumero(
+  db: ObraDb,
+  tabla: string,
+  id: string,
+  { difieren, pierde }: Versiones,
+): boolean {
+  if (!Object.hasOwn(NUMERO, tabla)) return false;
+  const numero = NUMERO[tabla as Tabla];
+  const esDeOtra = (fila: FilaObra) => fila.id !== id && clave(fila[numero]) === clave(pierde[numero]);
+  return difieren.every(columna => [numero, "asiento"].includes(columna)) && db.listado(tabla).some(esDeOtra);
+}
 
 const EN_ESPERA = "sync_numeros_en_espera";
 
