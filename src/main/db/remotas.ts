@@ -9,6 +9,7 @@ import {
   historiaDe,
   type Sellada,
   selloDeColumna,
+  unir,
 } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
@@ -105,7 +106,7 @@ export class RemotasDb extends SalidaDb {
    */
   #callados(fila: Sellada, llega: Sellada, distintas: readonly string[]): [string, string][] {
     const hechos = fila.deleted ? { [BORRADA]: historiaDe(fila, BORRADA) } : (fila.sellos ?? {});
-    return Object.entries(hechos).filter(([columna, historia]) => {
+    const suyos = Object.entries(hechos).filter(([columna, historia]) => {
       if (!(columna in fila) || distintas.includes(columna) || autorDe(historia) !== this.nodeId)
         return false;
       const sello = historia.split(" ", 1)[0]!;
@@ -113,6 +114,11 @@ export class RemotasDb extends SalidaDb {
       const esUltimo = columna === BORRADA || sello > selloDeColumna(llega, columna);
       return fila.deleted || (esUltimo && !conoce(llega, columna, sello));
     });
+    // Lo de aquí va delante, y lo del otro ya se vio.
+    return suyos.map(([columna, historia]) => [
+      columna,
+      `${historia.split(" ", 1)[0]} ${unir(historia, historiaDe(llega, columna))}`,
+    ]);
   }
 
   /** Toma la versión del servidor en las filas que no cambiaron desde que se enviaron. */

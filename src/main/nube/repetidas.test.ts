@@ -49,3 +49,20 @@ it.each([
     expect(perdidos.filter(valor => valor === "10")).toEqual(perdio);
   },
 );
+
+it("lo que se rehace después de que otra persona juntara las dos filas queda, y ella lo sabe", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
+  );
+  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "b", par: "A", cant_final: 19 }]));
+  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "a", par: "A", cant_final: 17 }]));
+  await luego(ana.subir);
+  luego(() => ana.sesion.deshacer());
+  await luego(beto.subir);
+  await luego(ana.subir);
+  luego(() => ana.sesion.rehacer());
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.listado("metrado_final")).toMatchObject([{ par: "A", cant_final: 19 }]);
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ perdio: "17" }] }]);
+});
