@@ -48,14 +48,14 @@ it.each([
   expect(perdidasDe(avance, quitado, "ana")).toEqual(perdidas);
 });
 
-it("la línea que vuelve a un análisis de la biblioteca conserva su sello: no es de una versión posterior", () => {
-  const borrada: FilaNube = {
-    tbl: "bib_apu",
-    id: "a",
-    deleted: 1,
-    hlc: sello(1, "ana"),
-    data: linea("C-1", 2),
-  };
-  const vuelve: CambioNube = { ...borrada, deleted: 0, hlc: sello(2, "beto") };
-  expect(combinar(borrada, vuelve, () => sello(9, "nube"))).toEqual(vuelve);
-});
+it.each([0, 1] as const)(
+  "de una línea borrada de la biblioteca queda lo último, con su sello: no pasa a una versión posterior del análisis (%i)",
+  deleted => {
+    const borrada: FilaNube = {
+      ...{ tbl: "bib_apu", id: "a", deleted: 1 },
+      ...{ hlc: sello(1, "ana"), data: linea("C-1", 2) },
+    };
+    const llega: CambioNube = { ...borrada, deleted, hlc: sello(2, "beto"), data: linea("C-1", 3) };
+    expect(combinar(borrada, llega, () => sello(9, "nube"))).toEqual(llega);
+  },
+);

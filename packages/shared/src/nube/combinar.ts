@@ -149,6 +149,8 @@ export function combinar(
     ...(citas && { citas }),
   };
   if (!actual) return enviada;
+  // Con otro sello, una línea pasaría a una versión posterior de su análisis.
+  if (GRUPO_TABLA[tbl] === "biblioteca") return hlc > actual.hlc ? enviada : null;
   const queda =
     deleted !== actual.deleted
       ? quedaLaEnviada(actual, cambio) && conLoBorrado(actual, cambio, enviada)
@@ -159,12 +161,7 @@ export function combinar(
           : porColumnas(actual, cambio);
   if (!queda || queda === actual) return null;
   // Vuelve sin que nadie lo pidiera: quien vio que no estaba no contaba con ella.
-  const volvio =
-    actual.deleted &&
-    !queda.deleted &&
-    // En la biblioteca, con otro sello una línea pasaría a una versión posterior de su análisis.
-    GRUPO_TABLA[tbl] !== "biblioteca" &&
-    !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
+  const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
   const comoSeEnvio =
     !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0 && nombranLoMismo(queda, enviada);
   if (comoSeEnvio) return queda;
