@@ -557,6 +557,18 @@ it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo
   await expect.poll(() => p.pedir("sync:estado")).toMatchObject({ estado: "listo", claveRechazada: false });
 });
 
+it("nadie se agrega a una obra que no terminó de subir: la descargaría a medias", async () => {
+  await conectar();
+  await p.abrirObra();
+  servidor.cortar = (metodo, ruta) => (metodo === "POST" && ruta.includes("gestion") ? "antes" : undefined);
+  await p.invocar("sync:subirObra");
+  servidor.cortar = () => undefined;
+  const agregar = () => p.invocar("sync:compartir", { usuario: "luis", rol: "residente" });
+  expect(await agregar()).toMatchObject({ ok: false, error: expect.stringContaining("no subió entera") });
+  await p.pedir("sync:ahora");
+  expect(await agregar()).toMatchObject({ ok: true });
+});
+
 it("quien compartió la obra sigue siendo su propietario aunque se agregue a sí mismo", async () => {
   await conectar();
   await p.abrirObra();

@@ -136,6 +136,11 @@ export async function agregarMiembro(
 ): Promise<Miembro[]> {
   if (!usuario) throw new ErrorUsuario("Escriba el usuario de la persona que se agrega.");
   if (!esRolObra(rol)) throw new ErrorUsuario("Elija un rol.");
+  // Quien la descargara a medias vería vacío lo que falta, y lo escribiría otra vez.
+  if (exigirEnlazada(ventana).db.getLocal(GESTION_POR_SUBIR))
+    throw new ErrorUsuario(
+      "La obra todavía no subió entera. Pulse «Sincronizar ahora» y, cuando termine, agregue a las demás personas.",
+    );
   const creador = (await leerMiembros(nube, ventana)).find(miembro => miembro.rol === "propietario");
   if (creador?.usuario.toLowerCase() === usuario.toLowerCase()) {
     throw new ErrorUsuario(
