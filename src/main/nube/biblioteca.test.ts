@@ -121,3 +121,16 @@ it("la respuesta que se perdió no cambia por otra la versión que se guardó de
     ["CEM", "ARENA"],
   ]);
 });
+
+it("la que el servidor olvidó se crea otra vez, con todo lo suyo", async () => {
+  const { biblioteca, guardar } = await otroEquipo();
+  guardar(biblioteca, "CEM");
+  await p.pedir("bib:sincronizar");
+  servidor.restaurar(new Map());
+  expect(await p.pedir("bib:sincronizar")).toMatchObject({ estado: "listo", pendientes: 0 });
+  const [obra] = [...servidor.obras.values()];
+  const nueva = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "nueva.db"), "nuevo", EJEMPLO);
+  const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
+  await sincronizarBiblioteca(cliente, obra!.id, nueva, "nuevo");
+  expect(analisis(nueva)).toEqual(["CEM"]);
+});

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { mensajeDe } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
-import { SyncClient } from "@marevia/shared/nube/sincronizar";
+import { crearEnNube, SyncClient } from "@marevia/shared/nube/sincronizar";
 import type { EstadoBiblioteca } from "../../common/nube";
 import { SCHEMA_VERSION } from "../db/esquema";
 import { manejarGrupo } from "../programa/registro";
@@ -80,8 +80,16 @@ class BibliotecaNube {
     const { nube } = this;
     const biblioteca = this.#biblioteca;
     const cliente = nube.cliente();
-    const obra = await this.#enlazar();
-    await sincronizarBiblioteca(cliente, obra, biblioteca, nube.app.ent.cfg.nodeId);
+    const sincronizar = async () =>
+      sincronizarBiblioteca(cliente, await this.#enlazar(), biblioteca, nube.app.ent.cfg.nodeId);
+    try {
+      await sincronizar();
+    } catch (error) {
+      if (!(error instanceof ApiError) || error.codigo !== "sin_acceso") throw error;
+      // Nadie más participa en ella: el servidor volvió a una copia de antes, y se crea otra vez.
+      biblioteca.setMetaSync("fuente", null);
+      await sincronizar();
+    }
     biblioteca.setMetaSync("ultima", new Date().toISOString());
     biblioteca.guardar();
   }
@@ -98,7 +106,7 @@ class BibliotecaNube {
       obra => esRegistro(obra) && obra.tipo === "biblioteca" && obra.rol === "propietario",
     );
     const id = suya ? String(suya.id) : randomUUID();
-    if (!suya) await nube.cliente().put(`/api/v1/obras/${id}`, { nombre: "Biblioteca", tipo: "biblioteca" });
+    if (!suya) await crearEnNube(nube.cliente(), id, "Biblioteca", "biblioteca");
     biblioteca.base.transaccion(() => {
       // Lo que subió a otra cuenta falta en esta.
       if (conocida) almacenBiblioteca(biblioteca, "").encolarTodo([], 0);

@@ -557,6 +557,31 @@ it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo
   await expect.poll(() => p.pedir("sync:estado")).toMatchObject({ estado: "listo", claveRechazada: false });
 });
 
+it("la obra que el servidor olvidó la sube otra vez quien la compartió; los demás esperan a que los agregue", async () => {
+  await conectar();
+  const antes = servidor.copiar();
+  const sesion = await p.abrirObra();
+  sesion.guardarFilas("partidas", [{ cod: "01", desc: "Losa", tipo: "Partida", metd: 10 }]);
+  // Una respuesta sin el rol no dice que la obra quedó compartida.
+  vi.spyOn(servidor, "atender").mockReturnValueOnce({ status: 200, cuerpo: "{}" });
+  expect(await p.invocar("sync:subirObra")).toMatchObject({ ok: false });
+  expect(sesion.db.meta().cloud_obra_id).toBeFalsy();
+
+  await p.pedir("sync:subirObra");
+  const obra = sesion.db.meta().cloud_obra_id!;
+  await p.pedir("sync:compartir", { usuario: "luis", rol: "residente" });
+  const luis = otroEquipo(obra, "clave-de-luis");
+  await luis.sincronizar();
+  servidor.restaurar(antes);
+  await expect(luis.sincronizar()).rejects.toThrow("Ya no participa");
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo", pendientes: 0 });
+  await p.pedir("sync:compartir", { usuario: "luis", rol: "residente" });
+  luis.db.escribir("partidas", { id: luis.db.listado("partidas")[0]!.id, metd: 12 });
+  await luis.sincronizar();
+  await p.pedir("sync:ahora");
+  expect(sesion.db.listado("partidas")).toMatchObject([{ desc: "Losa", metd: 12 }]);
+});
+
 it("nadie se agrega a una obra que no terminó de subir: la descargaría a medias", async () => {
   await conectar();
   await p.abrirObra();

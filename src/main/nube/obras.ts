@@ -4,6 +4,7 @@ import { rmSync } from "node:fs";
 import { access } from "node:fs/promises";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { crearEnNube } from "@marevia/shared/nube/sincronizar";
 import { esRolObra } from "@marevia/shared/roles";
 import type { Miembro, ObraEnNube } from "../../common/nube";
 import { escribirAparte } from "../db/archivos";
@@ -32,12 +33,12 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
     // Si el programa se cierra a medio subir, al abrirlo otra vez sigue siendo la misma.
     await s.guardar();
     exigirMismaObra(obra);
-    const { rol } = await nube.cliente().put(`${OBRAS}/${id}`, { nombre: s.nombre, tipo: "obra" });
+    const rol = await crearEnNube(nube.cliente(), id, s.nombre, "obra");
     exigirMismaObra(obra);
     db.transaccion(() => {
       db.setMeta({ cloud_obra_id: id, last_pull_seq: 0 });
       encolarObra(db);
-      fijarRol(db, soloTexto(rol) || "propietario");
+      fijarRol(db, rol);
       db.setLocal(POR_COMPARTIR, null);
       db.setLocal(GESTION_POR_SUBIR, "1");
     });

@@ -2,7 +2,7 @@
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
-import type { ResultadoSync } from "@marevia/shared/nube/sincronizar";
+import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, NOMBRE_ROL, puedeCerrar, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoNube } from "../../common/nube";
 import { textoReemplazo } from "../../common/reemplazo";
@@ -18,7 +18,7 @@ import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { rotuloDe, visible } from "./como-se-lee";
 import { conflictosResueltos, motivosDeRechazo } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
-import { type ResultadoObra, sincronizarObra } from "./sincronizar";
+import { PROPIETARIO, type ResultadoObra, sincronizarObra } from "./sincronizar";
 
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
@@ -27,6 +27,8 @@ export const MSG_SIN_CONECTAR =
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const MSG_PERDIO =
   "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
+const MSG_COMPARTIDA_OTRA_VEZ =
+  "El servidor volvió a una copia de antes de que usted compartiera esta obra. Su trabajo sigue en este equipo y sube otra vez; cuando termine, agregue de nuevo a las demás personas en Nube.";
 /** Desde que se comparte la obra hasta que la nube tiene también su gestión, aunque se cierre entre tanto. */
 export const GESTION_POR_SUBIR = "gestion_por_subir";
 /** La última vez que se sincronizó. */
@@ -304,6 +306,7 @@ export class ServicioNube {
         porFijar: tabla => sesion.porFijar?.(tabla, []),
         renombrar: renombrados => sesion.historial.renombrar(renombrados),
         guardar: () => sesion.autoguardar(),
+        compartir: () => this.#compartirOtraVez(sesion),
       });
       // Lo que se perdió y ya volvió no se anuncia.
       sesion.db.marcarConflictosVistos(conflictosResueltos(sesion));
@@ -321,6 +324,18 @@ export class ServicioNube {
       if (ventana && !sesion.estaCerrada) this.#tomarRol(ventana, sesion);
       throw error;
     }
+  }
+
+  async #compartirOtraVez(sesion: ObraSesion): Promise<boolean> {
+    const id = sesion.db.meta().cloud_obra_id!;
+    const rol = await crearEnNube(this.cliente(), id, sesion.nombre, "obra").catch(error => {
+      if (error instanceof ApiError && error.codigo === "sin_acceso") return "";
+      throw error;
+    });
+    if (rol !== PROPIETARIO) return false;
+    sesion.db.setLocal(GESTION_POR_SUBIR, "1");
+    this.avisar(sesion, MSG_COMPARTIDA_OTRA_VEZ);
+    return true;
   }
 
   #contar(

@@ -21,6 +21,8 @@ const DIAS_BORRADAS = 30;
 const VUELTAS = 5;
 /** El servidor que da el rol en esta obra. */
 const SERVIDOR = "sync_servidor";
+const ROL = "rol_nube";
+export const PROPIETARIO = "propietario";
 
 const clienteDe = (nube: NubeClient, db: ObraDb, ganchos?: Ganchos) =>
   new SyncClient(nube, db.meta().cloud_obra_id ?? "", crearAlmacen(db, ganchos), SCHEMA_VERSION);
@@ -41,14 +43,17 @@ export interface DeLaSesion {
   renombrar?(renombrados: Renombrados): void;
   /** Antes de subir lo que se arregló: si el programa se cae, quien perdió algo lo lee igual. */
   guardar?(): unknown;
+  /** La crea otra vez en un servidor que la olvidó. Dice si sigue siendo de quien la compartió. */
+  compartir?(): Promise<boolean>;
 }
 
 export async function sincronizarObra(
   nube: NubeClient,
   db: ObraDb,
   exigirAbierta: () => void,
-  { porFijar, renombrar, guardar }: DeLaSesion = {},
+  deLaSesion: DeLaSesion = {},
 ): Promise<ResultadoObra> {
+  const { porFijar, renombrar, guardar, compartir } = deLaSesion;
   const avisos = {
     observados: new Set<string>(),
     deLosDos: new Set<string>(),
@@ -151,6 +156,9 @@ export async function sincronizarObra(
           "otro_servidor",
         );
       }
+      // A quien la compartió nadie lo quita: el servidor volvió a una copia de antes.
+      if (db.getLocal(ROL) === PROPIETARIO && (await compartir?.()))
+        return sincronizarObra(nube, db, exigirAbierta, { ...deLaSesion, compartir: undefined });
       fijarRol(db, SIN_ACCESO);
       const queda = db.contarPendientes() > 0 ? " Lo que no alcanzó a subir se conserva en este equipo." : "";
       throw new ErrorUsuario(MSG_SIN_ACCESO + queda, SIN_ACCESO);
@@ -185,7 +193,7 @@ function elegirPeriodo(db: ObraDb): boolean {
 }
 
 /** Sin rol, la obra queda en solo lectura. */
-export const fijarRol = (db: ObraDb, rol: string | null): void => anotar(db, "rol_nube", rol || null);
+export const fijarRol = (db: ObraDb, rol: string | null): void => anotar(db, ROL, rol || null);
 
 /** Cuenta como un cambio por guardar solo si es otro. */
 function anotar(db: ObraDb, nombre: string, valor: string | null): void {

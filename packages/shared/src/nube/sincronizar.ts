@@ -52,6 +52,18 @@ function exigirCampos(datos: Readonly<Record<string, unknown>>, textos: string[]
   if (!completa) throw new ApiError(502, "respuesta", MSG_INCOMPLETA);
 }
 
+/** Repetirlo no cambia nada: da el rol que la cuenta ya tiene. */
+export async function crearEnNube(
+  nube: NubeClient,
+  id: string,
+  nombre: string,
+  tipo: "obra" | "biblioteca",
+): Promise<string> {
+  const datos = await nube.put(`/api/v1/obras/${encodeURIComponent(id)}`, { nombre, tipo });
+  exigirCampos(datos, ["rol"], []);
+  return soloTexto(datos.rol);
+}
+
 /** «30/12/2026 16:05». */
 const fecha = (ms: number): string =>
   new Date(ms)
