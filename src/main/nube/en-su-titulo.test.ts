@@ -27,6 +27,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Tarrajeo, 02.02 Muro",
   ],
   [
+    "uno lo mueve y otro ordena sus subtítulos",
+    ["divide", "suben", "sube", "mueve", "invierte"],
+    "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Muro, 02.02 BAJOS, 02.02.01 Bajo, 02.03 ALTOS, 02.03.01 Alto",
+  ],
+  [
     "cada uno mueve otro al mismo lugar",
     ["techa", "suben", "sube", "mueve", "sigue"],
     "01 TECHOS, 01.01 Techo, 02 MUROS, 02.01 Muro, 03 PISOS, 03.01 Piso",
@@ -56,6 +61,14 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     tambien: () => bajar(beto),
     ordena: () => bajar(beto, "muro"),
     sigue: () => bajar(beto, "pisos"),
+    divide: () =>
+      ana.sesion.guardarFilas("partidas", [
+        { id: "altos", item: "01.02", tipo: "Título", desc: "ALTOS", ord: 2.1 },
+        { item: "01.02.01", tipo: "Partida", cod: "A1", desc: "Alto", und: "m2", ord: 2.2 },
+        { item: "01.03", tipo: "Título", desc: "BAJOS", ord: 2.3 },
+        { item: "01.03.01", tipo: "Partida", cod: "B1", desc: "Bajo", und: "m2", ord: 2.4 },
+      ]),
+    invierte: () => bajar(beto, "altos"),
     techa: () =>
       ana.sesion.guardarFilas("partidas", [
         { id: "techos", item: "03", tipo: "Título", desc: "TECHOS" },

@@ -93,9 +93,67 @@ export class EnSuTitulo {
 
   #seMovio = (id: string) => (this.#titulos.get(id)?.[2] ?? "no") !== "no";
 
+  /** Devuelve las tablas que cambió. */
+  arreglar(): string[] {
+    const { db } = this;
+    if (this.#titulos.size === 0 || !editables(db)("partidas")) return [];
+    const movidas = new Set<string>();
+    db.transaccion(() => {
+      const suyas = (db.listado("partidas") as readonly FilaObra[]).filter(({ id }) => this.#titulos.has(id));
+      // Cada subtítulo, con el suyo, antes que sus partidas.
+      const niveles = agruparPor(suyas, ({ item }) => texto(item).split(".").length);
+      for (const [nivel, juntas] of [...niveles].sort(([a], [b]) => a - b)) {
+        this.#seguir(juntas, movidas);
+        this.#separar(nivel, movidas);
+      }
+      if (movidas.size === 0) return;
+      for (const { id } of suyas) if (this.#seMovio(id)) movidas.add(id);
+      for (const [{ id }, ord] of ordenesDeLosDos(db.listado("partidas"), fila => movidas.has(fila.id)))
+        db.escribir("partidas", { id, ord });
+    });
+    return movidas.size > 0 ? ["partidas"] : [];
+  }
+
+  /** Su título se movió, o se borró, sin ella. */
+  #quedoSinEl(fila: FilaObra): boolean {
+    const [titulo, antes] = this.#titulos.get(fila.id)!;
+    const suTitulo = this.#fila(titulo);
+    if (!titulo || suTitulo?.item === antes || itemDelTitulo(fila) !== antes) return false;
+    return !suTitulo || this.#seMovio(fila.id);
+  }
+
+  #seguir(juntas: readonly FilaObra[], movidas: Set<string>): void {
+    const { db } = this;
+    const sueltas = new Set(juntas.filter(fila => this.#quedoSinEl(fila)));
+    if (sueltas.size === 0) return;
+    const quietas = (db.listado("partidas") as readonly FilaObra[]).filter(fila => !sueltas.has(fila));
+    const ocupados = new Set(quietas.map(lugarDe));
+    for (const fila of [...sueltas].sort((a, b) => compararItem(a.item, b.item))) {
+      const [titulo, antes] = this.#titulos.get(fila.id)!;
+      const estaba = this.#fila(titulo) !== null;
+      if (!estaba) {
+        const hayOtro = ocupados.has(lugarDe({ ...fila, item: antes }));
+        const item = hayOtro ? siguienteItem(this.#ambito(fila), padreDe(antes)) : antes;
+        this.#traer(titulo, item);
+        ocupados.add(lugarDe({ ...fila, item }));
+        movidas.add(titulo);
+      }
+      const suyo = texto(this.#fila(titulo)?.item);
+      if (!suyo) continue;
+      let item = suyo + texto(fila.item).slice(antes.length);
+      if ((!estaba && suyo !== antes) || ocupados.has(lugarDe({ ...fila, item })))
+        item = siguienteItem(this.#ambito(fila), suyo);
+      ocupados.add(lugarDe({ ...fila, item }));
+      if (item === fila.item) continue;
+      db.escribir("partidas", { id: fila.id, item });
+      movidas.add(fila.id);
+    }
+  }
+
   /** Dos llevaron cada una un título al mismo lugar: uno toma el que quedó libre, o el que sigue. */
-  #separar(movidas: Set<string>): void {
-    for (const iguales of agruparPor(this.#deTitulos(), lugarDe).values()) {
+  #separar(nivel: number, movidas: Set<string>): void {
+    const titulos = this.#deTitulos().filter(({ item }) => texto(item).split(".").length === nivel);
+    for (const iguales of agruparPor(titulos, lugarDe).values()) {
       const suyos = iguales.filter(({ id }) => this.#seMovio(id));
       if (new Set(suyos.map(({ id }) => this.#titulos.get(id)![2])).size < 2) continue;
       const cede = suyos.toSorted((a, b) => (a.id < b.id ? -1 : 1)).at(-1)!;
@@ -109,44 +167,5 @@ export class EnSuTitulo {
       this.db.escribir("partidas", { id: cede.id, item: libre?.item ?? siguienteItem(ambito, padre) });
       movidas.add(cede.id);
     }
-  }
-
-  /** Devuelve las tablas que cambió. */
-  arreglar(): string[] {
-    const { db } = this;
-    if (this.#titulos.size === 0 || !editables(db)("partidas")) return [];
-    const movidas = new Set<string>();
-    db.transaccion(() => {
-      this.#separar(movidas);
-      const filas = db.listado("partidas") as readonly FilaObra[];
-      const ocupados = new Set(filas.map(lugarDe));
-      const suyas = filas.filter(({ id }) => this.#titulos.has(id));
-      for (const fila of suyas.sort((a, b) => compararItem(a.item, b.item))) {
-        const [titulo, antes] = this.#titulos.get(fila.id)!;
-        const suTitulo = this.#fila(titulo);
-        if (!titulo || suTitulo?.item === antes || itemDelTitulo(fila) !== antes) continue;
-        if (suTitulo && !this.#seMovio(fila.id)) continue;
-        if (!suTitulo) {
-          const hayOtro = ocupados.has(lugarDe({ ...fila, item: antes }));
-          const item = hayOtro ? siguienteItem(this.#ambito(fila), padreDe(antes)) : antes;
-          this.#traer(titulo, item);
-          ocupados.add(lugarDe({ ...fila, item }));
-          movidas.add(titulo);
-        }
-        const suyo = texto(this.#fila(titulo)?.item);
-        if (!suyo || suyo === antes) continue;
-        const igual = { ...fila, item: suyo + texto(fila.item).slice(antes.length) };
-        if (!suTitulo || ocupados.has(lugarDe(igual))) igual.item = siguienteItem(this.#ambito(fila), suyo);
-        db.escribir("partidas", { id: fila.id, item: igual.item });
-        ocupados.delete(lugarDe(fila));
-        ocupados.add(lugarDe(igual));
-        movidas.add(fila.id);
-      }
-      if (movidas.size === 0) return;
-      for (const { id } of suyas) if (this.#seMovio(id)) movidas.add(id);
-      for (const [{ id }, ord] of ordenesDeLosDos(db.listado("partidas"), fila => movidas.has(fila.id)))
-        db.escribir("partidas", { id, ord });
-    });
-    return movidas.size > 0 ? ["partidas"] : [];
   }
 }
