@@ -476,7 +476,7 @@ export class SesionEdiciones extends SesionArchivo {
   }
 
   #escribirCitas({ tabla, filas }: FilasQueSiguen): CambioFila[] {
-    const suyos = filas.map(fila => this.db.escribir(tabla, fila));
+    const suyos = this.db.sinVer.sinContar(() => filas.map(fila => this.db.escribir(tabla, fila)));
     verificarPeriodos(this.db, tabla, suyos);
     return suyos;
   }

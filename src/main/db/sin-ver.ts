@@ -38,6 +38,17 @@ export class SinVer {
     }
   }
 
+  /** Lo que cambia solo, para seguir a lo que se escribió, no reemplaza nada. */
+  sinContar<R>(hacer: () => R): R {
+    const vista = this.#vista;
+    this.#vista = Infinity;
+    try {
+      return hacer();
+    } finally {
+      this.#vista = vista;
+    }
+  }
+
   /** De las columnas que se escriben, las que tienen algo de otro que no se vio. */
   reemplazadas(
     tabla: string,

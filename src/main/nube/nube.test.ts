@@ -164,6 +164,27 @@ it("lo que otra persona puso donde se escribía, y no se alcanzó a ver, lo leen
   ]);
 });
 
+it("la línea que otra persona pasó a un código mientras aquí se cambiaba lo sigue sin avisos ni conflictos", async () => {
+  await conectar();
+  const { db } = await p.abrirObra();
+  db.escribir("recursos", { id: "r", cod: "MT-1", desc: "Arena" });
+  db.escribir("apu", { id: "a", par: "01", rec: "MT-2" });
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const visto = db.version;
+  otro.db.escribir("apu", { id: "a", rec: "MT-1" });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const avisos = vi.spyOn(p.app, "aviso");
+  await p.pedir("datos:guardar", { tabla: "recursos", filas: [{ id: "r", cod: "MT-9" }], visto });
+  expect(avisos).not.toHaveBeenCalled();
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  expect(otro.db.obtener("apu", "a")).toMatchObject({ rec: "MT-9" });
+  expect(otro.db.conflictos()).toEqual([]);
+});
+
 it("de un dato que se perdió dos veces se ofrece lo último", async () => {
   await conectar();
   const sesion = await p.abrirObra();
