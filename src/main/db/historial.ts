@@ -1,8 +1,10 @@
 // Deshacer y rehacer, campo por campo: lo que otro cambió después se respeta.
-
+import { isDeepStrictEqual } from "node:util";
 import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
 import { autorDe } from "@marevia/shared/nube/combinar";
-import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
+import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
+import type { DatosSync } from "@marevia/shared/sync/filas";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
 import {
   lineasAgregadas,
@@ -216,7 +218,7 @@ function aplicar(
     !sigueAUnCodigo(tbl, campo) &&
     !!sellos?.[campo] &&
     autorDe(sellos[campo]) !== db.nodeId;
-  const fila = combinar(actual, desde, hasta, deOtro);
+  const fila = combinar(tbl, actual, desde, hasta, deOtro);
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });
@@ -232,6 +234,7 @@ interface Combinada {
 }
 
 function combinar(
+  tbl: string,
   actual: FilaObra | null,
   desde: FilaObra | null,
   hasta: FilaObra | null,
@@ -245,25 +248,28 @@ function combinar(
   }
   if (!desde) return actual ? ajena : { estado: hasta, cambia: true, ajeno: false };
   if (!actual) return ajena;
-  const estado = { ...actual };
-  const combinada: Combinada = { estado, cambia: false, ajeno: false };
-  for (const campo of Object.keys(hasta)) {
-    if (igual(desde[campo], hasta[campo]) || igual(actual[campo], hasta[campo])) continue;
-    if (igual(actual[campo], desde[campo]) && !deOtro(campo)) {
-      estado[campo] = hasta[campo] ?? null;
+  // Cada respuesta de las que viajan juntas se deshace aparte.
+  const abierta = (fila: FilaObra) => abrir(tbl, fila as DatosSync);
+  const [hoy, previa, pedida] = [abierta(actual), abierta(desde), abierta(hasta)];
+  const estado = { ...hoy };
+  const combinada = { cambia: false, ajeno: false };
+  for (const campo of Object.keys({ ...previa, ...pedida })) {
+    if (igual(previa[campo], pedida[campo]) || igual(hoy[campo], pedida[campo])) continue;
+    if (igual(hoy[campo], previa[campo]) && !deOtro(campo)) {
+      estado[campo] = pedida[campo] ?? null;
       combinada.cambia = true;
     } else combinada.ajeno = true;
   }
-  return combinada;
+  return { ...combinada, estado: cerrar(tbl, estado, hasta as DatosSync, actual as DatosSync) as FilaObra };
 }
 
 /** Las dos tienen todos los campos de su tabla. */
 const mismaFila = (una: FilaObra, otra: FilaObra, salvo?: string): boolean =>
   una === otra || Object.keys(una).every(campo => campo === salvo || igual(una[campo], otra[campo]));
 
-function igual(a: ValorFila | undefined, b: ValorFila | undefined): boolean {
+function igual(a: unknown, b: unknown): boolean {
   if (a instanceof Uint8Array && b instanceof Uint8Array) return Buffer.compare(a, b) === 0;
-  return (a ?? null) === (b ?? null);
+  return (a ?? null) === (b ?? null) || (typeof a === "object" && isDeepStrictEqual(a, b));
 }
 
 /** Aquí se deshace lo que se pudo hacer sin documento, aunque la regla no admita el cambio inverso. */

@@ -181,6 +181,27 @@ it("una versión del programa que toma dos veces otro código se lee con el que 
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "V3", perdio: "V1" }] }]);
 });
 
+it("deshacer quita la firma que uno puso y deja la que puso otro", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const firmar = ({ sesion }: Persona, firmas: object) =>
+    luego(() => sesion.guardarFilas("proyecto", [{ id: "proyecto", ppto_firmas: JSON.stringify(firmas) }]));
+  const firmas = () => JSON.parse(ana.sesion.db.obtener("proyecto", "proyecto")!.ppto_firmas ?? "null");
+  const [deAna, deBeto] = [{ "Elaborado por": "Ana" }, { "Revisado por": "Beto" }];
+  firmar(ana, deAna);
+  firmar(beto, deBeto);
+  await alDia();
+  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({ omitidos: 0 });
+  expect(firmas()).toEqual(deBeto);
+  luego(() => ana.sesion.deshacerRehacer("rehacer"));
+  expect(firmas()).toEqual({ ...deAna, ...deBeto });
+  // La que otro cambió después es suya.
+  await alDia();
+  firmar(beto, { "Elaborado por": "Luz", ...deBeto });
+  await alDia();
+  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({ ajenos: 1 });
+  expect(firmas()).toEqual({ "Elaborado por": "Luz", ...deBeto });
+});
+
 it("de la fila de una tabla del informe que los dos corrigen queda una, y la otra vuelve sin quitar las demás", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, antes: string, ...ensayos: string[]) =>
