@@ -11,3 +11,8 @@ export function textoReemplazo(suyo: string, donde: string): [texto: string, det
     "Quedó lo que usted escribió. Con Ctrl+Z, fuera del campo, vuelve lo otro.",
   ];
 }
+
+export const textoVuelta = (cual: string): [texto: string, detalle: string] => [
+  `Mientras usted escribía, otra persona borró «${cual}».`,
+  "Volvió con lo que usted guardó. Con Ctrl+Z se borra.",
+];

@@ -1,12 +1,13 @@
 // Lo que otra persona puso donde se escribe, y quien escribe no alcanzó a ver: lo leen los dos.
+import { BORRADA } from "@marevia/shared/nube/combinar";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 
 export interface Reemplazado {
   tabla: string;
   columna: string;
-  /** Lo que había puesto. */
-  valor: unknown;
+  /** La fila como la había dejado. */
+  fila: DatosSync;
 }
 
 type Donde = [tabla: string, id: string, columna: string];
@@ -60,8 +61,9 @@ export class SinVer {
     if (this.#vista === Infinity || this.#llegaron.size === 0) return [];
     const llego = (columna: string) => this.#llegaron.get(claveDe(tabla, id, columna)) ?? 0;
     const sinVer = escritas.filter(columna => llego(columna) > this.#vista && esDeOtro(columna));
-    const previa = abrir(tabla, antes);
-    this.#reemplazados.push(...sinVer.map(columna => ({ tabla, columna, valor: previa[columna] })));
-    return sinVer;
+    const fila = abrir(tabla, antes);
+    this.#reemplazados.push(...sinVer.map(columna => ({ tabla, columna, fila })));
+    // La que había borrado vuelve entera.
+    return sinVer.includes(BORRADA) ? [...sinVer, ...Object.keys(fila)] : sinVer;
   }
 }

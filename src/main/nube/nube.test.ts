@@ -164,6 +164,39 @@ it("lo que otra persona puso donde se escribía, y no se alcanzó a ver, lo leen
   ]);
 });
 
+it("el registro que otra persona borró con su formulario abierto vuelve al guardarlo, y lo leen los dos", async () => {
+  await conectar();
+  const { db } = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const fila = { id: "r", cod: "MT-1", desc: "Arena", precio: 50 };
+  otro.db.escribir("recursos", fila);
+  otro.db.escribir("recursos", { id: "r", precio: 60 });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const visto = db.version;
+  otro.db.borrar("recursos", "r");
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const avisos = vi.spyOn(p.app, "aviso");
+  await p.pedir("datos:guardar", {
+    tabla: "recursos",
+    filas: [{ ...fila, precio: 60 }],
+    visto,
+    yaEstan: false,
+  });
+  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+    "Mientras usted escribía, otra persona borró «MT-1 Arena».",
+  ]);
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  for (const equipo of [db, otro.db]) expect(equipo.obtener("recursos", "r")).toMatchObject({ precio: 60 });
+  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([{ borrada: 1 }]);
+  await p.pedir("datos:deshacer");
+  expect(db.obtener("recursos", "r")).toBeNull();
+});
+
 it("la línea que otra persona pasó a un código mientras aquí se cambiaba lo sigue sin avisos ni conflictos", async () => {
   await conectar();
   const { db } = await p.abrirObra();

@@ -2,10 +2,11 @@
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
+import { BORRADA } from "@marevia/shared/nube/combinar";
 import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, NOMBRE_ROL, puedeCerrar, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoNube } from "../../common/nube";
-import { textoReemplazo } from "../../common/reemplazo";
+import { textoReemplazo, textoVuelta } from "../../common/reemplazo";
 import { fieldOf } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import type { Reemplazado } from "../db/sin-ver";
@@ -15,7 +16,7 @@ import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { crearAlmacen } from "./almacen";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
-import { rotuloDe, visible } from "./como-se-lee";
+import { nombreDe, rotuloDe, visible } from "./como-se-lee";
 import { conflictosResueltos, motivosDeRechazo } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
 import { PROPIETARIO, type ResultadoObra, sincronizarObra } from "./sincronizar";
@@ -264,9 +265,14 @@ export class ServicioNube {
 
   /** Lo que otra persona puso donde el usuario escribía. */
   avisarReemplazos(ventana: VentanaObra, reemplazados: readonly Reemplazado[]): void {
-    for (const { tabla, columna, valor } of reemplazados) {
+    for (const { tabla, columna, fila } of reemplazados) {
+      const valor = fila[columna];
       const suyo = texto(valor) && visible(valor, fieldOf(tabla, columna));
-      this.app.aviso(ventana, "aviso", ...textoReemplazo(suyo, `«${rotuloDe(tabla, columna)}»`));
+      const aviso =
+        columna === BORRADA
+          ? textoVuelta(nombreDe(fila))
+          : textoReemplazo(suyo, `«${rotuloDe(tabla, columna)}»`);
+      this.app.aviso(ventana, "aviso", ...aviso);
     }
   }
 
