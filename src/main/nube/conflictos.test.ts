@@ -1,8 +1,11 @@
+import { GestionDePrueba } from "@marevia/shared/gestion/gestion-de-prueba";
+import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { beforeEach, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import { SEC_GENERAL } from "../../common/informe-residente";
 import { guardarSeccion } from "../puente/informe-residente/almacen";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
+import { ponerGestion } from "../servicios/gestion/servicio";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { conflictoDe, listarConflictos, recuperarConflicto } from "./conflictos";
 import { MOTIVO_ANULADO } from "./partes-anulados";
@@ -61,6 +64,19 @@ it("el avance de un parte anulado no se pide otra vez al cerrar su mes", () => {
     db.escribir("cierres", { id: "mes", per: 1, estado: "Cerrado" });
   });
   expect(listarConflictos(obra.ana.sesion)).toMatchObject([{ motivo: MOTIVO_ANULADO, recuperable: false }]);
+});
+
+it("el que alguien aprobó antes de que otro anulara su parte no se ofrece aprobar otra vez", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const gestion = GestionDePrueba.conBase().obra.g;
+  const parte = { id: "p", estado: "Anulado", avanceRetirado: "v" } as ParteGestion;
+  ponerGestion(ana.sesion.db, { ...gestion, partes: [parte] });
+  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", cant: 5, estado: "Aprobado" }]));
+  luego(() => beto.sesion.borrarFilas("avances", ["v"]));
+  await alDia();
+  expect(listarConflictos(ana.sesion)).toMatchObject([
+    { motivo: MOTIVO_ANULADO, recuperable: false, accion: "recuperar" },
+  ]);
 });
 
 it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borró la suya y creó otra", async () => {

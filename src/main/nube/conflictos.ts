@@ -44,7 +44,7 @@ import {
 } from "./lo-perdido";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
-import { MOTIVO_ANULADO } from "./partes-anulados";
+import { MOTIVO_ANULADO, retiradosConSuParte } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
 import { MOTIVO_OTRA_PARTIDA, MOTIVO_REPETIDA } from "./repetidas";
 
@@ -243,16 +243,20 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const nombre = nombresDe(db);
   const cerrados = periodosCerrados(db);
   const esEditable = (tabla: string) => isTableName(tabla) && !DE_CIERRE.includes(tabla);
-  return conflictos.flatMap(conflicto => {
-    const { id, fecha, tbl } = conflicto;
-    const todas = versionesDe(db, conflicto);
-    const fila = isTableName(tbl) ? filaQueRecibe(db, conflicto, todas) : null;
+  const retirado = retiradosConSuParte(deHoy);
+  return conflictos.flatMap(guardado => {
+    const { id, fecha, tbl, row_id } = guardado;
+    const todas = versionesDe(db, guardado);
+    const fila = isTableName(tbl) ? filaQueRecibe(db, guardado, todas) : null;
+    // Quien anuló el parte quizá no conocía lo que aquí se perdió.
+    const seAnulo = tbl === "avances" && !fila && retirado({ ...todas.pierde, id: row_id });
+    const conflicto = seAnulo ? { ...guardado, origen: MOTIVO_ANULADO } : guardado;
     const versiones = loQueFalta(conflicto, todas, fila);
     const hoy = fila && filaAbierta(tbl, fila);
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
-    const porAprobar = tbl === "avances" && esAprobacion(versiones);
     const yaSeDijo = SIN_VUELTA.includes(conflicto.origen ?? "");
+    const porAprobar = tbl === "avances" && !yaSeDijo && esAprobacion(versiones);
     const sinVuelta = yaSeDijo || esDeMas(conflicto);
     const motivoAjeno =
       (yaSeDijo ? null : motivoMesCerrado(db, tbl, datos, versiones)) ??
