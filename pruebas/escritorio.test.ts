@@ -128,9 +128,9 @@ it("la página habla con el programa y no alcanza nada más", async () => {
 
 it("un mensaje grande no es adelantado por uno pequeño posterior", async () => {
   const filas = Array.from({ length: 5000 }, (_, i) => ({ id: `fila ${i}`, texto: "x".repeat(100) }));
-  ventana.pagina.enviar("calc:listo", { vistas: { v: { filas } }, ms: 1 });
+  ventana.pagina.enviar("calc:listo", { vistas: { v: { filas } }, ms: 1, version: 1 });
   ventana.pagina.enviar("aviso", { tipo: "ok", texto: "después" });
-  ventana.pagina.enviar("calc:listo", { vistas: { v: { filas: filas.slice(1) } }, ms: 1 });
+  ventana.pagina.enviar("calc:listo", { vistas: { v: { filas: filas.slice(1) } }, ms: 1, version: 2 });
   await expect.poll(() => enPagina("llegadas"), ESPERA).toEqual([5000, "después", 4999]);
 });
 
