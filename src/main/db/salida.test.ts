@@ -138,8 +138,10 @@ it("una instantánea ilegible no impide abrir la obra, y su fila también se cor
 });
 
 it("un reloj adelantado se corrige solo en lo que todavía no subió, y no en lo que está subiendo", () => {
-  ahora += 48 * HORA;
-  for (const id of ["subida", "enviando", "pendiente"]) db.escribir("partidas", { id });
+  ahora += 20 * HORA;
+  db.escribir("partidas", { id: "subida" });
+  ahora += 28 * HORA;
+  for (const id of ["enviando", "pendiente"]) db.escribir("partidas", { id });
   ahora -= 48 * HORA;
   const [subida, enviando] = cola();
   db.borrarDelOutbox([subida!.seq]);
@@ -154,9 +156,10 @@ it("un reloj adelantado se corrige solo en lo que todavía no subió, y no en lo
   const adelantados = ["subida", "enviando", "pendiente"].filter(
     id => db.hlcDe("partidas", id)! > remoto(24),
   );
-  expect(adelantados).toEqual(["subida", "enviando"]);
+  expect(adelantados).toEqual(["enviando"]);
+  expect(db.hlcDe("partidas", "subida")).toBe(subida!.hlc);
   expect(cola().map(e => e.hlc > remoto(24))).toEqual([true, false]);
-  expect(db.escribir("partidas", { id: "nueva" }).id && db.hlcDe("partidas", "nueva")! < remoto(1)).toBe(
+  expect(db.escribir("partidas", { id: "nueva" }).id && db.hlcDe("partidas", "nueva")! < remoto(24)).toBe(
     true,
   );
 });
@@ -169,4 +172,17 @@ it("lo que se corrige sigue siendo más nuevo que lo que su autor veía, aunque 
   ahora -= 72 * HORA;
   db.realinear();
   expect(db.hlcDe("partidas", "a")! > visto).toBe(true);
+});
+
+it("con la fecha del equipo atrasada, lo que se escribe sigue siendo más nuevo que lo que ya subió", () => {
+  db.escribir("partidas", { id: "a", metd: 10 });
+  db.borrarDelOutbox(cola().map(({ seq }) => seq));
+  ahora += HORA;
+  db.escribir("partidas", { id: "b", metd: 20 });
+  const [subida, pendiente] = ["a", "b"].map(id => db.hlcDe("partidas", id)!);
+  ahora -= 5 * 365 * 24 * HORA;
+  const atrasada = ObraDb.abrir(motor, db.exportar(), opciones);
+  expect([atrasada.relojAdelantado, atrasada.hlcDe("partidas", "b")]).toEqual([null, pendiente]);
+  atrasada.escribir("partidas", { id: "a", metd: 11 });
+  expect(atrasada.hlcDe("partidas", "a")! > subida!).toBe(true);
 });
