@@ -2,7 +2,7 @@
 // fila: quien no lo sabía escribe en la primera y, si las dos quedan en el mismo mes, lo de los dos se pagaría.
 
 import type { SelloHlc } from "@marevia/shared/hlc";
-import { conoce, lugarDe, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { BORRADA, conoce, LUGAR, lugarDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -18,6 +18,12 @@ const TABLA = "avances";
 const PLANILLA = "planilla_avance";
 const enSuMes = (avance: FilaObra): string => lugarDe(TABLA, filaAJson(avance));
 
+/** Se borró y se escribió de nuevo en ese mes: ya no es el que otros vieron en el suyo. */
+function seEscribioOtraVez(avance: FilaNube): boolean {
+  const vuelta = avance.sellos?.[BORRADA] && selloDeColumna(avance, BORRADA);
+  return !!vuelta && selloDeColumna(avance, LUGAR) <= vuelta && vuelta <= selloDeColumna(avance, "cant");
+}
+
 export class MismoMes {
   /** Los que se crearon aquí y la nube todavía no tenía. */
   readonly #sinSubir = new Set<string>();
@@ -29,8 +35,9 @@ export class MismoMes {
 
   antes(): void {
     for (const id of this.db.creadasSinSubir(TABLA)) this.#sinSubir.add(id);
-    // Lo que salió en un envío sin respuesta otro pudo verlo.
-    for (const { id } of crearAlmacen(this.db).envioPendiente()?.filas ?? []) this.#sinSubir.delete(id);
+    // Lo que salió en un envío sin respuesta otro pudo verlo; no lo que se escribió de nuevo después.
+    for (const { id, hlc } of crearAlmacen(this.db).envioPendiente()?.filas ?? [])
+      if (hlc >= selloDeColumna(selladaEn(this.db, TABLA, id), BORRADA)) this.#sinSubir.delete(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */
@@ -39,6 +46,7 @@ export class MismoMes {
     if (tbl !== TABLA || deleted || !planillaDe(id)) return;
     const creado = this.#creado(id);
     if (!conoce(fila, "cant", creado)) this.#llegaron.set(id, creado !== "");
+    else if (seEscribioOtraVez(fila) && !this.#llegaron.has(id)) this.#llegaron.set(id, false);
   }
 
   #creado = (id: string): SelloHlc => selloDeColumna(selladaEn(this.db, TABLA, id), "par");
