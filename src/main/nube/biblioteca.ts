@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { mensajeDe } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
-import { crearEnNube, SyncClient } from "@marevia/shared/nube/sincronizar";
+import { crearEnNube, exigirCampos, SyncClient } from "@marevia/shared/nube/sincronizar";
 import type { EstadoBiblioteca } from "../../common/nube";
 import { SCHEMA_VERSION } from "../db/esquema";
 import { manejarGrupo } from "../programa/registro";
@@ -101,10 +101,12 @@ class BibliotecaNube {
     const fuente = `${new URL(nube.servidor).origin} ${nube.cuenta?.usuario}`;
     const conocida = biblioteca.metaSync("obra");
     if (conocida && biblioteca.metaSync("fuente") === fuente) return conocida;
-    const { obras } = await nube.cliente().get("/api/v1/obras");
-    const suya = (Array.isArray(obras) ? obras : []).find(
-      obra => esRegistro(obra) && obra.tipo === "biblioteca" && obra.rol === "propietario",
-    );
+    const respuesta = await nube.cliente().get("/api/v1/obras");
+    // Sin la lista parecería que no hay ninguna, y se crearía otra.
+    exigirCampos(respuesta, [], ["obras"]);
+    const suya = (respuesta.obras as unknown[])
+      .filter(esRegistro)
+      .find(({ tipo, rol }) => tipo === "biblioteca" && rol === "propietario");
     const id = suya ? String(suya.id) : randomUUID();
     if (!suya) await crearEnNube(nube.cliente(), id, "Biblioteca", "biblioteca");
     biblioteca.base.transaccion(() => {

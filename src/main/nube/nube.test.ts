@@ -624,6 +624,9 @@ it("la obra que el servidor olvidó la sube otra vez quien la compartió; los de
   await p.pedir("sync:subirObra");
   const obra = sesion.db.meta().cloud_obra_id!;
   await p.pedir("sync:compartir", { usuario: "luis", rol: "residente" });
+  // Tampoco que ya no participa nadie.
+  vi.spyOn(servidor, "atender").mockReturnValueOnce({ status: 200, cuerpo: "{}" });
+  expect(await p.invocar("sync:miembros")).toMatchObject({ ok: false });
   const luis = otroEquipo(obra, "clave-de-luis");
   await luis.sincronizar();
   servidor.restaurar(antes);

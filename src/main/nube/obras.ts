@@ -4,7 +4,7 @@ import { rmSync } from "node:fs";
 import { access } from "node:fs/promises";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
-import { crearEnNube } from "@marevia/shared/nube/sincronizar";
+import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
 import { esRolObra } from "@marevia/shared/roles";
 import type { Miembro, ObraEnNube } from "../../common/nube";
 import { escribirAparte } from "../db/archivos";
@@ -50,9 +50,10 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
 // ——— Traer ———
 
 export async function obrasRemotas(nube: ServicioNube): Promise<ObraEnNube[]> {
-  const { obras } = await nube.cliente().get(OBRAS);
+  const respuesta = await nube.cliente().get(OBRAS);
+  exigirCampos(respuesta, [], ["obras"]);
   const aqui = await enlazadasEnEsteEquipo(nube.app);
-  return (Array.isArray(obras) ? obras : []).filter(esRegistro).flatMap(({ id, nombre, tipo, rol }) => {
+  return (respuesta.obras as unknown[]).filter(esRegistro).flatMap(({ id, nombre, tipo, rol }) => {
     if (tipo === "biblioteca" || typeof id !== "string") return [];
     return [{ id, nombre: soloTexto(nombre) || "Obra", rol: soloTexto(rol), ruta: aqui.get(id) ?? null }];
   });
@@ -116,10 +117,12 @@ export async function descargarObra(
 
 // ——— Participantes ———
 
-const miembros = ({ miembros }: Readonly<Record<string, unknown>>): Miembro[] =>
-  (Array.isArray(miembros) ? miembros : [])
+function miembros(respuesta: Readonly<Record<string, unknown>>): Miembro[] {
+  exigirCampos(respuesta, [], ["miembros"]);
+  return (respuesta.miembros as unknown[])
     .filter(esRegistro)
     .map(({ usuario, rol }) => ({ usuario: soloTexto(usuario), rol: soloTexto(rol) }));
+}
 
 const rutaMiembros = (ventana: VentanaObra, usuario?: string): string => {
   const obra = encodeURIComponent(exigirEnlazada(ventana).db.meta().cloud_obra_id!);

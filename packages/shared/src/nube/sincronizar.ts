@@ -45,7 +45,11 @@ interface Tramo {
 }
 
 /** Una respuesta a medias no dice que el servidor esté vacío ni que aceptó algo. */
-function exigirCampos(datos: Readonly<Record<string, unknown>>, textos: string[], listas: string[]): void {
+export function exigirCampos(
+  datos: Readonly<Record<string, unknown>>,
+  textos: string[],
+  listas: string[],
+): void {
   const completa =
     textos.every(campo => soloTexto(datos[campo]) !== "") &&
     listas.every(campo => Array.isArray(datos[campo]));
