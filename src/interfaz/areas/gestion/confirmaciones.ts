@@ -131,6 +131,6 @@ export const confirmacionDe = (
   etiqueta?: string,
 ): Confirmacion =>
   DICHOS[pedida.accion]?.(g, id, pedida) ?? {
-    texto: `Cronograma actualizado${etiqueta ? ` (${etiqueta.toLowerCase()})` : ""}.`,
+    texto: `Cronograma actualizado${etiqueta ? ` (${etiqueta[0]!.toLowerCase()}${etiqueta.slice(1)})` : ""}.`,
     sigue: { rotulo: "Deshacer", hacer: ({ historialPlan }) => historialPlan("deshacer") },
   };
