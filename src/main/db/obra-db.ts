@@ -51,7 +51,8 @@ export class ObraDb extends RemotasDb {
       if (!esObra(sql)) throw new Error(MSG_NO_ES_OBRA);
       exigirSoloDatos(sql);
       const db = ObraDb.#preparar(sql, opciones);
-      db.realinear();
+      // En una obra compartida, después de comprobar la fecha con el servidor: quizá es la de este equipo la que está mal.
+      if (!db.conOutbox) db.realinear();
       return db;
     } catch (error) {
       sql.cerrar();

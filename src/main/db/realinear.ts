@@ -1,6 +1,5 @@
 // Corrige los sellos que dejó en el futuro un equipo con el reloj adelantado.
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import { TABLE_NAMES } from "../../common/schema/index";
 import type { RemotasDb } from "./remotas";
 import type { InstantaneaOutbox } from "./salida";
@@ -52,27 +51,12 @@ function filasDelFuturo(db: ConReloj, limite: SelloHlc, enCurso: Envio): Sellada
   );
 }
 
-/** La nube no acepta nada del futuro: si ya aceptó algo de más tarde, es este equipo el que está atrasado. */
-const estaAtrasado = (db: ConReloj, limite: SelloHlc): boolean =>
-  db.registraOutbox &&
-  TABLAS_OBRA.some(
-    tbl =>
-      tbl !== "adjuntos" &&
-      db.sql.valor(
-        `SELECT 1 FROM "${tbl}" WHERE hlc > ? AND id NOT IN (SELECT row_id FROM outbox WHERE tbl = ?) LIMIT 1`,
-        limite,
-        tbl,
-      ),
-  );
-
 /** Vuelve a sellar con la hora actual lo que está más de `margen` ms adelante; devuelve cuántas filas. */
 export function realinear(db: ConReloj, margen: number): number {
   const limite = fmtHlc(db.now() + margen, 9999, "\uffff");
   const enCurso = envioEnCurso(db);
   const filas = filasDelFuturo(db, limite, enCurso);
   if (filas.length === 0 && db.reloj.last() <= limite) return 0;
-  // Con otro reloj, lo que se escriba sería más viejo que lo que reemplaza, y se perdería al sincronizar.
-  if (estaAtrasado(db, limite)) return 0;
   db.reloj = db.crearReloj(limite);
   const { nuevos, vigentes } = resellarCola(db, limite, enCurso);
   for (const fila of filas) {

@@ -134,14 +134,13 @@ it("una instantánea ilegible no impide abrir la obra, y su fila también se cor
   ahora -= 48 * HORA;
   db.setLocal(`sync_fila:${cola()[0]!.seq}`, "{");
   const abierta = ObraDb.abrir(motor, db.exportar(), opciones);
+  abierta.realinear();
   expect([abierta.relojAdelantado?.filas, abierta.hlcDe("partidas", "a")! < remoto(1)]).toEqual([1, true]);
 });
 
 it("un reloj adelantado se corrige solo en lo que todavía no subió, y no en lo que está subiendo", () => {
-  ahora += 20 * HORA;
-  db.escribir("partidas", { id: "subida" });
-  ahora += 28 * HORA;
-  for (const id of ["enviando", "pendiente"]) db.escribir("partidas", { id });
+  ahora += 48 * HORA;
+  for (const id of ["subida", "enviando", "pendiente"]) db.escribir("partidas", { id });
   ahora -= 48 * HORA;
   const [subida, enviando] = cola();
   db.borrarDelOutbox([subida!.seq]);
@@ -156,10 +155,9 @@ it("un reloj adelantado se corrige solo en lo que todavía no subió, y no en lo
   const adelantados = ["subida", "enviando", "pendiente"].filter(
     id => db.hlcDe("partidas", id)! > remoto(24),
   );
-  expect(adelantados).toEqual(["enviando"]);
-  expect(db.hlcDe("partidas", "subida")).toBe(subida!.hlc);
+  expect(adelantados).toEqual(["subida", "enviando"]);
   expect(cola().map(e => e.hlc > remoto(24))).toEqual([true, false]);
-  expect(db.escribir("partidas", { id: "nueva" }).id && db.hlcDe("partidas", "nueva")! < remoto(24)).toBe(
+  expect(db.escribir("partidas", { id: "nueva" }).id && db.hlcDe("partidas", "nueva")! < remoto(1)).toBe(
     true,
   );
 });

@@ -100,8 +100,8 @@ export class SyncClient {
   async sincronizar(): Promise<ResultadoSync> {
     const { almacen } = this;
     const { respaldo } = almacen;
-    const reselladas = almacen.realinear();
     const { epoca, hasta } = await this.#pedir(0);
+    const reselladas = almacen.realinear();
     const conocida = almacen.epoca();
     // Un respaldo puesto sin cambiar la época también se nota: le faltan números que aquí ya se vieron.
     const volvio = conocida !== null && (conocida !== epoca || hasta < almacen.cursor());

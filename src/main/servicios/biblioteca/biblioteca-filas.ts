@@ -37,7 +37,7 @@ export class FilasBiblioteca {
     if (incidencia) this.incidencias.push(incidencia);
     this.#reloj = createHlc(nodeId, Date.now, sello);
     this.#normalizarIdentidades();
-    this.#resellar();
+    if (!this.metaSync("obra")) this.#resellar();
   }
 
   // ——— Filas ———
