@@ -433,6 +433,25 @@ describe("la conexión se corta", () => {
   });
 });
 
+it("un archivo anterior del mismo equipo no cierra el mes sin lo que ya subió, ni lo cierra dos veces", async () => {
+  const anterior = a.db.exportar();
+  a.editar("v", { par: "01.01", fecha: "2026-01-10", cant: 50, estado: "Aprobado" }, "avances");
+  await a.sincronizar();
+  a.reabrir(anterior);
+  a.cerrar(1);
+  await a.sincronizar();
+  expect([a.fila("v", "avances")?.cant, a.db.listado("cierres")]).toEqual([50, []]);
+  expect(a.conflictos()).toContainEqual(expect.objectContaining({ fila: "cierres c1" }));
+
+  a.cerrar(1);
+  await a.sincronizar();
+  a.reabrir(anterior);
+  ahora += MINUTO;
+  a.db.transaccion(() => a.db.escribir("cierres", { id: "otro", per: 1, estado: "Cerrado" }));
+  for (const equipo of [a, b, a]) await equipo.sincronizar();
+  expect([a, b].map(({ db }) => db.listado("cierres").map(({ id }) => id))).toEqual([["c1"], ["c1"]]);
+});
+
 describe("lo que no cuadra", () => {
   it.each([1, 2, 3])("una respuesta vacía en el pedido %i no dice nada: se repite", async pedido => {
     a.editar("p", { metd: 12 });

@@ -12,6 +12,8 @@ export interface EntradaSalida extends CambioNube {
 /** El envío en curso: tras un fallo se repite igual. */
 export interface Envio {
   envio: string;
+  /** Con qué nombre sale, si no es el de este equipo. */
+  equipo?: string;
   visto: number;
   filas: readonly Pick<FilaNube, "tbl" | "id" | "hlc">[];
   seqs: readonly number[];

@@ -6,7 +6,7 @@ import { validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, FilaAjustada, FilaApartada } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { perdidasDe } from "./combinar";
+import { autorDe, perdidasDe } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
@@ -86,6 +86,7 @@ export class SyncClient {
   rol = "";
   readonly #tablas = new Set<string>();
   readonly #rechazos = new Set<string>();
+  #otroEquipo: string | undefined;
   readonly #ruta: string;
 
   constructor(
@@ -111,7 +112,8 @@ export class SyncClient {
       almacen.reiniciar();
       // La época se fija al final: si algo falla antes, se repite todo.
       almacen.encolarTodo(filas, leido);
-    }
+    } else if (desde === null && almacen.cierrePendiente() > 0 && (await this.#esDeAntes()))
+      this.#otroEquipo = crypto.randomUUID();
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
     let subidas = 0;
     do subidas += await this.#subir(epoca);
@@ -130,6 +132,16 @@ export class SyncClient {
 
   #resultado(reselladas: number, subidas: number): ResultadoSync {
     return { tablas: this.#tablas, reselladas, subidas, rechazos: [...this.#rechazos], rol: this.rol };
+  }
+
+  /** Este archivo es una copia anterior a algo que el mismo equipo ya subió: no lo conoce, como si fuera de otro. */
+  async #esDeAntes(): Promise<boolean> {
+    const { almacen } = this;
+    const { filas } = await this.#leerDesde(almacen.cursor());
+    return filas.some(fila => {
+      const aqui = almacen.selloDe(fila);
+      return aqui !== "pendiente" && autorDe(fila.hlc) === almacen.equipo && fila.hlc > (aqui ?? "");
+    });
   }
 
   // ——— Subir ———
@@ -151,10 +163,11 @@ export class SyncClient {
         visto: almacen.cursor(),
         filas: cambios.map(({ tbl, id, hlc }) => ({ tbl, id, hlc })),
         seqs: entradas.map(({ seq }) => seq),
+        ...(this.#otroEquipo && { equipo: this.#otroEquipo }),
       };
       if (!previo) almacen.anotarEnvio(envio);
       const cuerpo: EnvioNube = {
-        equipo: almacen.equipo,
+        equipo: envio.equipo ?? almacen.equipo,
         epoca,
         envio: envio.envio,
         visto: envio.visto,
