@@ -433,6 +433,21 @@ describe("la conexión se corta", () => {
   });
 });
 
+it("lo que subió sin que el programa alcanzara a guardarlo, y después se borra, queda borrado", async () => {
+  a.editar("v", { par: "01.01", fecha: "2026-01-10", cant: 7, estado: "Aprobado" }, "avances");
+  const sinSaberlo = a.db.exportar();
+  await a.sincronizar();
+  await b.sincronizar();
+  a.reabrir(sinSaberlo);
+  ahora += MINUTO;
+  a.db.borrar("avances", "v");
+  for (const equipo of [a, b, a]) await equipo.sincronizar();
+  expect([a, b].map(({ db }) => [db.listado("avances"), db.contarPendientes()])).toEqual([
+    [[], 0],
+    [[], 0],
+  ]);
+});
+
 it("un archivo anterior del mismo equipo no cierra el mes sin lo que ya subió, ni lo cierra dos veces", async () => {
   const anterior = a.db.exportar();
   a.editar("v", { par: "01.01", fecha: "2026-01-10", cant: 50, estado: "Aprobado" }, "avances");

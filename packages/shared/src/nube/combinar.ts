@@ -137,8 +137,6 @@ export function combinar(
   sellar: (...vistos: SelloHlc[]) => SelloHlc,
 ): FilaNube | null {
   const { tbl, id, hlc, deleted, data, base, sellos, citas } = cambio;
-  // Lo que se creó y se borró antes de subir no pasó: la fila puede ser la que otro creó a la vez.
-  if (deleted && base === null) return null;
   const enviada: FilaNube = {
     tbl,
     id,
@@ -148,6 +146,12 @@ export function combinar(
     ...(sellos && { sellos }),
     ...(citas && { citas }),
   };
+  if (deleted && base === null) {
+    // Lo que se creó y se borró antes de subir no pasó, y la fila puede ser la que otro creó a la vez; si es la suya, subió
+    // sin que él lo supiera.
+    const esSuya = !!actual && !actual.deleted && autorDe(actual.hlc) === autorDe(hlc) && actual.hlc < hlc;
+    return esSuya ? enviada : null;
+  }
   if (!actual) return enviada;
   // Con otro sello, una línea pasaría a una versión posterior de su análisis.
   if (GRUPO_TABLA[tbl] === "biblioteca") return hlc > actual.hlc ? enviada : null;
