@@ -1,5 +1,8 @@
 // Dos personas cambiaron la misma lista a partir de lo mismo: queda lo que hizo cada una.
 
+const enTextos = (...listas: (readonly unknown[])[]) =>
+  listas.map(lista => lista.map(fila => JSON.stringify(fila)));
+
 /** Dónde empieza y termina lo que `nueva` cambió de `antes`. */
 function tramo(antes: readonly string[], nueva: readonly string[]): { desde: number; hasta: number } {
   const largo = Math.min(antes.length, nueva.length);
@@ -12,11 +15,7 @@ function tramo(antes: readonly string[], nueva: readonly string[]): { desde: num
 
 /** Si tocaron lo mismo, lo de la otra que aquí no estaba va al final. */
 export function juntarListas<T>(antes: readonly T[], mia: readonly T[], suya: readonly T[]): readonly T[] {
-  const [a, m, s] = [antes, mia, suya].map(lista => lista.map(fila => JSON.stringify(fila))) as [
-    string[],
-    string[],
-    string[],
-  ];
+  const [a, m, s] = enTextos(antes, mia, suya) as [string[], string[], string[]];
   const [mio, suyo] = [tramo(a, m), tramo(a, s)];
   const seguidas = (primera: readonly T[], hasta: number, segunda: readonly T[], desde: number) => [
     ...primera.slice(0, primera.length - (antes.length - hasta)),
@@ -29,9 +28,6 @@ export function juntarListas<T>(antes: readonly T[], mia: readonly T[], suya: re
   const quedan = mia.filter((_, i) => s.includes(m[i]!) || !a.includes(m[i]!));
   return [...quedan, ...suya.filter((_, i) => !a.includes(s[i]!) && !m.includes(s[i]!))];
 }
-
-const enTextos = (...listas: (readonly unknown[])[]) =>
-  listas.map(lista => lista.map(fila => JSON.stringify(fila)));
 
 /** Lo que hay en cada lista entre las filas que tienen las dos. */
 function entreLasComunes(una: readonly string[], otra: readonly string[]): [string[][], string[][]] {

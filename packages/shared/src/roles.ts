@@ -14,6 +14,8 @@ export const ROLES_OBRA = Object.keys(NOMBRE_ROL) as readonly RolObra[];
 export const esRolObra = (valor: unknown): valor is RolObra =>
   typeof valor === "string" && Object.hasOwn(NOMBRE_ROL, valor);
 
+/** El de quien compartió la obra: no tiene límites ni cambia. */
+export const PROPIETARIO = "propietario";
 /** En lugar de un rol, cuando el servidor dice que la cuenta ya no participa en la obra. */
 export const SIN_ACCESO = "sin_acceso";
 export const MSG_SIN_ACCESO =

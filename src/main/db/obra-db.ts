@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { BORRADA, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
-import { esRolObra } from "@marevia/shared/roles";
+import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
 import { filaAJson, soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES } from "../../common/schema/index";
@@ -115,7 +115,7 @@ export class ObraDb extends RemotasDb {
     const { guardado, nube } = this.sql.fila<Record<"guardado" | "nube", string | null>>(
       "SELECT cloud_obra_id AS nube, (SELECT valor FROM local WHERE clave = 'rol_nube') AS guardado FROM meta",
     )!;
-    const propietario = guardado === "propietario";
+    const propietario = guardado === PROPIETARIO;
     return {
       rol: propietario ? null : guardado,
       pendiente: !!nube && !propietario && !esRolObra(guardado),

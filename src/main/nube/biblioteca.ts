@@ -4,6 +4,7 @@ import { mensajeDe } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import { crearEnNube, exigirCampos, SyncClient } from "@marevia/shared/nube/sincronizar";
+import { PROPIETARIO } from "@marevia/shared/roles";
 import type { EstadoBiblioteca } from "../../common/nube";
 import { SCHEMA_VERSION } from "../db/esquema";
 import { manejarGrupo } from "../programa/registro";
@@ -106,7 +107,7 @@ class BibliotecaNube {
     exigirCampos(respuesta, [], ["obras"]);
     const suya = (respuesta.obras as unknown[])
       .filter(esRegistro)
-      .find(({ tipo, rol }) => tipo === "biblioteca" && rol === "propietario");
+      .find(({ tipo, rol }) => tipo === "biblioteca" && rol === PROPIETARIO);
     const id = suya ? String(suya.id) : randomUUID();
     if (!suya) await crearEnNube(nube.cliente(), id, "Biblioteca", "biblioteca");
     biblioteca.base.transaccion(() => {

@@ -5,7 +5,7 @@ import { access } from "node:fs/promises";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
-import { esRolObra } from "@marevia/shared/roles";
+import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
 import type { Miembro, ObraEnNube } from "../../common/nube";
 import { escribirAparte } from "../db/archivos";
 import { ObraDb } from "../db/obra-db";
@@ -145,7 +145,7 @@ export async function agregarMiembro(
     throw new ErrorUsuario(
       "La obra todavía no subió entera. Pulse «Sincronizar ahora» y, cuando termine, agregue a las demás personas.",
     );
-  const creador = (await leerMiembros(nube, ventana)).find(miembro => miembro.rol === "propietario");
+  const creador = (await leerMiembros(nube, ventana)).find(miembro => miembro.rol === PROPIETARIO);
   if (creador?.usuario.toLowerCase() === usuario.toLowerCase()) {
     throw new ErrorUsuario(
       `${creador.usuario} compartió esta obra y ya participa en ella: su rol no cambia.`,

@@ -4,7 +4,7 @@ import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
 import { BORRADA } from "@marevia/shared/nube/combinar";
 import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincronizar";
-import { esRolObra, NOMBRE_ROL, puedeCerrar, SIN_ACCESO } from "@marevia/shared/roles";
+import { esRolObra, NOMBRE_ROL, PROPIETARIO, puedeCerrar, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoNube } from "../../common/nube";
 import { textoReemplazo, textoVuelta } from "../../common/reemplazo";
 import { fieldOf } from "../../common/schema/index";
@@ -19,7 +19,7 @@ import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { nombreDe, rotuloDe, visible } from "./como-se-lee";
 import { conflictosResueltos, motivosDeRechazo } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
-import { PROPIETARIO, type ResultadoObra, sincronizarObra } from "./sincronizar";
+import { type ResultadoObra, sincronizarObra } from "./sincronizar";
 
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";

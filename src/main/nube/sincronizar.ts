@@ -3,7 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { type ResultadoSync, SyncClient } from "@marevia/shared/nube/sincronizar";
-import { MSG_SIN_ACCESO, SIN_ACCESO } from "@marevia/shared/roles";
+import { MSG_SIN_ACCESO, PROPIETARIO, SIN_ACCESO } from "@marevia/shared/roles";
 import type { Renombrados } from "../db/codigos-de-hoy";
 import { SCHEMA_VERSION } from "../db/esquema";
 import type { FilaParcial } from "../db/filas-db";
@@ -22,7 +22,6 @@ const VUELTAS = 5;
 /** El servidor que da el rol en esta obra. */
 const SERVIDOR = "sync_servidor";
 const ROL = "rol_nube";
-export const PROPIETARIO = "propietario";
 
 const clienteDe = (nube: NubeClient, db: ObraDb, ganchos?: Ganchos) =>
   new SyncClient(nube, db.meta().cloud_obra_id ?? "", crearAlmacen(db, ganchos), SCHEMA_VERSION);

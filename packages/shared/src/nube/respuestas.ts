@@ -10,7 +10,7 @@ export const JUNTAS: Readonly<Record<string, readonly string[]>> = {
   proyecto: ["ppto_firmas", "met_firmas", "met_acero"],
 };
 
-export function respuestasDe(guardadas: unknown): Readonly<DatosSync> {
+function respuestasDe(guardadas: unknown): Readonly<DatosSync> {
   try {
     const respuestas: unknown = JSON.parse(texto(guardadas));
     return esRegistro(respuestas) ? (respuestas as DatosSync) : {};

@@ -1,4 +1,4 @@
-import { MSG_SIN_ACCESO, NOMBRE_ROL, ROLES_OBRA, SIN_ACCESO } from "@marevia/shared/roles";
+import { MSG_SIN_ACCESO, NOMBRE_ROL, PROPIETARIO, ROLES_OBRA, SIN_ACCESO } from "@marevia/shared/roles";
 import type { Miembro } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion, pedirDatos } from "../../kit/dialogos";
@@ -60,7 +60,7 @@ export function SeccionParticipantes() {
                 {
                   titulo: "",
                   celda: ({ usuario, rol: suyo }: Miembro) =>
-                    suyo !== "propietario" && (
+                    suyo !== PROPIETARIO && (
                       <Boton
                         chico
                         variante="fantasma"
