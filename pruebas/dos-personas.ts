@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DAY } from "@marevia/shared/dates";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { afterAll, expect } from "vitest";
 import { componer } from "../src/main/composicion";
@@ -50,6 +51,7 @@ export interface DosPersonas {
   beto: Persona;
   /** Pasa un minuto y hace algo. */
   luego<R>(hacer: () => R): R;
+  pasan(dias: number): void;
   /** Los dos suben y bajan hasta tener lo mismo. */
   alDia(): Promise<void>;
 }
@@ -85,5 +87,6 @@ export async function dosPersonas(preparar: (sesion: ObraSesion) => unknown): Pr
       ahora += MINUTO;
       return hacer();
     },
+    pasan: dias => void (ahora += dias * DAY),
   };
 }

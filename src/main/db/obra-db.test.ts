@@ -173,22 +173,23 @@ describe("abrir", () => {
   });
 });
 
-test("lo borrado hace más de 30 días se purga; en la nube, recién tras sincronizar", () => {
+test("lo borrado hace más de 30 días se purga; en la nube, solo los sustentos, y recién tras sincronizar", () => {
   for (const nube of [null, "nube"]) {
     db = ObraDb.crear(motor, opciones);
     db.setMeta({ cloud_obra_id: nube });
-    for (const id of ["a", "b"]) db.escribir("partidas", { id });
-    const borradas = () => db.sql.valor("SELECT count(*) FROM partidas WHERE deleted = 1");
-    db.borrar("partidas", "a");
+    for (const tabla of ["partidas", "adjuntos"]) for (const id of ["a", "b"]) db.escribir(tabla, { id });
+    const borradas = () =>
+      ["partidas", "adjuntos"].map(tabla => db.sql.valor(`SELECT count(*) FROM ${tabla} WHERE deleted = 1`));
+    for (const tabla of ["partidas", "adjuntos"]) db.borrar(tabla, "a");
     ahora += 31 * DIA;
-    db.borrar("partidas", "b");
-    expect(db.purgarBorradasAntiguas()).toBe(nube ? 0 : 1);
+    for (const tabla of ["partidas", "adjuntos"]) db.borrar(tabla, "b");
+    expect(db.purgarBorradasAntiguas()).toBe(nube ? 0 : 2);
     if (nube) {
       expect(db.purgarBorradasAntiguas(30, true)).toBe(0);
       db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
       expect(db.purgarBorradasAntiguas(30, true)).toBe(1);
     }
-    expect(borradas()).toBe(1);
+    expect(borradas()).toEqual([nube ? 2 : 1, 1]);
   }
 });
 

@@ -226,12 +226,24 @@ export class ObraDb extends RemotasDb {
   }
 
   /**
-   * Quita de verdad lo borrado hace más de `dias`. En una obra enlazada, solo `trasSincronizar`:
-   * antes, la nube todavía no sabe que se borró.
+   * Quita de verdad lo borrado hace más de `dias`. En una obra enlazada, solo los sustentos, que ocupan mucho, y
+   * `trasSincronizar`: lo demás puede volver de quien no sabía que se borró, y quien lo borró tiene que leerlo.
    */
   purgarBorradasAntiguas(dias = 30, trasSincronizar = false): number {
     if (this.conOutbox && !trasSincronizar) return 0;
-    return this.#purgar(fmtHlc(this.now() - dias * DAY, 0, ""));
+    const limite = fmtHlc(this.now() - dias * DAY, 0, "");
+    let quitadas = 0;
+    for (const tabla of this.conOutbox ? ["adjuntos"] : TABLE_NAMES) {
+      this.olvidarSellos(tabla, limite);
+      quitadas += this.sql.ejecutar(
+        `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc < ?
+         AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id)`,
+        limite,
+        tabla,
+      ).cambios;
+    }
+    if (quitadas > 0) this.version++;
+    return quitadas;
   }
 
   /** Las fotos que se quitaron de la galería: ocupan mucho, y a la nube nunca van. */
@@ -246,26 +258,6 @@ export class ObraDb extends RemotasDb {
     );
     // Devolver el espacio copia la obra entera: solo cuando se nota en el archivo.
     if (Number(libres) > MUCHO_LIBRE) this.sql.guion("VACUUM");
-  }
-
-  /** Quita todo lo borrado que ya no espera subir. */
-  purgarBorradas(): number {
-    return this.#purgar("\uffff");
-  }
-
-  #purgar(limite: string): number {
-    let quitadas = 0;
-    for (const tabla of TABLE_NAMES) {
-      this.olvidarSellos(tabla, limite);
-      quitadas += this.sql.ejecutar(
-        `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc < ?
-         AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id)`,
-        limite,
-        tabla,
-      ).cambios;
-    }
-    if (quitadas > 0) this.version++;
-    return quitadas;
   }
 }
 

@@ -79,6 +79,18 @@ it("el que alguien aprobó antes de que otro anulara su parte no se ofrece aprob
   ]);
 });
 
+it("quien borró una fila hace más de un mes sabe que vuelve con lo que otro le cambiaba sin conexión", async () => {
+  const { ana, beto, luego, pasan, alDia } = obra;
+  luego(() => ana.sesion.borrarFilas("costos", ["c"]));
+  await ana.subir();
+  pasan(40);
+  await ana.subir();
+  luego(() => beto.sesion.guardarFilas("costos", [{ id: "c", importe: 70 }]));
+  await alDia();
+  expect(ana.sesion.db.listado("costos")).toMatchObject([{ id: "c", importe: 70 }]);
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ fila: "CO-1", accion: "borrar" }]);
+});
+
 it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borró la suya y creó otra", async () => {
   const { ana, beto, luego, alDia } = obra;
   const final = { par: "P", cant_final: 20 };
