@@ -433,20 +433,36 @@ describe("la conexión se corta", () => {
   });
 });
 
-it("lo que subió sin que el programa alcanzara a guardarlo, y después se borra, queda borrado", async () => {
-  a.editar("v", { par: "01.01", fecha: "2026-01-10", cant: 7, estado: "Aprobado" }, "avances");
-  const sinSaberlo = a.db.exportar();
-  await a.sincronizar();
-  await b.sincronizar();
-  a.reabrir(sinSaberlo);
-  ahora += MINUTO;
-  a.db.borrar("avances", "v");
-  for (const equipo of [a, b, a]) await equipo.sincronizar();
-  expect([a, b].map(({ db }) => [db.listado("avances"), db.contarPendientes()])).toEqual([
-    [[], 0],
-    [[], 0],
-  ]);
-});
+it.each([
+  ["nadie más lo cambió", [], [[], []]],
+  ["otro lo cambió antes", [1], [[], ["cant"]]],
+  ["otro lo cambió después", [3], [["borrada"], []]],
+  ["otro lo cambió antes y después", [1, 3], [["borrada"], []]],
+])(
+  "lo que subió sin que el programa alcanzara a guardarlo, y después se borra: si %s, lo sabe quien pierde",
+  async (_, cambia, pierden) => {
+    a.editar("v", { par: "01.01", fecha: "2026-01-10", cant: 7, estado: "Aprobado" }, "avances");
+    const sinSaberlo = a.db.exportar();
+    await a.sincronizar();
+    await b.sincronizar();
+    a.reabrir(sinSaberlo);
+    const cambiar = (momento: number) =>
+      cambia.includes(momento) && b.editar("v", { cant: momento }, "avances");
+    cambiar(1);
+    ahora += MINUTO;
+    a.db.borrar("avances", "v");
+    cambiar(3);
+    for (const equipo of [b, a, b, a]) await equipo.sincronizar();
+    const quedan = cambia.includes(3) ? [{ id: "v", cant: 3 }] : [];
+    for (const { db } of [a, b]) {
+      expect(db.listado("avances")).toMatchObject(quedan);
+      expect(db.contarPendientes()).toBe(0);
+    }
+    const perdido = (equipo: Equipo) =>
+      equipo.conflictos().map(({ gana, pierde }) => (pierde.borrada ? "borrada" : gana.borrada && "cant"));
+    expect([a, b].map(perdido)).toEqual(pierden);
+  },
+);
 
 it("un archivo anterior del mismo equipo no cierra el mes sin lo que ya subió, ni lo cierra dos veces", async () => {
   const anterior = a.db.exportar();

@@ -130,6 +130,10 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): str
   return conSuLugar ? [...new Set([...perdidas, ...COLUMNAS_DE_LUGAR])] : perdidas;
 }
 
+/** La fila que quien la borra creía sin subir está en la nube, y la creó él. */
+export const subioSinSaberlo = (hay: FilaNube | undefined, borrado: FilaNube): boolean =>
+  !!hay && !hay.deleted && autorDe(historiaDe(hay, BORRADA)) === autorDe(borrado.hlc);
+
 /** Cómo queda la fila, o nula si sigue como estaba. `sellar` da un sello mayor que esos. */
 export function combinar(
   actual: FilaNube | undefined,
@@ -146,12 +150,8 @@ export function combinar(
     ...(sellos && { sellos }),
     ...(citas && { citas }),
   };
-  if (deleted && base === null) {
-    // Lo que se creó y se borró antes de subir no pasó, y la fila puede ser la que otro creó a la vez; si es la suya, subió
-    // sin que él lo supiera.
-    const esSuya = !!actual && !actual.deleted && autorDe(actual.hlc) === autorDe(hlc) && actual.hlc < hlc;
-    return esSuya ? enviada : null;
-  }
+  // Lo que se creó y se borró antes de subir no pasó: la fila que hay puede ser la que otro creó a la vez.
+  if (deleted && base === null && !subioSinSaberlo(actual, cambio)) return null;
   if (!actual) return enviada;
   // Con otro sello, una línea pasaría a una versión posterior de su análisis.
   if (GRUPO_TABLA[tbl] === "biblioteca") return hlc > actual.hlc ? enviada : null;

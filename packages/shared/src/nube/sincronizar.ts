@@ -6,7 +6,7 @@ import { validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, FilaAjustada, FilaApartada } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { autorDe, perdidasDe } from "./combinar";
+import { autorDe, perdidasDe, subioSinSaberlo } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
@@ -200,7 +200,7 @@ export class SyncClient {
       }
       const { hlc: enviado, deleted, base } = enviada;
       // Lo que se creó y se borró antes de subir no pasó.
-      const seEscribio = !deleted || base !== null;
+      const seEscribio = !deleted || base !== null || subioSinSaberlo(ajuste, enviada);
       const sinFila = ajuste.deleted && !ajuste.data;
       // Si otro la trae, quien la borró tiene que saberlo.
       if (sinFila && deleted && seEscribio) continue;
