@@ -4,6 +4,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
+import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { type CambioAvance, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import { consultaDe, leFaltan } from "@marevia/shared/gestion/copias";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -434,16 +435,17 @@ export class ServidorNube {
     };
     const filas = cambios.map(cambio => combinar(obra.filas.get(claveFila(cambio)), cambio, sellar));
     const motivo = this.#rechazo(obra, rol, equipo, visto, cambios, filas);
-    if (motivo) return motivo;
+    // Lo demás se prueba otra vez.
+    if (motivo && !cambios.some(({ tbl }) => tbl === "cierres")) return motivo;
     filas.forEach((fila, i) => {
       const cambio = cambios[i]!;
       const actual = obra.filas.get(claveFila(cambio));
       // Una fila que no queda como se envió tiene algo que quien la envió no conocía.
-      if (fila) this.#guardar(obra, fila, fila.hlc === cambio.hlc ? equipo : "");
+      if (fila && !motivo) this.#guardar(obra, fila, fila.hlc === cambio.hlc ? equipo : "");
       else if (actual && cambio.base !== undefined && !comoSeEnvio(actual, cambio))
         this.#guardar(obra, actual, "");
     });
-    return null;
+    return motivo;
   }
 
   #guardar(obra: ObraNube, fila: FilaNube, equipo: string): void {
@@ -476,8 +478,14 @@ export class ServidorNube {
     const quedan = lector.listar("cierres").filter(({ id }) => !reabre.some(cambio => cambio.id === id));
     const cerrados = new Set(quedan.map(({ per }) => Number(per)));
     const ultimo = Math.max(0, ...cerrados);
-    if (reabre.some(({ data }) => Number(data?.per) < ultimo && !cerrados.has(Number(data?.per)))) {
+    const reabiertos = reabre.filter(({ data }) => !cerrados.has(Number(data?.per)));
+    if (reabiertos.some(({ data }) => Number(data?.per) < ultimo)) {
       return "Otro equipo cerró un período posterior: reabra primero ese.";
+    }
+    for (const { base, data } of reabiertos) {
+      // La que sube entera ya se había aceptado antes del respaldo.
+      const presentado = base !== undefined && rechazoDeReapertura(lector, Number(data?.per));
+      if (presentado) return presentado;
     }
     const cierran = nuevos.filter(
       c =>

@@ -1,3 +1,5 @@
+export { f2 } from "@marevia/shared/round";
+
 export const MESES = [
   "enero",
   "febrero",
@@ -12,16 +14,6 @@ export const MESES = [
   "noviembre",
   "diciembre",
 ] as const;
-
-/**
- * Dos decimales y comas de millares. Redondea el valor binario, como se guarda: 1.005 da "1.00",
- * distinto de `r2`.
- */
-export function f2(x: unknown): string {
-  if (typeof x !== "number" || !Number.isFinite(x)) return "—";
-  const texto = (Math.abs(x) < 0.005 ? 0 : x).toFixed(2);
-  return texto.length < 7 ? texto : texto.replace(/\B(?=(\d{3})+\.)/g, ",");
-}
 
 const formatos = new Map<string, Intl.NumberFormat>();
 

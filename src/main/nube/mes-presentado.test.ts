@@ -419,3 +419,82 @@ it.each([
   }
   expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ perdio: "9.25", quedo: "6.25" }] }]);
 });
+
+const conUnAvance = () =>
+  dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "avances", { id: "v", par: "P", fecha: "2026-03-10", cant: 5, estado: "Aprobado" });
+  });
+type Persona = Awaited<ReturnType<typeof conUnAvance>>["ana"];
+const DEL_MES = ["cierre_detalle", "cierres", "avances"] as const;
+const delMes = ({ sesion: { db } }: Persona) => DEL_MES.map(tabla => db.listado(tabla));
+
+const cerrar = ({ sesion: { db } }: Persona): void =>
+  db.transaccion(() => {
+    for (const { cant } of db.listado("avances")) db.escribir("cierre_detalle", { per: 1, cper: cant });
+    db.escribir("cierres", { per: 1, estado: "Cerrado" });
+  });
+
+/** Y corrige en él una cantidad. */
+const reabrir = ({ sesion }: Persona): void => {
+  const { db } = sesion;
+  db.transaccion(() => {
+    for (const tabla of DEL_MES.slice(0, 2)) for (const { id } of db.listado(tabla)) db.borrar(tabla, id);
+  });
+  sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]);
+};
+
+const PRESENTADA = ["val_estado", { f_presenta: "2026-04-02" }] as const;
+const COBRADA = ["cobros", { concepto: "Valorización", importe: 1500, estado: "Confirmado" }] as const;
+
+it.each([
+  ["se presentó", PRESENTADA, "está presentada ante la entidad", false],
+  ["se cobró", COBRADA, "ya se cobró (1,500.00)", false],
+  ["se presentó, si el servidor también lo olvidó", PRESENTADA, "quedó lo último", true],
+] as const)(
+  "no reabre ni cierra otra vez el mes quien no sabía que %s: vuelve como estaba, y él lo lee",
+  async (_, [tabla, fila], porque, olvido) => {
+    const { servidor, ana, beto, luego, alDia } = await conUnAvance();
+    luego(() => cerrar(ana));
+    await alDia();
+    const presentado = delMes(ana);
+    const respaldo = servidor.copiar();
+    luego(() => escribir(ana.sesion, tabla, { per: 1, ...fila }));
+    await ana.subir();
+    luego(() => reabrir(beto));
+    if (olvido) servidor.restaurar(respaldo);
+    else luego(() => cerrar(beto));
+    await beto.subir();
+    await alDia();
+    expect([ana, beto].map(delMes)).toEqual([presentado, presentado]);
+    expect(listarConflictos(beto.sesion)).toContainEqual(
+      expect.objectContaining({ motivo: expect.stringContaining(porque) }),
+    );
+    expect(listarConflictos(ana.sesion)).toEqual([]);
+  },
+);
+
+it.each([
+  ["sigue reabierto", false],
+  ["sigue como se cerró y se presentó después", true],
+])("el mes que se reabrió porque no llegó a presentarse %s, también tras un respaldo", async (_, otraVez) => {
+  const { servidor, ana, beto, luego, alDia } = await conUnAvance();
+  const tramitar = (estado: string) =>
+    luego(() => escribir(ana.sesion, "val_estado", { id: "t", per: 1, estado }));
+  luego(() => cerrar(ana));
+  tramitar("Presentada");
+  await alDia();
+  const respaldo = servidor.copiar();
+  tramitar("Borrador");
+  luego(() => reabrir(ana));
+  if (otraVez) {
+    luego(() => cerrar(ana));
+    tramitar("Presentada");
+  }
+  const queda = delMes(ana);
+  await ana.subir();
+  servidor.restaurar(respaldo);
+  await alDia();
+  expect([ana, beto].map(delMes)).toEqual([queda, queda]);
+  expect([ana, beto].flatMap(({ sesion }) => listarConflictos(sesion))).toEqual([]);
+});

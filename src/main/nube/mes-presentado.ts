@@ -4,6 +4,7 @@ import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { rechazoDeCierre, valorRegistro } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
+import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
@@ -22,7 +23,9 @@ const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
 const CON_DOCUMENTO = TABLAS_OBRA.filter(
   tabla => alimentaElCierre(tabla) && !esFija(tabla) && !DEL_CIERRE.some(suya => suya === tabla),
 );
-const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, "registro"] as const;
+/** Lo que dice si se presentó o se cobró. */
+const TRAMITE = ["val_estado", "cobros"] as const;
+const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, ...TRAMITE, "registro"] as const;
 
 /** La época del servidor con que esta obra quedó al día la última vez. */
 const EPOCA = "sync_epoca_meses";
@@ -136,8 +139,13 @@ export class MesesPresentados {
   #queMandan(lector: LectorObra): readonly FilaObra[] {
     const suyos = this.#antes.get("cierres") ?? [];
     const aceptados = suyos.filter(({ id }) => !this.#sinSubir.has(`cierres ${id}`));
-    // Nadie reabre un mes si el siguiente está cerrado: quien lo hizo no lo sabía.
-    const ultimo = aceptados.findLastIndex(({ id }) => lector.obtener("cierres", id));
+    // Nadie reabre un mes presentado, ni si el siguiente está cerrado: quien lo hizo no lo sabía.
+    const quedan = lector.listar("cierres");
+    const abierto = (per: unknown) => quedan.every(otro => otro.per !== per);
+    const ultimo = aceptados.findLastIndex(
+      ({ id, per }) =>
+        lector.obtener("cierres", id) || (abierto(per) && rechazoDeReapertura(lector, Number(per))),
+    );
     return aceptados.slice(0, ultimo + 1);
   }
 

@@ -6,9 +6,11 @@ import { reopenLastPeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { FilaEntrada, ResultadoOperacion } from "@marevia/engine/tipos";
 import { FIXED } from "@marevia/engine/util/xl";
+import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
-import { cierresCerrados, motivoNoReabre } from "../../servicios/periodos-cerrados";
+import { lectorDe } from "../../db/permisos";
+import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
 
@@ -32,7 +34,7 @@ export function reabrirUltimo(motor: MotorObra, args: ArgsReapertura): Resultado
       "",
     );
   }
-  const presentada = motivoNoReabre(motor.sesion, per);
+  const presentada = rechazoDeReapertura(lectorDe(motor.sesion.db), per);
   if (presentada) return negar(presentada, "");
 
   const cierre = cerrados.get(per);

@@ -1,6 +1,8 @@
 // Las vistas del control de cada mes, sus cierres y la liquidación.
 import { modoDelPeriodo, modoValorizacion } from "@marevia/engine/compute/modo-cierre";
+import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { fechaPe } from "../../../common/plazos-habiles";
+import { lectorDe } from "../../db/permisos";
 import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierre/cierres-subpresupuesto";
 import { inventarioValorizado, resolucionDe } from "../../servicios/cierre/constatacion";
 import { controlesConstatacion } from "../../servicios/cierre/constatacion-controles";
@@ -14,7 +16,6 @@ import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { alineadas } from "../../servicios/filas";
-import { motivoNoReabre } from "../../servicios/periodos-cerrados";
 import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
 import { liquidacionPresentada } from "../revision/presentada";
@@ -86,7 +87,7 @@ function cierre(c: Contexto) {
     revision: { bloqueos: revision.bloqueos },
     ultimoCerrado: ultimo,
     avisos: avisosDelCierre(sesion, r).avisos,
-    noReabre: ultimo === null ? null : motivoNoReabre(sesion, ultimo),
+    noReabre: ultimo === null ? null : rechazoDeReapertura(lectorDe(sesion.db), ultimo),
     ajustes: Object.fromEntries(ajustes),
     pen: penalidadDe(fila),
     reajDif: modoValorizacion(r).reajDif,

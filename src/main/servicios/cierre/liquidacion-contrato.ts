@@ -1,5 +1,6 @@
 // El trámite de la liquidación del contrato: sus plazos, lo que falta entregar y en qué estado está.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { estadoDeLiquidacion } from "@marevia/shared/estado-tramite";
 import { esFecha, Habiles, sumarDias, venceCalendario } from "../../../common/plazos-habiles";
 import { claveRegimen, esPublico } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
@@ -8,7 +9,6 @@ import { fechaRecepcion } from "../contrato/garantias-fiel";
 import { garantiasVigentes } from "../contrato/garantias-vigentes";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
-import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, leer, numero, type Proyecto, proyectoDe } from "../filas";
 import { tramiteVigente } from "./constatacion";
 import { entregablesFaltantes } from "./entregables";

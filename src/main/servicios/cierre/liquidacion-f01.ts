@@ -1,13 +1,13 @@
 // El cuadro F-01: junta los conceptos, los cobros y sus totales, y concilia su saldo con el del motor.
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { estadoDeLiquidacion } from "@marevia/shared/estado-tramite";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
 import { type ConRegimen, claveRegimen } from "../../../common/regimen";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { porEscritura } from "../contrato/observar";
-import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
 import { tramiteVigente } from "./constatacion";
 import { cuentaMancomunada } from "./cuenta-mancomunada";

@@ -1,6 +1,7 @@
 // La revisión del supervisor: lo que verificó de cada partida valorizada y el monto que observa.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { estadoDeValorizacion } from "@marevia/shared/estado-tramite";
 import { cita, esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
@@ -9,7 +10,6 @@ import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { indicadores80 } from "../contrato/indicadores-80";
-import { estadoDeValorizacion } from "../estado-tramite";
 import { clave, deCodigo, type Lectura, leerProyecto, numero, type Registro, texto } from "../filas";
 import { informar, revisar, segun } from "../item-control";
 import {

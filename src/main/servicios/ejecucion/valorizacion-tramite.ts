@@ -1,6 +1,7 @@
 // El trámite de cada valorización ante la entidad: sus plazos, lo pagado y lo que está vencido.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { estadoDeValorizacion } from "@marevia/shared/estado-tramite";
 import { cita } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { cifra } from "../../../common/formato-num";
@@ -9,7 +10,6 @@ import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { controlesMayores } from "../contrato/mayores-controles";
-import { estadoDeValorizacion } from "../estado-tramite";
 import { deCodigo, type Lectura, type Leible, leerProyecto, numero, porResultado, texto } from "../filas";
 import { informar, plural, revisar, sinGravedad } from "../item-control";
 import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "../operaciones";

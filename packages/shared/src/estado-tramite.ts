@@ -1,11 +1,10 @@
 // En qué va un trámite. Nadie cambia el «Borrador» con que nace: las fechas escritas dicen más que él.
-
-import { esFecha } from "../../common/plazos-habiles";
-import type { Fila } from "../../common/schema/index";
-import { texto } from "./filas";
+import type { Fila } from "./catalogo";
+import { diaDe } from "./cierres/calendario";
+import { texto } from "./leer";
 
 type Tramite<T extends "val_estado" | "liquidacion_tramite"> = Readonly<Partial<Fila<T>>> | null | undefined;
-type Paso = readonly [cumplido: boolean, estado: string];
+type Paso = readonly [cumplido: unknown, estado: string];
 
 /** El que se eligió y, si es «Borrador» o ninguno, el último que muestran sus datos. */
 const segunDatos = (elegido: unknown, pasos: readonly Paso[]): string => {
@@ -16,15 +15,15 @@ const segunDatos = (elegido: unknown, pasos: readonly Paso[]): string => {
 
 export const estadoDeValorizacion = (t: Tramite<"val_estado">): string =>
   segunDatos(t?.estado, [
-    [esFecha(t?.f_subsana), "Subsanada"],
+    [diaDe(t?.f_subsana), "Subsanada"],
     [(t?.observado ?? 0) > 0, "Observada"],
-    [esFecha(t?.f_presenta) || esFecha(t?.f_informe), "Presentada"],
+    [diaDe(t?.f_presenta) || diaDe(t?.f_informe), "Presentada"],
   ]);
 
 export const estadoDeLiquidacion = (t: Tramite<"liquidacion_tramite">): string =>
   segunDatos(t?.estado, [
-    [esFecha(t?.f_pago), "Pagada"],
-    [esFecha(t?.f_consentida), "Consentida"],
-    [esFecha(t?.f_pronuncia), texto(t?.resultado) || "Con pronunciamiento"],
-    [esFecha(t?.f_presenta), "Presentada"],
+    [diaDe(t?.f_pago), "Pagada"],
+    [diaDe(t?.f_consentida), "Consentida"],
+    [diaDe(t?.f_pronuncia), texto(t?.resultado) || "Con pronunciamiento"],
+    [diaDe(t?.f_presenta), "Presentada"],
   ]);

@@ -1,0 +1,28 @@
+// Cuándo un período cerrado ya no se reabre.
+import type { Fila } from "../catalogo";
+import { estadoDeValorizacion } from "../estado-tramite";
+import { texto } from "../leer";
+import { conCliente } from "../regimen";
+import { f2 } from "../round";
+import type { LectorObra } from "../tipos";
+import { proyectoDe } from "./politica";
+
+/** Los cobros que pagan la valorización de su período. */
+const PAGAN = ["Valorización", "Detracción"];
+
+/** Lo que se presentó o se cobró no cambia: por qué no se reabre ese período, o null. */
+export function rechazoDeReapertura(lector: LectorObra, per: number): string | null {
+  const corrija =
+    "La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización)";
+  const tramite = lector.listar("val_estado").findLast(fila => fila.per === per);
+  const estado = estadoDeValorizacion(tramite as Fila<"val_estado"> | undefined);
+  if (estado !== "" && estado !== "Borrador")
+    return `La valorización del período ${per} está ${estado.toLowerCase()} ante ${conCliente("la entidad", texto(proyectoDe(lector)?.regimen))}: no se reabre. ${corrija}, o corrija primero sus fechas y su estado en Valorización si la presentación no llegó a hacerse.`;
+  const cobrado = lector
+    .listar("cobros")
+    .filter(c => c.per === per && c.estado === "Confirmado" && PAGAN.includes(texto(c.concepto)))
+    .reduce((suma, { importe }) => suma + Number(importe), 0);
+  return cobrado > 0.005
+    ? `La valorización del período ${per} ya se cobró (${f2(cobrado)}): no se reabre. ${corrija}, o corrija en Cobros el período si el pago es de otra.`
+    : null;
+}
