@@ -464,24 +464,36 @@ it.each([
   },
 );
 
-it("un archivo anterior del mismo equipo no cierra el mes sin lo que ya subió, ni lo cierra dos veces", async () => {
-  const anterior = a.db.exportar();
-  a.editar("v", { par: "01.01", fecha: "2026-01-10", cant: 50, estado: "Aprobado" }, "avances");
-  await a.sincronizar();
-  a.reabrir(anterior);
-  a.cerrar(1);
-  await a.sincronizar();
-  expect([a.fila("v", "avances")?.cant, a.db.listado("cierres")]).toEqual([50, []]);
-  expect(a.conflictos()).toContainEqual(expect.objectContaining({ fila: "cierres c1" }));
+it.each([0, 1, 2, 3])(
+  "un archivo anterior del mismo equipo no cierra el mes sin lo que ya subió, ni lo cierra dos veces: en el pedido %i",
+  async pedido => {
+    const anterior = a.db.exportar();
+    /** Antes de sincronizar, o mientras sube y baja. */
+    const alSincronizar = async (cerrar: () => void) => {
+      a.reabrir(anterior);
+      a.editar("p", { desc: "Losa aligerada" });
+      let pedidos = 0;
+      if (pedido === 0) cerrar();
+      servidor.cortar = () => void (++pedidos === pedido && cerrar());
+      await a.sincronizar();
+      servidor.cortar = () => undefined;
+    };
+    a.editar("v", { par: "01.01", fecha: "2026-01-10", cant: 50, estado: "Aprobado" }, "avances");
+    await a.sincronizar();
+    await alSincronizar(() => a.cerrar(1));
+    expect([a.fila("v", "avances")?.cant, a.db.listado("cierres")]).toEqual([50, []]);
+    expect(a.conflictos()).toContainEqual(expect.objectContaining({ fila: "cierres c1" }));
 
-  a.cerrar(1);
-  await a.sincronizar();
-  a.reabrir(anterior);
-  ahora += MINUTO;
-  a.db.transaccion(() => a.db.escribir("cierres", { id: "otro", per: 1, estado: "Cerrado" }));
-  for (const equipo of [a, b, a]) await equipo.sincronizar();
-  expect([a, b].map(({ db }) => db.listado("cierres").map(({ id }) => id))).toEqual([["c1"], ["c1"]]);
-});
+    a.cerrar(1);
+    await a.sincronizar();
+    ahora += MINUTO;
+    await alSincronizar(() =>
+      a.db.transaccion(() => a.db.escribir("cierres", { id: "otro", per: 1, estado: "Cerrado" })),
+    );
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    expect([a, b].map(({ db }) => db.listado("cierres").map(({ id }) => id))).toEqual([["c1"], ["c1"]]);
+  },
+);
 
 describe("lo que no cuadra", () => {
   it.each([1, 2, 3])("una respuesta vacía en el pedido %i no dice nada: se repite", async pedido => {

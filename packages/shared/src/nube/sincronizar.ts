@@ -1,4 +1,5 @@
 // Sube lo que cambió en este equipo y baja lo de los demás. En ese orden: un cierre vale con lo que se sabía al cerrar.
+import { alimentaElCierre } from "../cierres/politica";
 import { ErrorUsuario } from "../errores";
 import { parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
@@ -86,7 +87,6 @@ export class SyncClient {
   rol = "";
   readonly #tablas = new Set<string>();
   readonly #rechazos = new Set<string>();
-  #otroEquipo: string | undefined;
   readonly #ruta: string;
 
   constructor(
@@ -112,8 +112,7 @@ export class SyncClient {
       almacen.reiniciar();
       // La época se fija al final: si algo falla antes, se repite todo.
       almacen.encolarTodo(filas, leido);
-    } else if (desde === null && almacen.cierrePendiente() > 0 && (await this.#esDeAntes()))
-      this.#otroEquipo = crypto.randomUUID();
+    }
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
     let subidas = 0;
     do subidas += await this.#subir(epoca);
@@ -132,16 +131,6 @@ export class SyncClient {
 
   #resultado(reselladas: number, subidas: number): ResultadoSync {
     return { tablas: this.#tablas, reselladas, subidas, rechazos: [...this.#rechazos], rol: this.rol };
-  }
-
-  /** Este archivo es una copia anterior a algo que el mismo equipo ya subió: no lo conoce, como si fuera de otro. */
-  async #esDeAntes(): Promise<boolean> {
-    const { almacen } = this;
-    const { filas } = await this.#leerDesde(almacen.cursor());
-    return filas.some(fila => {
-      const aqui = almacen.selloDe(fila);
-      return aqui !== "pendiente" && autorDe(fila.hlc) === almacen.equipo && fila.hlc > (aqui ?? "");
-    });
   }
 
   // ——— Subir ———
@@ -163,7 +152,7 @@ export class SyncClient {
         visto: almacen.cursor(),
         filas: cambios.map(({ tbl, id, hlc }) => ({ tbl, id, hlc })),
         seqs: entradas.map(({ seq }) => seq),
-        ...(this.#otroEquipo && { equipo: this.#otroEquipo }),
+        ...((await this.#cierraSinSaber(cambios)) && { equipo: crypto.randomUUID() }),
       };
       if (!previo) almacen.anotarEnvio(envio);
       const cuerpo: EnvioNube = {
@@ -181,6 +170,21 @@ export class SyncClient {
       this.#asentar(envio.seqs, cambios, (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[]);
       subidas += cambios.length;
     }
+  }
+
+  /** Cierra un mes un archivo anterior a lo que el mismo equipo ya subió: no lo conoce, como si fuera de otro. */
+  async #cierraSinSaber(cambios: readonly CambioNube[]): Promise<boolean> {
+    const { almacen } = this;
+    if (!cambios.some(({ tbl, deleted, operacion }) => tbl === "cierres" && !deleted && operacion))
+      return false;
+    const { filas } = await this.#leerDesde(almacen.cursor());
+    return filas
+      .filter(({ tbl, hlc }) => autorDe(hlc) === almacen.equipo && alimentaElCierre(tbl))
+      .some(fila => {
+        const aqui = almacen.selloDe(fila);
+        // Una borrada hace tiempo ya no está aquí.
+        return aqui === null ? !fila.deleted : aqui !== "pendiente" && fila.hlc > aqui;
+      });
   }
 
   #asentar(seqs: readonly number[], cambios: readonly CambioNube[], ajustes: readonly AjusteNube[]): void {
