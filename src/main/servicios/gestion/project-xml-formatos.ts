@@ -43,13 +43,11 @@ export function escribirDur(dias: number, horasDia: number): string {
 
 const DURACION = /^P(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\d+(?:\.\d+)?)S)?)?$/;
 
-/** En días laborables. Project guarda décimas de minuto de lo que él calcula: ahí se admiten los segundos. */
-export function leerDur(texto: string, horasDia: number, conSegundos = false): number {
+/** En días laborables. De lo que Project calcula trae también segundos. */
+export function leerDur(texto: string, horasDia: number): number {
   const partes = DURACION.exec(texto);
-  const [dias, horas, minutos, segundos] = (partes ?? []).slice(1).map(parte => Number(parte ?? 0));
-  if (!partes || (segundos !== 0 && !conSegundos)) {
-    throw new ErrorUsuario("Duración XML no admitida: se requiere precisión de minutos.");
-  }
+  if (!partes) throw new ErrorUsuario("Duración XML no admitida: se requiere precisión de minutos.");
+  const [dias, horas, minutos, segundos] = partes.slice(1).map(parte => Number(parte ?? 0));
   return (dias! * 1440 + horas! * 60 + minutos! + segundos! / 60) / (horasDia * 60);
 }
 

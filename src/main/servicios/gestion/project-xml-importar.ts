@@ -68,6 +68,7 @@ class Importacion {
   readonly #identidades: ReadonlyMap<string, Identidad>;
   readonly #porUid = new Map<string, ActividadGestion>();
   readonly #reparadas: string[] = [];
+  readonly #conSegundos = new Set<string>();
   #estimadas = 0;
 
   constructor(
@@ -184,7 +185,7 @@ class Importacion {
       inicioReal: partirMomento(valor(e, "ActualStart")).fecha,
       finReal: partirMomento(valor(e, "ActualFinish")).fecha,
       avanceDuracion: Number(valor(e, "PercentComplete", "0")),
-      restante: restante ? redondear(leerDur(restante, this.horasDia, true)) : "",
+      restante: restante ? redondear(leerDur(restante, this.horasDia)) : "",
     };
   }
 
@@ -229,7 +230,14 @@ class Importacion {
     return { sinRestriccion, desde: fecha, minutoInicio: Math.min(minuto, this.minutosDia - 1) };
   }
 
-  #duracion({ e, uid }: TareaXml): number {
+  #alMinuto(minutos: number, { e, uid }: TareaXml): number {
+    const enteros = Math.round(minutos);
+    if (Math.abs(minutos - enteros) > 1e-6) this.#conSegundos.add(`«${valor(e, "Name") || uid}»`);
+    return enteros;
+  }
+
+  #duracion(tarea: TareaXml): number {
+    const { e, uid } = tarea;
     const bloquear = (motivo: string) => this.bloquear(`UID ${uid}: ${motivo}`);
     const formato = Number(valor(e, "DurationFormat", "7"));
     const clase = claseDuracion(formato);
@@ -254,7 +262,7 @@ class Importacion {
     }
     if (clase === "estimada") this.#estimadas++;
     try {
-      return leerDur(escrita, this.horasDia);
+      return this.#alMinuto(leerDur(escrita, this.horasDia) * this.minutosDia, tarea) / this.minutosDia;
     } catch (error) {
       bloquear(mensajeDe(error));
       return 0;
@@ -263,7 +271,8 @@ class Importacion {
 
   // ——— Los enlaces ———
 
-  #predecesoras({ e, uid }: TareaXml): string {
+  #predecesoras(tarea: TareaXml): string {
+    const { e, uid } = tarea;
     const enlaces = hijosDe(e, "PredecessorLink").flatMap(enlace => {
       const previa = this.#porUid.get(valor(enlace, "PredecessorUID"));
       if (!previa) {
@@ -279,8 +288,9 @@ class Importacion {
       if (![3, 5, 7, 9, 11].includes(formato)) {
         this.bloquear(`UID ${uid}: desfase transcurrido o porcentual no admitido.`);
       }
-      const minutos = Number(valor(enlace, "LinkLag", "0")) / 10;
-      if (!Number.isInteger(minutos)) throw new ErrorUsuario("El desfase requiere precisión de minutos.");
+      const decimas = Number(valor(enlace, "LinkLag", "0"));
+      if (!Number.isInteger(decimas)) throw new ErrorUsuario("El desfase requiere precisión de minutos.");
+      const minutos = this.#alMinuto(decimas / 10, tarea);
       const unidad = formato === 7 ? "d" : "h";
       const demora = redondear(minutos / (unidad === "d" ? this.minutosDia : 60));
       return { id: previa.id, codigo: previa.codigo, tipo, demora, unidad, minutos } as const;
@@ -316,6 +326,11 @@ class Importacion {
     if (this.#estimadas > 0) {
       this.avisar(
         `${this.#estimadas} tarea${this.#estimadas > 1 ? "s tenían" : " tenía"} duración estimada («?»): se importó como duración laborable en su unidad; la marca de estimada no se conserva.`,
+      );
+    }
+    if (this.#conSegundos.size > 0) {
+      this.avisar(
+        `El cronograma cuenta en minutos enteros: se redondearon la duración o los desfases de ${[...this.#conSegundos].join(", ")}, que traían segundos.`,
       );
     }
     if (lineasBase.length > 0) {

@@ -39,7 +39,7 @@ function filaDe(
     ...fila,
     inicio,
     fin,
-    duracion: redondear(leerDur(valor(base, "Duration", "PT0H0M0S"), c.minutosDia / 60, true)),
+    duracion: redondear(leerDur(valor(base, "Duration", "PT0H0M0S"), c.minutosDia / 60)),
     minutoInicio: minuto(desde),
     minutoFin: minuto(hasta),
   };

@@ -137,6 +137,24 @@ it("una tarea con media línea base queda fuera de ella, con su nombre, y lo dem
   expect(avisos.join()).toContain("sin fechas completas en el archivo: «T1».");
 });
 
+it("lo que Project calculó con segundos entra redondeado al minuto, y dice de qué tareas", () => {
+  const { plan, avisos, bloqueos } = importar(
+    archivo(
+      tarea(1, "<Duration>PT8H8M24S</Duration>") +
+        tarea(
+          2,
+          `${dura(8)}<PredecessorLink><PredecessorUID>1</PredecessorUID><LinkLag>1584</LinkLag><LagFormat>5</LagFormat></PredecessorLink>`,
+        ) +
+        tarea(3, dura(8)),
+    ),
+  );
+  expect(bloqueos).toEqual([]);
+  expect(plan.actividades.map(({ duracion }) => duracion * 480)).toEqual([488, 480, 480]);
+  expect(plan.actividades[1]!.predecesoras).toBe("MP1:FC+2.633333h");
+  expect(avisos.join()).toContain("los desfases de «T1», «T2», que traían segundos.");
+  expect(cronograma(plan)).toHaveLength(3);
+});
+
 it("avisa cuando otro cronograma toma el lugar de una actividad", () => {
   const { obra, actividad } = GestionDePrueba.conBase();
   actividad("EXC", { nombre: "Excavación", projectUID: 1 });
@@ -146,7 +164,7 @@ it("avisa cuando otro cronograma toma el lugar de una actividad", () => {
 
 it.each([
   ["hereda otro calendario", archivo(tarea(1, dura(8)), "<BaseCalendarUID>2</BaseCalendarUID>")],
-  ["UID 1: Duración XML no admitida", archivo(tarea(1, "<Duration>PT8H0M30S</Duration>"))],
+  ["UID 1: Duración XML no admitida", archivo(tarea(1, "<Duration>8 horas</Duration>"))],
   ["UID 1: duración nula (DurationFormat 53)", archivo(tarea(1, "<DurationFormat>53</DurationFormat>"))],
   ["UID 1: duración transcurrida (DurationFormat 8)", archivo(tarea(1, dura(8, 8)))],
   ["UID 1: convierta la tarea manual", archivo(tarea(1, `${dura(8)}<Manual>1</Manual>`))],
