@@ -55,6 +55,13 @@ const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
   return !antes || !despues || !mismaFila(antes, despues);
 };
 
+/** En la fila de una sección del informe escriben varios: quien deshace lo que la creó quita solo lo suyo. */
+function sinQuitarSuFila(cambio: CambioFila): CambioFila {
+  const { tbl, antes, despues } = cambio;
+  if (tbl !== "informe_residente" || antes || !despues) return cambio;
+  return { ...cambio, antes: { ...despues, incluir: null, texto: null, tabla: null, opciones: null } };
+}
+
 export class Historial {
   #hechos: Paso[] = [];
   #deshechos: Paso[] = [];
@@ -64,7 +71,10 @@ export class Historial {
   constructor(readonly limite = 100) {}
 
   registrar(etiqueta: string, cambios: readonly (CambioFila | null)[], versiones?: Versiones): void {
-    const propios = cambios.filter(c => c !== null).filter(seDeshace);
+    const propios = cambios
+      .filter(c => c !== null)
+      .map(sinQuitarSuFila)
+      .filter(seDeshace);
     if (propios.length === 0) return;
     this.#hechos.push({ etiqueta, cambios: propios, versiones, codigosEnEspera: this.codigosEnEspera });
     if (this.#hechos.length > this.limite) this.#hechos.shift();

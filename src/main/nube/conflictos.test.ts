@@ -230,6 +230,26 @@ it("deshacer quita la firma que uno puso y deja la que puso otro", async () => {
   expect(firmas()).toEqual({ "Elaborado por": "Luz", ...deBeto });
 });
 
+it("deshacer lo primero que se escribió en una sección del informe deja lo que otro escribió en ella", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const escribir = ({ sesion }: Persona, opciones: object) =>
+    luego(() => guardarSeccion(sesion, 1, SEC_GENERAL, { opciones }));
+  const mover = (sentido: "deshacer" | "rehacer") => luego(() => ana.sesion.deshacerRehacer(sentido));
+  const escrito = ({ sesion }: Persona) => JSON.parse(sesion.db.listado("informe_residente")[0]!.opciones!);
+  escribir(ana, { numero: "07" });
+  await alDia();
+  // Todavía no le llegó a Ana.
+  escribir(beto, { lugar: "Ica" });
+  mover("deshacer");
+  await alDia();
+  expect([ana, beto].map(escrito)).toEqual([{ lugar: "Ica" }, { lugar: "Ica" }]);
+  expect(mover("rehacer")).toMatchObject({ ajenos: 0 });
+  expect(escrito(ana)).toEqual({ numero: "07", lugar: "Ica" });
+  expect(mover("deshacer")).toMatchObject({ ajenos: 0 });
+  expect(escrito(ana)).toEqual({ lugar: "Ica" });
+  for (const { sesion } of [ana, beto]) expect(listarConflictos(sesion)).toEqual([]);
+});
+
 it("de la fila de una tabla del informe que los dos corrigen queda una, y la otra vuelve sin quitar las demás", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, antes: string, ...ensayos: string[]) =>

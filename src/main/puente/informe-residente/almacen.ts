@@ -175,12 +175,11 @@ export function guardarSeccion(
       : null;
   if (juntas && !juntas.reemplazo) sesion.db.sinVer.seConserva("informe_residente", id, "tabla");
   if (antes.excluir) sesion.db.sinVer.seConserva("informe_residente", id, "opciones:excluir");
-  const incluida = incluir === undefined ? actual.incluir : Boolean(incluir);
   const fila = {
     id,
     per,
     sec: clave,
-    ...((incluir !== undefined || !filas.has(clave)) && { incluir: incluida ? 1 : 0 }),
+    ...(incluir !== undefined && { incluir: incluir ? 1 : 0 }),
     ...(escrito !== undefined && { texto: textoGuardado(escrito) }),
     ...(tabla !== undefined && { tabla: tablaGuardada(juntas?.filas ?? tabla) }),
     ...(opciones && {
