@@ -63,6 +63,12 @@ export function juntarFilas<T>(
   return { filas, reemplazo: perdidas.length > 0 };
 }
 
+/** Las filas que la otra no tiene. */
+export function filasSin<T>(una: readonly T[], otra: readonly T[]): readonly T[] {
+  const [u, o] = enTextos(una, otra) as [string[], string[]];
+  return una.filter((_, i) => !o.includes(u[i]!));
+}
+
 /** La de ahora, con las filas de la otra que le faltan: cuál reemplazó a cuál no se sabe, y quedan las dos. */
 export function reponerFilas<T>(ahora: readonly T[], otra: readonly T[]): T[] {
   const [hoy, suya] = enTextos(ahora, otra) as [string[], string[]];

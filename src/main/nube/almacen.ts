@@ -7,10 +7,8 @@ import { type Citas, claveFila, type FilaNube, type Sellos } from "@marevia/shar
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
-import { reponerFilas } from "../../common/juntar-listas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
-import { leerTabla } from "../puente/informe-residente/almacen";
 import { dejarParaOtraVez } from "./otra-vez";
 
 const SIN_SELLO = "0000000000000:0000:local";
@@ -101,7 +99,6 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     if (columnas.length === 0) return;
     const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
-    if (tbl === "informe_residente" && perdido.tabla) perdido.tabla = conSusFilas(gana.tabla, perdido.tabla);
     db.registrarConflicto(
       tbl,
       id,
@@ -213,10 +210,6 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       }),
   };
 }
-
-/** De una tabla del informe se pierden las filas que ya no están, y no lo que otros agregaron. */
-const conSusFilas = (ahora: unknown, suya: unknown): string =>
-  JSON.stringify(reponerFilas(leerTabla(ahora), leerTabla(suya)));
 
 /** Un programa anterior guardaba solo los de la versión previa. */
 function sellosDeAntes({ hlc, data, base, previa }: InstantaneaOutbox): Sellos | undefined {

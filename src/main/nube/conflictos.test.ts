@@ -265,16 +265,26 @@ it("de la fila de una tabla del informe que los dos corrigen queda una, y la otr
   escribir(beto, "abc", "a", "Y", "c", "d");
   await alDia();
   expect(tabla(ana)).toBe("aYcd");
-  recuperar(ana);
-  expect(tabla(ana)).toBe("aYXcd");
+  escribir(beto, "aYcd", "a", "Y", "c", "d", "e");
+  await alDia();
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "a; Y; c; d; e", perdio: "X" }] }]);
+  expect(recuperar(ana)).toEqual([expect.stringContaining("quite la que sobre")]);
+  expect(tabla(ana)).toBe("aYXcde");
   await alDia();
   // Beto empezó a escribir antes de que le llegara.
   const visto = 0;
-  escribir(ana, "aYXcd", "a", "Z", "c", "d");
+  escribir(ana, "aYXcde", "a", "Z", "c", "d", "e");
   await alDia();
-  beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, "aYXcd", "a", "W", "c", "d", "e"));
-  expect(tabla(beto)).toBe("aWcde");
+  beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, "aYXcde", "a", "W", "c", "d", "e", "f"));
+  expect(tabla(beto)).toBe("aWcdef");
   await alDia();
-  recuperar(ana);
-  expect(tabla(ana)).toBe("aWZcde");
+  // Perder otra fila no quita de la lista la que se perdió antes.
+  escribir(ana, "aWcdef", "a", "W", "V", "d", "e", "f");
+  escribir(beto, "aWcdef", "a", "W", "U", "d", "e", "f");
+  await alDia();
+  const perdidas = listarConflictos(ana.sesion);
+  expect(perdidas.map(({ campos }) => campos[0]!.perdio)).toEqual(["V", "Z"]);
+  for (const { id } of perdidas) luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, id)));
+  expect(tabla(ana)).toBe("aWUVZdef");
+  expect(listarConflictos(ana.sesion)).toEqual([]);
 });

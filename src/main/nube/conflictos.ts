@@ -32,9 +32,11 @@ import { nombresDe, rotuloDe, seLee, visible } from "./como-se-lee";
 import {
   DE_SISTEMA,
   esAprobacion,
+  esDeFilas,
   esDeMas,
   filaAbierta,
   filaQueRecibe,
+  filasPerdidas,
   leerVersiones,
   loQueFalta,
   RECHAZADA,
@@ -67,6 +69,8 @@ const MSG_SIN_FILA =
 const MSG_POR_APROBAR =
   "Otra persona cambió el avance mientras usted lo aprobaba: con esa cantidad, quedó por aprobar.";
 const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
+const MSG_JUNTO_A_LAS_DEMAS =
+  "Lo que se recuperó está en la tabla junto a lo que ya tenía. Si es otra versión de la misma fila, quite la que sobre.";
 /** Lo que dice la regla que no dejó entrar algo en un mes cerrado. */
 const DE_MES_CERRADO = /^El período (\d+) está cerrado/;
 const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";
@@ -128,7 +132,9 @@ function camposDe(
     return {
       campo: rotuloDe(tabla, columna),
       quedo: visible(quedo, campo),
-      perdio: difieren.includes(columna) ? visible(perdio, campo) : "",
+      perdio: !difieren.includes(columna)
+        ? ""
+        : visible(esDeFilas(tabla, columna) ? filasPerdidas(perdio, quedo) : perdio, campo),
     };
   });
 }
@@ -323,7 +329,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   const repuesta = porReponer(tabla, fila, versiones, actual);
   const anterior = sesion.historial.siguiente("deshacer");
-  let avisos: string[] = [];
+  let avisos = actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : [];
   if (DE_SUSTENTO.includes(tabla)) {
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
   } else if (repuesta) sesion.editarVarias(etiqueta, [{ tabla, filas: [repuesta] }]);

@@ -7,10 +7,12 @@ import { abrir, juntaDe } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { filasSin, reponerFilas } from "../../common/juntar-listas";
 import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
+import { leerTabla } from "../puente/informe-residente/almacen";
 import { planillaDe } from "../servicios/ejecucion/avances-periodo-fila";
 import { DISTINTAS } from "./lo-de-aqui";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
@@ -60,6 +62,20 @@ export const leerVersiones = ({ tbl, ganador, perdedor }: FilaConflicto) =>
   [ganador, perdedor].map(version => abrir(tbl, JSON.parse(version))) as [gana: DatosSync, pierde: DatosSync];
 export const filaAbierta = (tabla: string, fila: FilaObra): DatosSync => abrir(tabla, filaAJson(fila));
 
+/** Una tabla del informe pierde filas, y cada vez otras. */
+export const esDeFilas = (tbl: string, columna: string): boolean =>
+  tbl === "informe_residente" && columna === "tabla";
+
+export const filasPerdidas = (suya: unknown, queda: unknown): string =>
+  JSON.stringify(filasSin(leerTabla(suya), leerTabla(queda)));
+
+/** Vuelven entre las de hoy, sin las que desde entonces se quitaron. */
+function conFilasDeHoy({ gana, pierde }: Versiones, hoy: DatosSync): DatosSync {
+  const [quedaron, actuales, suyas] = [gana, hoy, pierde].map(({ tabla }) => leerTabla(tabla));
+  const vuelven = filasSin(suyas!, filasSin(quedaron!, actuales!));
+  return { ...pierde, tabla: JSON.stringify(reponerFilas(actuales!, vuelven)) };
+}
+
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const { tbl, row_id, fecha, origen } = conflicto;
   const [ganadora, pierde] = leerVersiones(conflicto);
@@ -76,7 +92,9 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const perdidasEn = (queda: DatosSync, suya: DatosSync) =>
     cambiadas(queda, suya).filter(columna => columna !== "cod" || !dados.has(suya.cod!));
   const despues = new Set(
-    otros.flatMap(otro => (otro.fecha > fecha ? perdidasEn(...leerVersiones(otro)) : [])),
+    otros
+      .flatMap(otro => (otro.fecha > fecha ? perdidasEn(...leerVersiones(otro)) : []))
+      .filter(columna => !esDeFilas(tbl, columna)),
   );
   // Lo que su fila tenía vacío no se lo quita a la de otro, ni la respuesta que otro agregó.
   const perdidas = perdidasEn(gana, pierde).filter(
@@ -119,9 +137,12 @@ export function filaQueRecibe(
 /** Sin lo que se perdió y hoy está en la fila que lo recibe. */
 export function loQueFalta({ tbl }: FilaConflicto, versiones: Versiones, fila: FilaObra | null): Versiones {
   if (!fila || versiones.pierde.borrada) return versiones;
-  const faltan = cambiadas(filaAbierta(tbl, fila), versiones.pierde);
+  const hoy = filaAbierta(tbl, fila);
+  const deFilas = versiones.pierde.tabla && esDeFilas(tbl, "tabla");
+  const pierde = deFilas ? conFilasDeHoy(versiones, hoy) : versiones.pierde;
+  const faltan = cambiadas(hoy, pierde);
   const difieren = versiones.difieren.filter(columna => faltan.includes(columna));
-  return { ...versiones, difieren, codigoAjeno: versiones.codigoAjeno && difieren.includes("cod") };
+  return { ...versiones, pierde, difieren, codigoAjeno: versiones.codigoAjeno && difieren.includes("cod") };
 }
 
 /** La cantidad es la de su planilla: lo que se midió y se perdió volvió a ella. */
