@@ -125,13 +125,12 @@ export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaVen
   ...columnasCampos(tabla, gestion),
   {
     titulo: "Estado / seguimiento",
-    ancho: CON_DETALLE.has(tabla) ? 215 : 130,
-    // Lo que sigue a «Confirmado» cede su lugar a la cantidad; se lee entero al señalarlo.
-    ...(tabla === "partes" && { angosto: 130 }),
+    ancho: CON_DETALLE.has(tabla) ? 176 : 130,
     clase: "ges-columna-estado",
     celda: registro => {
       const texto = textoEstado(tabla, registro, gestion);
-      return <Insignia texto={texto} clase={tonoEstado(texto)} />;
+      const tono = tonoEstado(texto);
+      return <Insignia texto={texto} clase={texto.includes(" · ") ? `${tono ?? "neutra"} frase` : tono} />;
     },
   },
 ];
