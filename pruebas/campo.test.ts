@@ -89,3 +89,24 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos t
   const responsable = personas.find(({ nombre }) => nombre.startsWith("Almacenero"))!.id;
   expect(partes.at(-1)).toMatchObject({ cantidad: 2.5, responsable, estado: "Confirmado" });
 });
+
+it("si otro cambia el avance con la anulación de su parte abierta, se confirma el que hay ahora", async () => {
+  const { db } = u.ventana.sesion!;
+  const cambiar = (datos: object) => {
+    const { id } = db.listado("avances").findLast(({ ref }) => ref?.startsWith("GEST-"))!;
+    u.ventana.sesion!.guardarFilas("avances", [{ id, ...datos }]);
+  };
+  await u.clic("Enviar a Avances");
+  await u.ve("El avance quedó en Avances, en borrador.");
+  await u.clic("css:[aria-selected=true] [title='Más acciones']");
+  await u.clic("Anular con motivo");
+  await u.clic("css:.ges-formulario [name=motivo]");
+  await u.escribir("Otra partida");
+  cambiar({ estado: "Aprobado" });
+  await u.ve("El avance está «Aprobado»: use Corregir producción");
+  cambiar({ estado: "Borrador", cant: 3 });
+  await u.ve("(cantidad: 2.5 → 3)");
+  await u.clic("Confirmo retirar el avance editado");
+  await u.clic("Guardar registro");
+  await u.ve("Parte anulado.");
+});

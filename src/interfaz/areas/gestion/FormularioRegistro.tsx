@@ -150,7 +150,7 @@ function Campo({ g, campo, valor, problema: alEnviar, ayuda, ajeno, primero, alC
   );
 }
 
-interface PropsFormulario {
+export interface PropsFormulario {
   pedido: PedidoEditor;
   g: DocumentoGestion;
   hoy: string;

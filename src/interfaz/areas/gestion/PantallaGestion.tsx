@@ -9,6 +9,7 @@ import { avisarArchivo } from "./archivo";
 import { avisoAmbiguas, lineasColisiones } from "./avisos";
 import { datosEscritos } from "./campos";
 import { DialogoEvidencias } from "./DialogoEvidencias";
+import { FormularioAnular } from "./FormularioAnular";
 import { FormularioRegistro } from "./FormularioRegistro";
 import type { Gestion, PropsGestion } from "./gestion";
 import { franjaDe, vistaDe } from "./pestanas";
@@ -86,6 +87,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
     );
   }
   const { vista, g, editable, permite, ocupado, operar } = gestion;
+  const Formulario = editor?.accion === "anular_parte" ? FormularioAnular : FormularioRegistro;
   return (
     <div className="ges-pantalla">
       <CabeceraPantalla titulo={titulo} sub={resumenDe(gestion)}>
@@ -142,7 +144,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         />
       )}
       {editor && (
-        <FormularioRegistro
+        <Formulario
           key={JSON.stringify([editor.accion, editor.tabla, editor.datos])}
           pedido={editor}
           g={g}

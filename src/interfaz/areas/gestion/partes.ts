@@ -43,8 +43,9 @@ export function motivoSinAnular(vinculo: Vinculo | undefined): string {
 
 const MOTIVO = campoRegistro("motivo", "Motivo", { t: "textarea" });
 
-export function pedidoAnular({ id }: ParteGestion, vinculo?: Vinculo): PedidoEditor {
-  const editado = vinculo && !vinculo.falta && vinculo.diferencias.length > 0;
+export function pedidoAnular({ id }: Pick<ParteGestion, "id">, vinculo?: Vinculo): PedidoEditor {
+  const impide = motivoSinAnular(vinculo);
+  const editado = !impide && vinculo && !vinculo.falta && vinculo.diferencias.length > 0;
   const motivo = campoRegistro("motivo", "Motivo de anulación", { t: "textarea" });
   const confirmar = { t: "checkbox", valor: vinculo?.huellaActual } as const;
   return {
@@ -56,7 +57,7 @@ export function pedidoAnular({ id }: ParteGestion, vinculo?: Vinculo): PedidoEdi
       : [motivo],
     nota: editado
       ? `El avance vinculado se editó después de enviarse (${textoDiferencias(vinculo.diferencias)}). Para retirarlo junto con el parte, confírmelo explícitamente.`
-      : undefined,
+      : impide,
   };
 }
 
