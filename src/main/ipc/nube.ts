@@ -17,7 +17,7 @@ import {
   quitarMiembro,
   subirObra,
 } from "../nube/obras";
-import { ServicioNube } from "../nube/servicio";
+import { mismaObra, ServicioNube } from "../nube/servicio";
 import type { AppVantrel } from "../programa/app";
 import { conObra, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
@@ -57,9 +57,15 @@ export async function registrarNube(
   app.nube = nube;
   instalarConexionGestion(sesion => {
     const cliente = nube.cliente();
+    const exigirMisma = mismaObra(sesion);
+    const paraElla = async (pedido: ReturnType<typeof cliente.get>) => {
+      const respuesta = await pedido;
+      exigirMisma();
+      return respuesta;
+    };
     return {
-      get: ruta => cliente.get(ruta),
-      post: (ruta, cuerpo) => cliente.post(ruta, cuerpo),
+      get: ruta => paraElla(cliente.get(ruta)),
+      post: (ruta, cuerpo) => paraElla(cliente.post(ruta, cuerpo)),
       pull: () => nube.ponerAlDia(sesion),
       avisar: texto => nube.avisar(sesion, texto),
     };

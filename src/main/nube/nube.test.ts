@@ -427,6 +427,46 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
   expect(sesion.db.obtener("avances", "b")).toMatchObject({ cant: 5, estado: "Aprobado" });
 });
 
+it.each(["GET /cambios", "GET /gestion"])(
+  "lo que el servidor contesta a la obra compartida no entra en la copia que se guardó entre tanto: %s",
+  async pedido => {
+    await p.app.cerrarTodo();
+    let entretanto: (() => Promise<unknown>) | undefined;
+    const conexion: typeof fetch = async (destino, opciones) => {
+      const respuesta = await servidor.conexion(destino, opciones);
+      const [metodo = "", ruta = ""] = pedido.split(" ");
+      if (entretanto && metodo === opciones?.method && new URL(String(destino)).pathname.endsWith(ruta)) {
+        const hacer = entretanto;
+        entretanto = undefined;
+        await hacer();
+      }
+      return respuesta;
+    };
+    p = await canalesDePrueba({ conexion, secretos });
+    await conectar();
+    const sesion = await p.abrirObra();
+    const { ids } = sesion.guardarFilas("costos", [{ doc: "F-1", importe: 10 }]);
+    await p.pedir("sync:subirObra");
+    const [obra] = servidor.obras.values();
+    const otro = otroEquipo(obra!.id);
+    await otro.sincronizar();
+    otro.db.escribir("costos", { id: ids[0]!, importe: 25 });
+    await otro.sincronizar();
+    obra!.gestion = { ...gestionVacia(), revision: 1 };
+    const antes = sesion.db.listado("costos");
+    entretanto = () => sesion.guardarComo(join(p.app.ent.carpetaObras, "Otra.vantrel"));
+    expect(await p.invocar("sync:ahora")).toMatchObject({
+      ok: false,
+      codigo: "sin_obra",
+    });
+    expect(sesion.db.listado("costos")).toEqual(
+      pedido.endsWith("gestion") ? [{ ...antes[0], importe: 25 }] : antes,
+    );
+    expect(leerGestion(sesion).revision).toBe(0);
+    expect(sesion.db.getLocal("rol_nube")).toBeNull();
+  },
+);
+
 it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, sí", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -279,14 +279,20 @@ export class ServicioNube {
   /** Los datos de la obra, sin la gestión. */
   ponerAlDia(sesion: ObraSesion, ventana = this.#ventanaDe(sesion)): Promise<ResultadoSync> {
     const anterior = this.#turnos.get(sesion) ?? Promise.resolve();
-    const turno = anterior.catch(() => {}).then(() => this.#ponerAlDia(sesion, ventana));
+    const exigirMisma = mismaObra(sesion);
+    const turno = anterior.catch(() => {}).then(() => this.#ponerAlDia(sesion, ventana, exigirMisma));
     this.#turnos.set(sesion, turno);
     return turno;
   }
 
-  async #ponerAlDia(sesion: ObraSesion, ventana: VentanaObra | undefined): Promise<ResultadoSync> {
+  async #ponerAlDia(
+    sesion: ObraSesion,
+    ventana: VentanaObra | undefined,
+    exigirMisma: () => void,
+  ): Promise<ResultadoSync> {
     const exigirAbierta = () => {
       if (sesion.estaCerrada) throw new ErrorUsuario(MSG_OTRA_OBRA, "sin_obra");
+      exigirMisma();
       if (sesion.soloLectura) {
         throw new ErrorUsuario("La obra está abierta en solo lectura: no se sincroniza.", "solo_lectura");
       }
@@ -486,6 +492,15 @@ function situacion(
   const fallo = deDatos ?? deGestion;
   if (fallo) return fallo.sinRed ? "desconectado" : "error";
   return pendientes > 0 ? "pendiente" : "listo";
+}
+
+/** Guardada con otro nombre ya no es la que se comparte: lo que el servidor conteste después no es para ella. */
+export function mismaObra(sesion: ObraSesion): () => void {
+  const obra = () => (sesion.estaCerrada ? null : sesion.obraId);
+  const suya = obra();
+  return () => {
+    if (obra() !== suya && !sesion.estaCerrada) throw new ErrorUsuario(MSG_OTRA_OBRA, "sin_obra");
+  };
 }
 
 export function exigirEnlazada({ sesion }: VentanaObra): ObraSesion {
