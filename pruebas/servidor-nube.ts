@@ -354,7 +354,7 @@ export class ServidorNube {
         ? (previa?.data ?? null)
         : { ord: Math.max(0, ...ordenes) + 1, ...filaAJson(cambio.escribir as FilaObra) };
     if (previa) this.#reloj.receive(previa.hlc);
-    const hlc = this.#reloj.tick();
+    const hlc = this.#reloj.tick(previa?.hlc);
     const fila: FilaNube = { tbl: "avances", id, hlc, deleted: "borrar" in cambio ? 1 : 0, data };
     if (previa) fila.sellos = sellosTras(previa, escritasEntre("avances", previa, fila), hlc);
     this.#guardar(obra, fila, "servidor");
@@ -431,7 +431,7 @@ export class ServidorNube {
   ): string | null {
     const sellar = (...vistos: SelloHlc[]) => {
       for (const sello of vistos) this.#reloj.receive(sello);
-      return this.#reloj.tick();
+      return this.#reloj.tick(vistos.sort().at(-1));
     };
     const filas = cambios.map(cambio => combinar(obra.filas.get(claveFila(cambio)), cambio, sellar));
     const motivo = this.#rechazo(obra, rol, equipo, visto, cambios, filas);
@@ -466,7 +466,10 @@ export class ServidorNube {
     cambios: readonly CambioNube[],
     efectos: readonly (FilaNube | null)[],
   ): string | null {
-    if (cambios.some(({ hlc }) => (parseHlc(hlc)?.ms ?? Infinity) > this.ahora() + DIA)) {
+    // Lo que sigue a lo que se aceptó con la fecha adelantada está tan adelante como eso.
+    const tope = (cambio: CambioNube) =>
+      Math.max(this.ahora() + DIA, parseHlc(obra.filas.get(claveFila(cambio))?.hlc ?? "")?.ms ?? 0);
+    if (cambios.some(cambio => (parseHlc(cambio.hlc)?.ms ?? Infinity) > tope(cambio))) {
       return "El cambio está fechado en el futuro.";
     }
     // Lo que ya estaba aplicado se repite sin efecto, aunque hoy no se aceptaría.

@@ -32,8 +32,8 @@ export const compareHlc = (a: SelloHlc, b: SelloHlc): -1 | 0 | 1 => (a < b ? -1 
 
 export interface RelojHlc {
   readonly nodeId: string;
-  /** El sello de un suceso local nuevo. */
-  tick(): SelloHlc;
+  /** El sello de un suceso local nuevo, mayor que ese aunque esté en el futuro. */
+  tick(tras?: SelloHlc): SelloHlc;
   /** Adelanta el reloj hasta el sello de otro equipo. */
   receive(remoto: SelloHlc): void;
   /** El sello actual, sin avanzar. */
@@ -53,11 +53,11 @@ export function createHlc(nodeId: string, now: () => number, desde?: SelloHlc | 
   return {
     nodeId,
     last,
-    tick() {
+    tick(tras = "") {
       const t = now();
       if (t > ms) poner(t, 0);
       else poner(ms, c + 1);
-      return last();
+      return last() > tras ? last() : (apenasTras(tras, 1, nodeId) ?? last());
     },
     receive(remoto) {
       const r = parseHlc(remoto);

@@ -151,7 +151,7 @@ export class ObraDb extends RemotasDb {
    * cada uno. Un avance vuelve también a su mes si se lo pide `aSuLugar`.
    */
   ponerSinVer(tabla: string, id: string, estado: FilaObra | null, aSuLugar = false): void {
-    const sello = this.reloj.tick();
+    const sello = this.selloPara(tabla, id, this.hlcDe(tabla, id));
     const previa = aSuLugar && estado ? this.obtenerDb(tabla, id) : null;
     const escritas = previa
       ? escritasEntre(tabla, { data: filaAJson(previa) }, { data: filaAJson(estado!) })
@@ -176,7 +176,7 @@ export class ObraDb extends RemotasDb {
     cuando?: SelloHlc,
   ): void {
     const { hlc, deleted: _, sellos, ...fila } = previa;
-    const sello = this.reloj.tick();
+    const sello = this.selloPara(tabla, id, hlc);
     const suyo = cuando ?? sello;
     const vuelve = this.obtenerDb(tabla, id)?.deleted ?? 0;
     const columnas = [...Object.keys(cambios), ...(vuelve ? [BORRADA] : [])];
@@ -198,7 +198,7 @@ export class ObraDb extends RemotasDb {
       this.#guardar(tabla, { ...estado, id }, guardada);
       return;
     }
-    const sello = this.reloj.tick();
+    const sello = this.selloPara(tabla, id, guardada?.hlc);
     this.marcarBorrada(tabla, id, sello);
     this.outbox(tabla, id, sello, guardada);
     this.version++;
@@ -214,7 +214,7 @@ export class ObraDb extends RemotasDb {
     if (!guardada?.deleted && soloMira(guardada, fila)) {
       return this.upsertRaw(tabla, fila, guardada!.hlc, false);
     }
-    const sello = this.reloj.tick();
+    const sello = this.selloPara(tabla, fila.id, guardada?.hlc);
     const despues = this.upsertRaw(tabla, fila, sello, false);
     this.outbox(tabla, fila.id, sello, guardada);
     return despues;

@@ -59,26 +59,26 @@ export function realinear(db: ConReloj, margen: number): number {
   if (filas.length === 0 && db.reloj.last() <= limite) return 0;
   db.reloj = db.crearReloj(limite);
   const { nuevos, vigentes } = resellarCola(db, limite, enCurso);
+  const reselladas: Sellada[] = [];
   for (const fila of filas) {
-    const { tbl, id } = fila;
-    let sello = nuevos.get(nombre(fila));
-    if (!sello) {
-      sello = db.reloj.tick();
-      db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE tbl = ? AND row_id = ?", sello, tbl, id);
-    }
+    const { tbl, id, hlc } = fila;
+    const enCola = nuevos.get(nombre(fila));
+    const sello = enCola ?? db.reloj.tick();
+    if (!enCola) db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE tbl = ? AND row_id = ?", sello, tbl, id);
     db.sql.ejecutar(`UPDATE "${tbl}" SET hlc = ? WHERE id = ?`, sello, id);
-    resellarColumnas(db, fila, suyo => vigentes.get(suyo) ?? (suyo > limite ? sello : suyo));
+    resellarColumnas(db, fila, suyo => vigentes.get(suyo) ?? (!enCola && suyo > limite ? sello : suyo));
+    if (sello !== hlc) reselladas.push(fila);
   }
-  if (filas.length > 0) {
-    const mayor = filas
+  if (reselladas.length > 0) {
+    const mayor = reselladas
       .map(({ hlc }) => hlc)
       .sort()
       .at(-1)!;
     const ms = parseHlc(mayor)?.ms;
-    db.relojAdelantado = { hasta: ms ? new Date(ms).toISOString() : mayor, filas: filas.length };
+    db.relojAdelantado = { hasta: ms ? new Date(ms).toISOString() : mayor, filas: reselladas.length };
     db.version++;
   }
-  return filas.length;
+  return reselladas.length;
 }
 
 /** Cada columna toma el sello con que sube: por él se sabe quién la vio. */
@@ -103,11 +103,11 @@ function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio) {
   );
   for (const { seq, tbl, id, valor } of cola) {
     if (enCurso.seqs.has(seq)) continue;
-    const anterior = (JSON.parse(valor) as InstantaneaOutbox).hlc;
+    const { hlc: anterior, previa } = JSON.parse(valor) as InstantaneaOutbox;
     if (anterior <= limite) continue;
-    // Sigue a lo que su autor había visto, aunque también estuviera adelantado.
-    for (const visto of valor.match(SELLO) ?? []) if (visto <= limite) db.reloj.receive(visto);
-    const hlc = db.reloj.tick();
+    // Sigue a lo que su autor había visto, aunque la nube lo aceptara con la fecha adelantada.
+    const vistos = JSON.stringify(previa)?.match(SELLO) ?? [];
+    const hlc = db.reloj.tick(nuevos.get(nombre({ tbl, id })) ?? vistos.sort().at(-1));
     vigentes.set(anterior, hlc);
     // También los de sus columnas, que pueden ser de un cambio anterior.
     db.setLocal(

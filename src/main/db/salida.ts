@@ -121,6 +121,12 @@ export class SalidaDb extends FilasDb {
 
   // ——— Anotar ———
 
+  /** El de lo que se va a escribir: mayor que los de la fila, que la fecha del servidor pudo dejar en el futuro. */
+  protected selloPara(tabla: string, id: string, hlc: SelloHlc | null = ""): SelloHlc {
+    const suyos = this.conOutbox ? Object.values(this.sellosDe(tabla, id) ?? {}) : [];
+    return this.reloj.tick([hlc ?? "", ...suyos].sort().at(-1)!.split(" ", 1)[0]);
+  }
+
   seSincroniza(tabla: string, id: string): boolean {
     if (!SINCRONIZADAS.has(tabla)) return false;
     if (tabla !== "adjuntos") return true;
@@ -143,7 +149,7 @@ export class SalidaDb extends FilasDb {
     const fila = this.obtenerDb(tabla, id)!;
     const instantanea = { hlc: fila.hlc, deleted: fila.deleted ? 1 : 0, data: filaAJson(fila) } as const;
     if (TABLAS_ENTERAS.has(tabla)) {
-      this.#guardarInstantanea(ultimo, instantanea);
+      this.#guardarInstantanea(ultimo, { ...instantanea, ...(previa && { previa: { hlc: previa.hlc } }) });
       return;
     }
     if (!previa) {

@@ -540,11 +540,33 @@ describe("lo que no cuadra", () => {
     }
   });
 
+  it("lo escrito con la fecha del servidor adelantada llega a todos, y después se puede cambiar", async () => {
+    const adelanto = 3 * 24 * 60 * MINUTO;
+    ahora += adelanto;
+    a.editar("p", { metd: 11, desc: "Losa maciza" });
+    a.editar("q", { cod: "02", metd: 5 });
+    a.editar("v", { cant: 7 }, "avances");
+    await a.sincronizar();
+    b.editar("p", { und: "m2" });
+    ahora -= adelanto;
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    a.editar("p", { metd: 12 });
+    b.editar("q", { metd: 6 });
+    b.editar("p", { metd: 13 });
+    b.db.borrar("avances", "v");
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    for (const equipo of [a, b]) {
+      expect(equipo.fila("p")).toMatchObject({ metd: 13, desc: "Losa maciza", und: "m2" });
+      expect([equipo.fila("q")!.metd, equipo.db.contar("avances")]).toEqual([6, 0]);
+    }
+    expect([a, b].map(equipo => equipo.conflictos().map(({ pierde }) => pierde.metd))).toEqual([[12], []]);
+  });
+
   it("una fila recibida que no vale queda en Conflictos, y las demás entran", async () => {
     const mala = { tbl: "partidas", id: "x", hlc: `${ahora}:0000:zzzz`, deleted: 0, data: { metd: {} } };
     const otra = { ...mala, tbl: "proyecto", id: "otro", data: { nombre: "Otro" } };
-    const futura = { ...mala, id: "y", hlc: `${ahora + 48 * 60 * MINUTO}:0000:zzzz`, data: { metd: 1 } };
-    for (const fila of [mala, otra, futura, { ...mala, id: "z", data: { metd: 3 } }]) {
+    const sinSello = { ...mala, id: "y", hlc: "ayer", data: { metd: 1 } };
+    for (const fila of [mala, otra, sinSello, { ...mala, id: "z", data: { metd: 3 } }]) {
       const obra = servidor.obras.get("puente")!;
       obra.filas.set(fila.id, { ...fila, seq: ++obra.seq, equipo: "zzzz" } as never);
     }

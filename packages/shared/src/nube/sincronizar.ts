@@ -21,7 +21,6 @@ const FILAS = 2000;
 const BYTES = 4 * 2 ** 20;
 const HORA = 3_600_000;
 const MARGEN_RELOJ = 23 * HORA;
-const ADELANTO_MAX = 24 * HORA;
 const MSG_CUARENTENA = "Esta fila llegó de la nube y no se usó: ";
 const MSG_RESTAURADO = "El servidor se acaba de restaurar de un respaldo. Sincronice otra vez.";
 const MSG_INCOMPLETA =
@@ -284,9 +283,7 @@ export class SyncClient {
   }
 
   #fallo({ tbl, id, hlc, data }: FilaNube): string | null {
-    const sello = parseHlc(hlc);
-    if (!sello) return MSG_CUARENTENA + "su sello no es válido.";
-    if (sello.ms > this.almacen.ahora() + ADELANTO_MAX) return MSG_CUARENTENA + "está fechada en el futuro.";
+    if (!parseHlc(hlc)) return MSG_CUARENTENA + "su sello no es válido.";
     if ((UNICA[tbl] ?? id) !== id) return MSG_CUARENTENA + "la obra ya tiene la suya.";
     const revisada = validarDatosFila(tbl, data);
     return revisada.ok ? null : MSG_CUARENTENA + revisada.motivo;
