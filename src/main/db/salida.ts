@@ -18,6 +18,7 @@ import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
 import type { Desempate } from "./plan-tabla";
+import { otrosDeSuPlanilla } from "./planilla-del-mes";
 import { SinVer } from "./sin-ver";
 import type { BaseSql } from "./sqlite";
 
@@ -152,7 +153,11 @@ export class SalidaDb extends FilasDb {
       this.#guardarInstantanea(ultimo, { ...instantanea, ...(previa && { previa: { hlc: previa.hlc } }) });
       return;
     }
+    // Quien escribe un avance ve los demás de su planilla.
+    const veia = tabla === "avances" ? this.#enSuPlanilla(id) : "";
     if (!previa) {
+      if (previa === null && veia)
+        this.guardarSellos(tabla, id, sellosTras({ hlc: sello }, ["cant"], sello, veia));
       this.#guardarInstantanea(ultimo, { ...instantanea, base: previa, sellos: this.sellosDe(tabla, id) });
       return;
     }
@@ -163,10 +168,19 @@ export class SalidaDb extends FilasDb {
     const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes);
     // Sin lo que no se vio: quien lo escribió lo lee en sus conflictos.
     const solos = Object.fromEntries(sinVer.map(columna => [columna, sello]));
-    const sellos = { ...sellosTras(anterior, escritas, sello), ...solos };
+    const sellos = { ...sellosTras(anterior, escritas, sello, veia), ...solos };
     const base = previa.deleted ? null : antes;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, sellos, previa: anterior });
     this.guardarSellos(tabla, id, sellos);
+  }
+
+  /** Lo último de cada persona en los otros avances de su planilla. */
+  #enSuPlanilla(id: string): string {
+    const otros = otrosDeSuPlanilla(this.sql, id).map(otro => ({
+      hlc: this.hlcDe("avances", otro)!,
+      sellos: this.sellosDe("avances", otro),
+    }));
+    return unir(...otros.map(otro => historiaDe(otro, "cant")));
   }
 
   /** Lo que esperaba subir se fija como estaba, antes de esta escritura. */

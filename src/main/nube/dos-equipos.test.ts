@@ -200,12 +200,15 @@ it.each([
   // El que se borró en otro mes y se escribe de nuevo en el suyo no se paga con el que otro escribió allí sin saberlo.
   "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Carla escribe 2 404610, Ana mide 2 995313",
   "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Carla escribe 2 404610, Carla sube, Ana corta, Ana mide 2 995313",
+  "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Carla escribe 2 404610, Carla sube, Ana mide 2 995313, Ana corta",
   // Dos miden la partida del mismo mes, y una creía que el avance del otro era de otro mes.
   "Beto mide 1 6, Beto mueve 1 2, Carla escribe 1 13, Carla mueve 1 2, Carla escribe 1 27, Beto deshace",
   "Ana mide 2 542, Beto escribe 2 568, Beto mueve 2 1, Beto corta, Carla sube, Carla mide 2 612, Ana mueve 2 3",
   "Beto escribe 3 135, Beto mueve 3 2, Ana mide 3 965, Ana sube, Ana mueve 3 1, Beto mide 3 728, Beto sube",
   "Ana mide 2 824, Ana corta, Beto mide 2 138, Carla sube, Beto mueve 2 3, Carla agrega 2 274, Carla mueve 2 3, Beto escribe 2 244",
   "Ana escribe 2 146, Ana mueve 2 1, Ana mueve 1 3, Beto escribe 3 383, Ana borra 3, Ana mide 3 676",
+  // También si uno contaba con el suyo, y en él quedó la cantidad del otro.
+  "Beto escribe 3 135, Beto mueve 3 2, Ana mide 3 965, Ana mueve 3 2, Ana sube, Beto mide 3 728, Ana deshace, Beto sube",
   // Si lo sabía, están los dos, también cuando no llegó la respuesta.
   "Beto escribe 1 824, Beto mueve 1 2, Beto corta, Ana sube, Ana mide 1 927, Ana aprueba 2",
   "Carla escribe 2 850, Carla mueve 2 3, Carla sube, Carla escribe 2 313, Ana corta, Ana agrega 3 581, Beto sube, Beto escribe 2 157",

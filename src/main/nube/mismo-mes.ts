@@ -1,55 +1,55 @@
 // En la planilla de un mes, una partida se escribe una vez. Si su avance pasó a otro mes, el que se escribe después es otra
 // fila: quien no lo sabía escribe en la primera y, si las dos quedan en el mismo mes, lo de los dos se pagaría.
 
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { SelloHlc } from "@marevia/shared/hlc";
-import { BORRADA, conoce, LUGAR, lugarDe, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { BORRADA, conoce, LUGAR, lugarDe, type Sellada, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { planillaDe } from "../db/planilla-del-mes";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
-import { planillaDe } from "../servicios/ejecucion/avances-periodo-fila";
 import type { Memoria } from "./a-medias";
-import { crearAlmacen } from "./almacen";
 import { MOTIVO_MEDIDA } from "./planillas";
-import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
+import { editables, quitarSinVer, selladaEn } from "./repetidas";
 
 const TABLA = "avances";
 const PLANILLA = "planilla_avance";
 const enSuMes = (avance: FilaObra): string => lugarDe(TABLA, filaAJson(avance));
 
-/** Se borró y se escribió de nuevo en ese mes: ya no es el que otros vieron en el suyo. */
-function seEscribioOtraVez(avance: FilaNube): boolean {
+type Avance = Sellada & { readonly id: string };
+
+const escrito = (avance: Avance): SelloHlc => selloDeColumna(avance, "cant");
+
+/** Desde cuándo está. El que se borró y se escribe de nuevo es otro, y va al final de la lista; no el que se repone. */
+function nacio(avance: Avance): SelloHlc {
   const vuelta = avance.sellos?.[BORRADA] && selloDeColumna(avance, BORRADA);
-  return !!vuelta && selloDeColumna(avance, LUGAR) <= vuelta && vuelta <= selloDeColumna(avance, "cant");
+  return vuelta && vuelta <= selloDeColumna(avance, "ord") ? vuelta : selloDeColumna(avance, "par");
+}
+
+/** Quien escribió su cantidad, o lo pasó a este mes, veía el otro. */
+function contaba(avance: Avance, otro: Avance): boolean {
+  const veia = ["cant", LUGAR].some(columna => conoce(avance, columna, nacio(otro)));
+  // Un programa anterior no lo dice: lo veía quien lo numeró después.
+  return veia || (!avance.sellos?.cant && avance.id > otro.id);
 }
 
 export class MismoMes {
-  /** Los que se crearon aquí y la nube todavía no tenía. */
-  readonly #sinSubir = new Set<string>();
-  /** Los que llegaron, y si otro lo creó con el id de uno que ya estaba aquí. */
-  readonly #llegaron = new Map<string, boolean>();
-  readonly memoria: Memoria = { avancesSinSubir: this.#sinSubir, avancesLlegaron: this.#llegaron };
+  /** Los que aquí no estaban, o eran de otro mes. */
+  readonly #llegaron = new Set<string>();
+  readonly memoria: Memoria = { avancesNuevos: this.#llegaron };
 
   constructor(private readonly db: ObraDb) {}
 
-  antes(): void {
-    for (const id of this.db.creadasSinSubir(TABLA)) this.#sinSubir.add(id);
-    // Lo que salió en un envío sin respuesta otro pudo verlo; no lo que se escribió de nuevo después.
-    for (const { id, hlc } of crearAlmacen(this.db).envioPendiente()?.filas ?? [])
-      if (hlc >= selloDeColumna(selladaEn(this.db, TABLA, id), BORRADA)) this.#sinSubir.delete(id);
-  }
-
   /** Cada fila que llega, antes de escribirla. */
   mirar(fila: FilaNube): void {
-    const { tbl, id, deleted } = fila;
+    const { tbl, id, deleted, data } = fila;
     if (tbl !== TABLA || deleted || !planillaDe(id)) return;
-    const creado = this.#creado(id);
-    if (!conoce(fila, "cant", creado)) this.#llegaron.set(id, creado !== "");
-    else if (seEscribioOtraVez(fila) && !this.#llegaron.has(id)) this.#llegaron.set(id, false);
+    const aqui = this.db.obtener(TABLA, id);
+    const estaba = aqui && enSuMes(aqui) === lugarDe(TABLA, data);
+    if (!estaba || !conoce(fila, "cant", nacio(this.#avance(id)))) this.#llegaron.add(id);
   }
-
-  #creado = (id: string): SelloHlc => selloDeColumna(selladaEn(this.db, TABLA, id), "par");
 
   /** Queda lo último. Devuelve las tablas que cambió. */
   arreglar(): string[] {
@@ -59,18 +59,10 @@ export class MismoMes {
     const abiertos = db
       .listado(TABLA)
       .filter(fila => planillaDe(fila.id) && !avanceProtegido(db, fila, cerrados));
-    const cuando = ({ id }: FilaObra) => selloDeColumna(selladaEn(db, TABLA, id), "cant");
-    const sobran = abiertos
-      .filter(({ id }) => this.#llegaron.has(id))
-      .flatMap(otro =>
-        abiertos
-          .filter(({ id }) => id !== otro.id && planillaDe(id) === planillaDe(otro.id))
-          .filter(fila => enSuMes(fila) === enSuMes(otro))
-          .filter(({ id }) => esDeAqui(db, this.#creado(id)))
-          // La que se numeró después contaba con la que estaba, y no con la que otro creó en su lugar.
-          .filter(({ id }) => (this.#llegaron.get(otro.id) ? id > otro.id : this.#sinSubir.has(id)))
-          .map(propio => (cuando(propio) > cuando(otro) ? otro : propio)),
-      );
+    const juntos = agruparPor(abiertos, fila => `${planillaDe(fila.id)} ${enSuMes(fila)}`);
+    const sobran = [...juntos.values()].flatMap(filas =>
+      filas.filter(fila => filas.some(otra => this.#reemplaza(otra.id, fila.id))),
+    );
     db.transaccion(() => {
       for (const sobra of sobran) {
         for (const fila of db.listarDonde(PLANILLA, "reg", sobra.id))
@@ -79,5 +71,13 @@ export class MismoMes {
       }
     });
     return sobran.length > 0 ? [TABLA, PLANILLA] : [];
+  }
+
+  #avance = (id: string): Avance => ({ id, ...selladaEn(this.db, TABLA, id) });
+
+  #reemplaza(id: string, previo: string): boolean {
+    if (id === previo || ![id, previo].some(uno => this.#llegaron.has(uno))) return false;
+    const [avance, otro] = [this.#avance(id), this.#avance(previo)];
+    return escrito(avance) > escrito(otro) && !contaba(avance, otro) && !contaba(otro, avance);
   }
 }

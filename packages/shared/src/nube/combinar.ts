@@ -82,13 +82,13 @@ export const escritasEntre = (tbl: string, antes: Estado, despues: Estado): stri
   ...(seMovio(tbl, antes.data, despues.data) ? [LUGAR] : []),
 ];
 
-/** Los sellos de una fila después de escribir esas columnas. */
-export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: SelloHlc): Sellos {
+/** Los sellos de una fila después de escribir esas columnas quien veía, además, eso. */
+export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: SelloHlc, veia = ""): Sellos {
   // Lo que tenía una fila borrada no lo ve quien la trae de vuelta.
   const vista = (columna: string) => !previa.deleted || columna === BORRADA;
   const nuevos = [...escritas].map(columna => [
     columna,
-    vista(columna) ? unir(sello, historiaDe(previa, columna)) : sello,
+    unir(sello, vista(columna) ? historiaDe(previa, columna) : "", veia),
   ]);
   return { [LAS_DEMAS]: previa.hlc, ...previa.sellos, ...Object.fromEntries(nuevos) };
 }

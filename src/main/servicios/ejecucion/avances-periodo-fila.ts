@@ -2,6 +2,7 @@
 // partida, queda una cantidad y no su suma.
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import type { PasoEdicion } from "../../db/ediciones";
+import { planillaDe } from "../../db/planilla-del-mes";
 import type { ObraSesion } from "../../db/sesion";
 import { leerGestion } from "../gestion/servicio";
 import type { HojaAvancesPeriodo } from "./avances-periodo";
@@ -42,7 +43,3 @@ function borradoAparte(sesion: ObraSesion, { ini, fin }: Mes, cod: string): stri
     .map(([id]) => String(id))
     .find(id => !planillaDe(id) && !esDeUnParte(id));
 }
-
-/** En qué planilla, y para qué partida, se escribió: lo mismo para todas las filas que dio `idEnLaPlanilla`. */
-export const planillaDe = (id: string): string | null =>
-  /^planilla-\d+/.test(id) ? id.replace(/^(planilla-\d+)\/\d+/, "$1") : null;

@@ -1,0 +1,25 @@
+// En la planilla de un mes, una partida se escribe una vez. El avance que pasa a otro mes conserva su id, y el que se
+// escribe después en su lugar es otra fila.
+import type { BaseSql } from "./sqlite";
+
+const MES = /^planilla-\d+/;
+
+/** En qué planilla, y para qué partida, se escribió: lo mismo para todas sus filas. Nula si se agregó aparte. */
+export const planillaDe = (id: string): string | null =>
+  MES.test(id) ? id.replace(/^(planilla-\d+)\/\d+/, "$1") : null;
+
+/** Los otros avances que se escribieron en su planilla. */
+export function otrosDeSuPlanilla(sql: BaseSql, id: string): string[] {
+  const [mes] = MES.exec(id) ?? [];
+  if (!mes) return [];
+  const planilla = planillaDe(id);
+  return sql
+    .listas(
+      "SELECT id FROM avances WHERE deleted = 0 AND (id = ? OR id BETWEEN ? AND ?)",
+      planilla,
+      `${mes}/`,
+      `${mes}0`,
+    )
+    .map(([otro]) => String(otro))
+    .filter(otro => otro !== id && planillaDe(otro) === planilla);
+}
