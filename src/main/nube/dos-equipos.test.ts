@@ -216,6 +216,8 @@ it.each([
   "Carla escribe 2 669898, Carla corta, Beto corta, Beto mide 2 158467, Beto sube, Beto deshace, Ana escribe 2 45650, Beto deshace, Ana mueve 2 3, Ana corta, Beto corta, Carla sube, Carla escribe 2 404610, Ana mide 2 995313",
   // Lo corregido sin saber que el avance pasó a otro mes no se va con él, aunque el servidor lo haya olvidado.
   "Servidor respalda, Beto mide 1 157725, Beto sube, Ana sube, Ana corrige 1 383775, Beto mueve 1 2, Beto sube, Carla sube, Servidor vuelve, Carla quita 2",
+  "Servidor respalda, Ana mide 1 80613, Ana sube, Beto sube, Ana corrige 1 383775, Beto mueve 1 2, Beto sube, Carla sube, Servidor vuelve, Carla quita 2",
+  "Ana mide 2 840917, Ana sube, Ana corrige 2 928875, Beto sube, Ana corta, Ana quita 2, Beto mueve 2 3, Beto sube",
   "Ana mide 1 212, Ana corta, Beto sube, Ana mueve 1 2, Beto corrige 1 770, Ana sube, Ana quita 2, Beto sube",
   "Ana escribe 1 943, Ana agrega 1 642, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Carla sube, Carla corrige 2 756, Carla corta, Carla quita 2",
   "Ana escribe 1 786, Ana agrega 1 300, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Beto sube, Ana sube, Beto corrige 2 175, Beto corta, Beto quita 2",

@@ -15,7 +15,7 @@ import {
   unir,
 } from "@marevia/shared/nube/combinar";
 import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
-import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
+import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
@@ -159,21 +159,17 @@ function esDeLaCantidad(fila: Sellada, cantidad: Sellada, corregida: boolean): b
   );
 }
 
-/** Otro la cambió, con su cantidad, después de la que hay: si esa no quedó, era de otro mes. */
-function sinSuCantidad({ sellos = {} }: Sellada, cantidad: Sellada): boolean {
+/** Quiénes la cambiaron después de la cantidad que hay: si la que entonces escribieron no quedó, era de otro mes. */
+function corrigieronTras({ sellos = {} }: Sellada, cantidad: Sellada): string[] {
   const ultima = selloDeColumna(cantidad, "cant");
-  return (
-    selloDeColumna(cantidad, LUGAR) !== "" &&
-    Object.entries(sellos).some(
-      ([columna, sello]) => columna !== "ord" && sello > ultima && autorDe(sello) !== autorDe(ultima),
-    )
+  if (selloDeColumna(cantidad, LUGAR) === "") return [];
+  return Object.entries(sellos).flatMap(([columna, sello]) =>
+    columna !== "ord" && sello > ultima ? autorDe(sello) : [],
   );
 }
 
 const esta = (fila: FilaSustento, filas: readonly FilaSustento[]): boolean =>
   filas.some(({ id }) => id === fila.id);
-const cambio = (antes: FilaSustento, hoy: FilaSustento | null): boolean =>
-  !hoy || cambiadas(filaAJson(hoy), filaAJson(antes)).length > 0;
 const quitadaSinVer = (db: ObraDb, tabla: string, id: string): boolean =>
   seQuitoSinVer({ ...selladaEn(db, tabla, id), deleted: db.obtenerDb(tabla, id)?.deleted ? 1 : 0 });
 
@@ -243,11 +239,15 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const esLaDeAqui =
     !!antes && autorDe(antes.sello) === autorDe(ultimo) && mismaCantidad(antes.dueno?.cant, dueno.cant);
   const deAqui = esLaDeAqui ? antes.filas : null;
+  const sumaOtra = (fila: FilaSustento): boolean => {
+    const hoy = db.obtener(tabla, fila.id);
+    return !hoy || !mismaCantidad(total([hoy]), total([fila]));
+  };
   // De lo que había, lo que otro quitó cuando la cantidad era suya, o cambió creyendo que era de otro mes.
   const faltan =
     deAqui?.filter(fila =>
-      filas.length > 0 && sinSuCantidad(selladaEn(db, tabla, fila.id), cantidad)
-        ? cambio(fila, db.obtener(tabla, fila.id))
+      filas.length > 0 && corrigieronTras(selladaEn(db, tabla, fila.id), cantidad).length > 0
+        ? sumaOtra(fila)
         : quitadaSinVer(db, tabla, fila.id),
     ) ?? [];
   if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
@@ -275,7 +275,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     return [tabla];
   }
   // Lo que se corrigió creyendo que era de otro mes lo repone quien tiene lo que había.
-  if (conocidas.some(fila => sinSuCantidad(selladaEn(db, tabla, fila.id), cantidad))) return [];
+  const deOtros = conocidas.flatMap(fila => corrigieronTras(selladaEn(db, tabla, fila.id), cantidad));
+  if (deOtros.some(autor => autor !== autorDe(ultimo))) return [];
   // Cada uno corrigió, borró o deshizo una fila distinta de la misma planilla: vale lo que hicieron los dos.
   const corregida = db.sql
     .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
