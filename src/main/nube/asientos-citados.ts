@@ -1,9 +1,11 @@
 // Quien cita un asiento del cuaderno escribe su número. Si ese asiento toma otro, porque dos usaron el mismo sin saberlo,
 // la cita va con él.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { DAY } from "@marevia/shared/dates";
+import { fmtHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
-import { BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -49,17 +51,13 @@ const LINEAS = Object.entries(CITAN).map(([tabla, campos]) => {
 });
 
 export class AsientosCitados {
-  /** De cada cita, el número escrito y el asiento que lo tenía para quien lo escribió. */
-  readonly #citados = new Map<string, readonly [numero: number, id: string]>();
+  /** De cada cita, el número escrito y el asiento que lo tenía para quien lo escribió; si eran dos, se citaba a cualquiera. */
+  readonly #citados = new Map<string, readonly [numero: number, id: string, eranDos?: boolean]>();
   readonly memoria: Memoria = { asientosCitados: this.#citados };
-
-  /** Los asientos que había al empezar, por su número. */
-  #deAntes = new Map<number | null, readonly FilaObra[]>();
 
   constructor(private readonly db: ObraDb) {}
 
   antes(): void {
-    this.#deAntes = this.#porNumero();
     for (const [cual, citado] of JSON.parse(this.db.getLocal(EN_DUDA) ?? "[]"))
       if (!this.#citados.has(cual)) this.#citados.set(cual, citado);
   }
@@ -69,8 +67,8 @@ export class AsientosCitados {
     const asientos = this.#porNumero();
     for (const { cual, numero } of this.#lineas()) {
       if (this.#citados.get(cual)?.[0] === numero) continue;
-      const [suyo] = asientos.get(numero) ?? [];
-      if (suyo) this.#citados.set(cual, [numero, suyo.id]);
+      const [suyo, otro] = asientos.get(numero) ?? [];
+      if (suyo) this.#citados.set(cual, [numero, suyo.id, !!otro]);
       else this.#citados.delete(cual);
     }
   }
@@ -88,7 +86,7 @@ export class AsientosCitados {
   citasDe(tabla: string, id: string): Citas {
     const citas = (CITAN[tabla] ?? []).flatMap(campo => {
       const citado = this.#citados.get(cualDe(tabla, campo, id));
-      return citado ? [[campo, citado[1]]] : [];
+      return citado && !citado[2] ? [[campo, citado[1]]] : [];
     });
     return Object.fromEntries(citas);
   }
@@ -101,12 +99,10 @@ export class AsientosCitados {
     const asientos = this.#porNumero();
     db.transaccion(() => {
       for (const linea of this.#lineas()) {
-        const [escrito, id = ""] = this.#citados.get(linea.cual) ?? [];
+        const [escrito, id = "", eranDos] = this.#citados.get(linea.cual) ?? [];
         if (escrito !== linea.numero || !puede(linea.tabla)) continue;
         const asiento = db.obtener("bitacora", id);
-        // Si ya eran dos con ese número, se citaba a cualquiera.
-        const eraSuyo = (this.#deAntes.get(linea.numero) ?? []).every(suyo => suyo.id === id);
-        const esDeOtro = !asiento && eraSuyo && asientos.has(linea.numero);
+        const esDeOtro = !asiento && !eranDos && asientos.has(linea.numero);
         if (asiento ? this.#seguir(linea, asiento) : esDeOtro && this.#soltar(linea, id))
           cambiadas.add(linea.tabla);
       }
@@ -130,12 +126,18 @@ export class AsientosCitados {
   #soltar({ tabla, campo, fila }: Linea, id: string): boolean {
     const { db } = this;
     const borrado = db.selladaDe("bitacora", id);
+    const fin = borrado ? selloDeColumna(borrado, BORRADA) : "";
     const sello = selloDeColumna(selladaEn(db, tabla, fila.id), campo);
     const suelta: FilaObra = { ...fila, [campo]: null };
-    if (!borrado || esDeAqui(db, selloDeColumna(borrado, BORRADA)) || !esDeAqui(db, sello)) return false;
-    if (!this.#admite(tabla, fila, suelta)) return false;
-    db.registrarConflicto(tabla, fila.id, suelta, fila, null, sello, MOTIVO_SIN_ASIENTO);
-    db.escribir(tabla, { id: fila.id, [campo]: null });
+    if (!borrado || autorDe(fin) === autorDe(sello)) return false;
+    const esPropia = esDeAqui(db, sello);
+    // Quien la escribió, y no la soltó en un día, quizá ya no pueda escribir: lo hace cualquiera.
+    const ayer = fmtHlc(db.now() - DAY, 0, "");
+    if ((!esPropia && (sello > ayer || fin > ayer)) || !this.#admite(tabla, fila, suelta)) return false;
+    if (esPropia) {
+      db.registrarConflicto(tabla, fila.id, suelta, fila, null, sello, MOTIVO_SIN_ASIENTO);
+      db.escribir(tabla, { id: fila.id, [campo]: null });
+    } else db.corregir(tabla, fila.id, { [campo]: null }, false);
     return true;
   }
 

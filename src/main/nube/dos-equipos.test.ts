@@ -82,6 +82,9 @@ it.each([
   // Quien cita un asiento que otro borró no pasa a citar el que toma su número.
   "Beto anota 1, Beto sube, Carla sube, Beto deshace, Beto anota 9, Carla anota 3 Beto",
   "Beto anota 1, Beto sube, Carla sube, Carla anota 3 Beto, Beto deshace, Beto sube, Ana sube, Ana anota 9, Carla sube, Ana sube",
+  // Tampoco si lo citó antes de saber que eran dos, ni si después ya no puede escribir.
+  "Beto anota 3, Ana anota 8 Ana, Beto sube 3 despues, Carla sube 3 antes, Beto deshace, Carla anota 15 Beto, Ana sube 4 vacia, Carla sube",
+  "Beto anota 1, Beto sube, Carla sube, Carla anota 3 Beto, Beto deshace, Ana anota 9, Carla sube, Ana nombra Carla fuera",
   // Quien lo cita mientras dos tienen el mismo número no pasa a citar el de un tercero.
   "Ana anota 1 Ana, Beto anota 3 Carla, Carla anota 4 Ana, Carla sube 2 vacia, Beto sube, Beto anota 8 Carla",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
