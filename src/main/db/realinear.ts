@@ -103,11 +103,11 @@ function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio) {
   );
   for (const { seq, tbl, id, valor } of cola) {
     if (enCurso.seqs.has(seq)) continue;
-    const { hlc: anterior, previa } = JSON.parse(valor) as InstantaneaOutbox;
+    const { hlc: anterior, previa, sigue } = JSON.parse(valor) as InstantaneaOutbox;
     if (anterior <= limite) continue;
     // Sigue a lo que su autor había visto, aunque la nube lo aceptara con la fecha adelantada.
     const vistos = JSON.stringify(previa)?.match(SELLO) ?? [];
-    const hlc = db.reloj.tick(nuevos.get(nombre({ tbl, id })) ?? vistos.sort().at(-1));
+    const hlc = sigue ? anterior : db.reloj.tick(nuevos.get(nombre({ tbl, id })) ?? vistos.sort().at(-1));
     vigentes.set(anterior, hlc);
     // También los de sus columnas, que pueden ser de un cambio anterior.
     db.setLocal(

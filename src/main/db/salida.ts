@@ -36,6 +36,8 @@ export interface InstantaneaOutbox {
   /** El envío sin respuesta en que ya salió: la nube quizá lo tiene. */
   envio?: string;
   sellos?: Sellos;
+  /** Su sello está en el futuro por el de la fila, y no por la fecha de este equipo. */
+  sigue?: boolean;
   /** De cuándo era la versión anterior: la que la nube ya tiene, si este cambio es el primero por subir. */
   previa?: { hlc: SelloHlc; deleted?: number; sellos?: Sellos | null };
 }
@@ -148,7 +150,12 @@ export class SalidaDb extends FilasDb {
       sello,
     );
     const fila = this.obtenerDb(tabla, id)!;
-    const instantanea = { hlc: fila.hlc, deleted: fila.deleted ? 1 : 0, data: filaAJson(fila) } as const;
+    const instantanea = {
+      hlc: fila.hlc,
+      deleted: fila.deleted ? 1 : 0,
+      data: filaAJson(fila),
+      ...(sello > this.reloj.last() && { sigue: true }),
+    } as const;
     if (TABLAS_ENTERAS.has(tabla)) {
       this.#guardarInstantanea(ultimo, { ...instantanea, ...(previa && { previa: { hlc: previa.hlc } }) });
       return;
