@@ -141,13 +141,13 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await enVentana("Presupuesto", ["Resumen y firmas", "Firmas"], "input", "Ana Ruiz");
   await otroEscribe("proyecto", { id: "proyecto", ppto_firmas: '{"Elaborado por":"Beto Sol"}' });
   await u.clic("Guardar");
-  await u.ve("otra persona puso «Beto Sol» en «Elaborado por (nombre y CIP)».");
+  await u.ve("otra persona puso «Beto Sol» en «Firma: Elaborado por».");
 
   await enVentana("Metrados", ["Más", "Tabla de acero"], `[aria-label='Empalme (m), Ø 1/2"']`, "0.5");
   const met_acero = '{"1/2":{"gancho":0.3,"empalme":0.6}}';
   await otroEscribe("proyecto", { id: "proyecto", met_acero });
   await u.clic("Guardar");
-  await u.ve('otra persona puso «0.6» en «Empalme (m), Ø 1/2"».');
+  await u.ve("otra persona puso «gancho: 0.3; empalme: 0.6» en «Tabla de acero: Ø 1/2».");
   expect(u.ventana.sesion!.db.obtener("proyecto", "proyecto")!.met_acero).toBe(
     met_acero.replace("0.6", "0.5"),
   );
@@ -155,7 +155,7 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await enVentana("Contrato", ["Editar documento"], "input", " y adenda");
   await otroEscribe("contrato", { id: db.listado("contrato")[0]!.id, doc: "Contrato N° 55" });
   await u.clic("Guardar");
-  await u.ve("otra persona puso «Contrato N° 55» en «Documento que aprueba la base contractual».");
+  await u.ve("otra persona puso «Contrato N° 55» en «Documento».");
 
   await u.ir("Polinómica");
   await u.clic("Índice del monomio 1");

@@ -7,7 +7,6 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { accionesPara } from "../nucleo/lugares";
 import { invocarConAviso } from "../nucleo/peticiones";
 import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
-import { avisarReemplazo } from "../nucleo/reemplazo";
 import { crearSenal } from "../nucleo/senal";
 import { Boton } from "./Boton";
 import {
@@ -96,19 +95,6 @@ export const loCambiado = (campos: readonly CampoDialogo[], valores: ValoresDial
       valores[clave] === valor ? [] : [[clave, valores[clave] ?? ""]],
     ),
   );
-
-/** Dice lo que otra persona guardó, con la ventana abierta, donde también se escribió aquí. */
-export function avisarReemplazados(
-  campos: readonly CampoDialogo[],
-  escritos: ValoresDialogo,
-  hoy: Readonly<Record<string, string>>,
-): void {
-  for (const { clave, etiqueta, valor = "" } of campos) {
-    const suyo = hoy[clave] ?? "";
-    if (clave in escritos && suyo !== valor && suyo !== escritos[clave])
-      avisarReemplazo(suyo, `«${etiqueta}»`);
-  }
-}
 
 /** Pide varios datos y vuelve a preguntar, con lo escrito, hasta que `validar` no encuentre errores. */
 export async function pedirDatos(

@@ -1,8 +1,5 @@
 // Cada pedido dice qué versión de la obra veía quien escribió: lo que otra persona puso después se reemplaza a sabiendas.
 
-import { textoReemplazo } from "../../common/reemplazo";
-import { mostrarAviso } from "./avisos";
-
 let enPantalla = 0;
 let alEmpezar: number | null = null;
 
@@ -22,6 +19,3 @@ export function guardarViendo<R>(version: number, guardar: () => R): R {
 
 /** La que acompaña al pedido que se hace ahora. */
 export const vistaAlPedir = (): number => alEmpezar ?? enPantalla;
-
-export const avisarReemplazo = (suyo: string, donde: string): void =>
-  void mostrarAviso("aviso", ...textoReemplazo(suyo, donde));

@@ -7,6 +7,7 @@ import {
   BORRADA,
   conoce,
   historiaDe,
+  LAS_DEMAS,
   type Sellada,
   selloDeColumna,
   unir,
@@ -88,8 +89,8 @@ export class RemotasDb extends SalidaDb {
     const { hlc, deleted } = actual ?? {};
     const suya = sigue && ({ ...antes, hlc, deleted, sellos: this.sellosDe(tabla, id) } as Sellada);
     const callados = suya ? this.#callados(suya, { hlc: sello, sellos }, distintas) : [];
-    for (const columna of !sigue && borrada ? [BORRADA] : distintas)
-      if (columna !== "ord") this.sinVer.llego(this.version + 1, tabla, id, columna);
+    for (const columna of sigue ? distintas : [borrada ? BORRADA : LAS_DEMAS])
+      this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
     this.guardarSellos(tabla, id, propios || sellos);
     this.reloj.receive(sello);

@@ -1,5 +1,5 @@
 // Lo que otra persona puso donde se escribe, y quien escribe no alcanzó a ver: lo leen los dos.
-import { BORRADA } from "@marevia/shared/nube/combinar";
+import { BORRADA, LAS_DEMAS } from "@marevia/shared/nube/combinar";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 
@@ -25,7 +25,7 @@ export class SinVer {
 
   /** Sigue en lo que se va a escribir. */
   seConserva(...donde: Donde): void {
-    this.#llegaron.delete(claveDe(...donde));
+    this.#llegaron.set(claveDe(...donde), 0);
   }
 
   /** Hace lo que pidió quien veía esa versión. Da también lo que reemplazó sin verlo. */
@@ -59,9 +59,14 @@ export class SinVer {
     antes: DatosSync,
   ): string[] {
     if (this.#vista === Infinity || this.#llegaron.size === 0) return [];
-    const llego = (columna: string) => this.#llegaron.get(claveDe(tabla, id, columna)) ?? 0;
-    const sinVer = escritas.filter(columna => llego(columna) > this.#vista && esDeOtro(columna));
     const fila = abrir(tabla, antes);
+    const cuando = (columna: string) => this.#llegaron.get(claveDe(tabla, id, columna));
+    // De la que llegó entera se reemplaza lo que traía.
+    const llego = (columna: string) =>
+      cuando(columna) ?? ((fila[columna] ?? null) === null ? 0 : (cuando(LAS_DEMAS) ?? 0));
+    const sinVer = escritas.filter(
+      columna => columna !== "ord" && llego(columna) > this.#vista && esDeOtro(columna),
+    );
     this.#reemplazados.push(...sinVer.map(columna => ({ tabla, columna, fila })));
     // La que había borrado vuelve entera.
     return sinVer.includes(BORRADA) ? [...sinVer, ...Object.keys(fila)] : sinVer;

@@ -164,6 +164,39 @@ it("lo que otra persona puso donde se escribía, y no se alcanzó a ver, lo leen
   ]);
 });
 
+it("también donde todavía no había nada, y no si cada una cambió una medida", async () => {
+  await conectar();
+  const { db } = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const visto = db.version;
+  const suyo = { id: "ir:1:personal", per: 1, sec: "personal", texto: "Doce obreros", incluir: 1 };
+  otro.db.escribir("informe_residente", suyo);
+  otro.db.escribir("proyecto", { id: "proyecto", met_acero: '{"1/2":{"gancho":0.3}}' });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const avisos = vi.spyOn(p.app, "aviso");
+  const medir = (medidas: object) =>
+    p.pedir("metrados:operar", {
+      ...{ op: "guardarConfig", visto },
+      acero: { "1/2": medidas },
+      antes: { "1/2": { gancho: "", empalme: "" } },
+    });
+  await medir({ empalme: "0.5" });
+  expect(avisos).not.toHaveBeenCalled();
+  await p.pedir("ir:guardarSeccion", { per: 1, sec: "personal", texto: "Quince obreros", visto });
+  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+    "Mientras usted escribía, otra persona puso «Doce obreros» en «Texto».",
+  ]);
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([
+    { texto: "Doce obreros" },
+  ]);
+  expect(otro.db.obtener("proyecto", "proyecto")!.met_acero).toBe('{"1/2":{"gancho":0.3,"empalme":0.5}}');
+});
+
 it("el registro que otra persona borró con su formulario abierto vuelve al guardarlo, y lo leen los dos", async () => {
   await conectar();
   const { db } = await p.abrirObra();

@@ -105,10 +105,18 @@ function guardarConfig({ sesion }: ContextoMetrados, datos: Pedido) {
   if ("acero" in datos) {
     const hoy = Object.fromEntries(tablaAcero(proyecto?.met_acero));
     const cambiados = Object.entries(esRegistro(datos.acero) ? datos.acero : {}).map(
-      ([diametro, valores]) => [diametro, { ...hoy[diametro], ...(esRegistro(valores) && valores) }] as const,
+      ([diametro, valores]) => [diametro, esRegistro(valores) ? valores : {}] as const,
     );
-    const tabla = normalizarTablaAcero({ ...hoy, ...Object.fromEntries(cambiados) });
+    const nuevos = cambiados.map(([diametro, valores]) => [diametro, { ...hoy[diametro], ...valores }]);
+    const tabla = normalizarTablaAcero({ ...hoy, ...Object.fromEntries(nuevos) });
     if (!tabla.ok) throw new ErrorUsuario(tabla.error);
+    // Otra persona pudo cambiar otra medida del mismo diámetro: queda la de cada una.
+    const antes = esRegistro(datos.antes) ? datos.antes : {};
+    for (const [diametro, valores] of cambiados) {
+      const [vista, suya] = [antes[diametro], hoy[diametro]] as Pedido[];
+      const siguen = Object.keys(valores).every(campo => vista?.[campo] === String(suya?.[campo] ?? ""));
+      if (siguen) sesion.db.sinVer.seConserva("proyecto", "proyecto", `met_acero:${diametro}`);
+    }
     campos.met_acero = tabla.json;
   }
   if ("firmas" in datos) {

@@ -2,11 +2,12 @@
 
 import { numeroContrato } from "../../../../common/numero-contrato";
 import { Boton } from "../../../kit/Boton";
-import { avisarReemplazados, loCambiado, pedirDatos } from "../../../kit/dialogos";
+import { pedirDatos } from "../../../kit/dialogos";
 import { Insignia } from "../../../kit/Insignia";
 import { fechaCorta, textoConteo } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { guardarViendo, versionVista } from "../../../nucleo/reemplazo";
 import { leerVista } from "../../../nucleo/vistas";
 import { campoFechaContrato, documentoAprobacion, escritoEnDocumento } from "../../../textos/contrato";
 import { erroresFormulario, valorValidado } from "../../../textos/formularios";
@@ -24,23 +25,16 @@ export const CAMPO_FECHA = {
 
 const ESTADOS = ["Aprobado", "Borrador"].map(estado => [estado, estado] as const);
 
-const comoSeLee = ({ doc, fecha, estado }: Documento) => ({
-  doc,
-  fecha: fechaCorta(fecha),
-  estado: estado || "Aprobado",
-});
-
 async function editarDocumento(documento: Documento) {
-  const { ids } = documento;
-  const { doc, fecha, estado } = comoSeLee(documento);
-  const campos = [
-    { ...CAMPO_DOCUMENTO, valor: doc },
-    { ...CAMPO_FECHA, valor: fecha },
-    { clave: "estado", etiqueta: "Estado", opciones: ESTADOS, valor: estado },
-  ];
+  const { ids, doc, fecha, estado } = documento;
+  const alAbrir = versionVista();
   const valores = await pedirDatos(
     "Documento del contrato",
-    campos,
+    [
+      { ...CAMPO_DOCUMENTO, valor: doc },
+      { ...CAMPO_FECHA, valor: fechaCorta(fecha) },
+      { clave: "estado", etiqueta: "Estado", opciones: ESTADOS, valor: estado || "Aprobado" },
+    ],
     "Guardar",
     `Se aplica ${ids.length === 1 ? "a la única partida" : `a las ${ids.length} partidas`} del contrato principal. Las partidas adicionales conservan su propio documento.`,
     false,
@@ -55,16 +49,12 @@ async function editarDocumento(documento: Documento) {
   const escrito = escritoEnDocumento(documento, comunes);
   if (Object.keys(escrito).length === 0) return;
   const { proyecto } = await leerVista("proyecto");
-  // Con la ventana abierta, otra persona pudo cambiarlo, y agregar o quitar partidas.
+  // Con la ventana abierta, otra persona pudo agregar o quitar partidas.
   const hoy = documentoAprobacion((await leerVista("contrato")).filas);
   if (!hoy) return;
-  const guardado = await guardarEnTabla(
-    "contrato",
-    hoy.ids.map(id => ({ id, ...escrito })),
-    "Documento del contrato",
-  );
-  if (!guardado) return;
-  avisarReemplazados(campos, loCambiado(campos, valores), comoSeLee(hoy));
+  const filas = hoy.ids.map(id => ({ id, ...escrito }));
+  if (!(await guardarViendo(alAbrir, () => guardarEnTabla("contrato", filas, "Documento del contrato"))))
+    return;
   // Los papeles toman el número y la fecha de Proyecto.
   if (!proyecto || !comunes.doc) return;
   if (numeroContrato(proyecto.contrato_num ?? "") !== numeroContrato(hoy.doc)) return;

@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { type AceroDiametro, GANCHOS_E060, normalizarTablaAcero } from "../../../../common/metrados-acero";
 import { Boton } from "../../../kit/Boton";
-import { abrirDialogo, avisarReemplazados, type CampoDialogo, loCambiado } from "../../../kit/dialogos";
+import { abrirDialogo } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { textoCadena } from "../../../nucleo/formato";
-import { leerVista } from "../../../nucleo/vistas";
-import { conPlanillas, operar } from "../datos";
+import { guardarViendo, versionVista } from "../../../nucleo/reemplazo";
+import { operar } from "../datos";
 import { botonesGuardar } from "./DialogoSectores";
 import { insistir } from "./pedir";
 
@@ -37,34 +37,25 @@ export const conGanchos = (
     }),
   );
 
-const camposDe = (diametro: AceroDiametro): CampoDialogo[] =>
-  COLUMNAS.map(([clave, titulo]) => ({
-    clave,
-    etiqueta: `${titulo}, Ø ${diametro.lbl}`,
-    valor: textoCadena(diametro[clave]),
-  }));
-
 const tablaDe = (diametros: readonly AceroDiametro[]): Tabla =>
   Object.fromEntries(
     diametros.map(diametro => [
       diametro.k,
-      Object.fromEntries(camposDe(diametro).map(({ clave, valor }) => [clave, valor])) as Tabla[string],
+      Object.fromEntries(COLUMNAS.map(([campo]) => [campo, textoCadena(diametro[campo])])) as Tabla[string],
     ]),
   );
 
-async function guardar(diametros: readonly AceroDiametro[], tabla: Tabla) {
+function guardar(diametros: readonly AceroDiametro[], tabla: Tabla) {
   const revisada = normalizarTablaAcero(tabla);
   if (!revisada.ok) {
     mostrarAviso("error", revisada.error);
     return null;
   }
-  const campos = diametros.map(diametro => [diametro.k, camposDe(diametro)] as const);
-  const acero = Object.fromEntries(campos.map(([k, suyos]) => [k, loCambiado(suyos, tabla[k]!)]));
-  const vista = conPlanillas(await leerVista("metrados", { planilla: true, arbol: false, filas: false }));
-  const hoy = tablaDe(vista?.acero ?? diametros);
-  const guardada = await operar({ op: "guardarConfig", acero }, "Tabla de acero guardada.");
-  if (guardada) for (const [k, suyos] of campos) avisarReemplazados(suyos, acero[k]!, hoy[k]!);
-  return guardada;
+  const antes = tablaDe(diametros);
+  const cambiados = (k: string) =>
+    Object.entries(tabla[k]!).filter(([campo, v]) => v !== antes[k]![campo as Campo]);
+  const acero = Object.fromEntries(diametros.map(({ k }) => [k, Object.fromEntries(cambiados(k))]));
+  return operar({ op: "guardarConfig", acero, antes }, "Tabla de acero guardada.");
 }
 
 interface PropsTabla {
@@ -155,6 +146,7 @@ export async function dialogoTablaAcero(
   diametros: readonly AceroDiametro[],
   editable: boolean,
 ): Promise<void> {
+  const alAbrir = versionVista();
   await insistir<{ tabla: Tabla }, object>(
     async anterior => {
       const escrito = anterior ?? { tabla: tablaDe(diametros) };
@@ -166,6 +158,6 @@ export async function dialogoTablaAcero(
       );
       return acepta ? escrito : null;
     },
-    ({ tabla }) => guardar(diametros, tabla),
+    async ({ tabla }) => guardarViendo(alAbrir, () => guardar(diametros, tabla)),
   );
 }

@@ -1,11 +1,11 @@
 // Quién firma cada planilla y qué reporte se imprime.
 
 import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
-import { avisarReemplazados, loCambiado, mostrarInformacion, pedirDatos } from "../../../kit/dialogos";
+import { loCambiado, mostrarInformacion, pedirDatos } from "../../../kit/dialogos";
 import { exportarPdf } from "../../../nucleo/peticiones";
-import { leerVista } from "../../../nucleo/vistas";
+import { guardarViendo, versionVista } from "../../../nucleo/reemplazo";
 import { especialidadesDe } from "../arbol/nodos";
-import { conPlanillas, type NodoMetrados, operar } from "../datos";
+import { type NodoMetrados, operar } from "../datos";
 import { pedirYEnviar } from "./pedir";
 
 const GENERAL = "General";
@@ -34,6 +34,7 @@ export async function dialogoFirmas(
     const lineas = campos.map(({ etiqueta, valor }) => `${etiqueta}: ${valor || "—"}`);
     return mostrarInformacion("Firmas de la planilla", lineas.join("\n"));
   }
+  const alAbrir = versionVista();
   await pedirYEnviar(
     {
       titulo: "Firmas de la planilla de metrados",
@@ -41,12 +42,9 @@ export async function dialogoFirmas(
       boton: "Guardar",
       nota: "Aparecen al pie del PDF de cada especialidad. Las especialidades salen de los títulos principales (selecciónelos en el árbol para elegirla).",
     },
-    async valores => {
-      const escritas = loCambiado(campos, valores);
-      const hoy = conPlanillas(await leerVista("metrados", { planilla: true, arbol: false, filas: false }));
-      const guardadas = await operar({ op: "guardarConfig", firmas: escritas }, "Firmas guardadas.");
-      if (guardadas && hoy) avisarReemplazados(campos, escritas, hoy.firmas);
-      return guardadas;
+    valores => {
+      const firmas = loCambiado(campos, valores);
+      return guardarViendo(alAbrir, () => operar({ op: "guardarConfig", firmas }, "Firmas guardadas."));
     },
   );
 }

@@ -6,11 +6,12 @@ import { Grilla } from "../../../grilla/Grilla";
 import { ALTO_FILAS, anchoColumna, type FilaGrilla } from "../../../grilla/tipos";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
-import { avisarReemplazados, loCambiado, pedirDatos } from "../../../kit/dialogos";
+import { loCambiado, pedirDatos } from "../../../kit/dialogos";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { formatoNumero, numeroOGuion } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { guardarViendo, versionVista } from "../../../nucleo/reemplazo";
 import { leerVista } from "../../../nucleo/vistas";
 import { guardarConTasas } from "../tasas";
 import { conMontos, firmasPorGuardar } from "./conceptos";
@@ -23,6 +24,7 @@ async function editarFirmas(firmas: readonly Firma[]) {
     valor: nombre,
     ancho: true,
   }));
+  const alAbrir = versionVista();
   const valores = await pedirDatos(
     "Firmas del presupuesto",
     campos,
@@ -34,12 +36,7 @@ async function editarFirmas(firmas: readonly Firma[]) {
   const { firmas: hoy } = await leerVista("presupuesto");
   const nuevas = hoy.map(({ cargo, nombre }) => ({ cargo, nombre: cambiadas[cargo] ?? nombre }));
   const fila = { id: "proyecto", ppto_firmas: firmasPorGuardar(nuevas) };
-  if (await guardarEnTabla("proyecto", [fila], "Firmas del presupuesto"))
-    avisarReemplazados(
-      campos,
-      cambiadas,
-      Object.fromEntries(hoy.map(({ cargo, nombre }) => [cargo, nombre])),
-    );
+  await guardarViendo(alAbrir, () => guardarEnTabla("proyecto", [fila], "Firmas del presupuesto"));
 }
 
 /** Se lee «Revisar»: un importe que falta no es cero ni un vacío. */

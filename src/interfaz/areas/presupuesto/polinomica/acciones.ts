@@ -1,16 +1,11 @@
 // Lo que se hace con la fórmula propuesta.
 
 import { createElement } from "react";
-import {
-  avisarReemplazados,
-  type CampoDialogo,
-  loCambiado,
-  pedirConfirmacion,
-  pedirDatos,
-} from "../../../kit/dialogos";
+import { type CampoDialogo, loCambiado, pedirConfirmacion, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { guardarEnTabla, invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
 import { ErrorIpc, invocar } from "../../../nucleo/puente";
+import { guardarViendo, versionVista } from "../../../nucleo/reemplazo";
 import { leerVista } from "../../../nucleo/vistas";
 import {
   ajusteDe,
@@ -58,11 +53,8 @@ export async function elegirIndice(
   num: number,
 ): Promise<void> {
   const titulo = `Índice del monomio ${num}`;
-  const elegido = (ajustes: DatosPolinomica["monoCfg"]) => {
-    const previo = ajusteDe(ajustes, formula, num);
-    return { previo, modo: previo?.modo || REPRESENTATIVO, iu_rep: previo?.iu_rep ?? "" };
-  };
-  const { modo, iu_rep } = elegido(datos.monoCfg);
+  const { modo, iu_rep } = ajusteDe(datos.monoCfg, formula, num) ?? {};
+  const alAbrir = versionVista();
   const campos: CampoDialogo[] = [
     {
       clave: "modo",
@@ -71,7 +63,7 @@ export async function elegirIndice(
         [REPRESENTATIVO, "Elemento más representativo"],
         [PONDERADO, "Promedio ponderado de hasta 3 IU"],
       ],
-      valor: modo,
+      valor: modo || REPRESENTATIVO,
     },
     {
       clave: "iu_rep",
@@ -80,7 +72,7 @@ export async function elegirIndice(
         ["", "El de mayor incidencia"],
         ...candidatos(propuesta, num).map(({ iu, desc }) => [iu, `${iu} · ${desc}`] as const),
       ],
-      valor: iu_rep,
+      valor: iu_rep ?? "",
     },
   ];
   const valores = await pedirDatos(
@@ -90,8 +82,8 @@ export async function elegirIndice(
     datos.contrato ? EXPLICACION + CON_CONTRATO : EXPLICACION,
   );
   if (!valores || Object.keys(loCambiado(campos, valores)).length === 0) return;
-  const { previo, ...hoy } = elegido((await leerVista("polinomica")).monoCfg);
+  const previo = ajusteDe((await leerVista("polinomica")).monoCfg, formula, num);
   // Los dos datos son una sola elección: se guarda entera.
-  if (await guardarEnTabla("polinomica_mono", [ajustePorGuardar(previo, formula, num, valores)], titulo))
-    avisarReemplazados(campos, valores, hoy);
+  const ajuste = ajustePorGuardar(previo, formula, num, valores);
+  await guardarViendo(alAbrir, () => guardarEnTabla("polinomica_mono", [ajuste], titulo));
 }
