@@ -131,6 +131,13 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await otroEscribe("apu", { id: linea.id, cant: 6 });
   await u.clic("Guardar cambios");
   await u.ve("otra persona puso «6» en «Cantidad».");
+  await u.celda("apu", linea.rec!, "cant");
+  await u.escribir("8");
+  const llega = u.leer(`new Promise(listo => vantrel.on("calc:listo", () => listo()))`);
+  await otroEscribe("apu", { id: linea.id, cant: 5 });
+  await llega;
+  await u.teclas("Enter");
+  await u.ve("otra persona puso «5» en «Cantidad».");
 
   const enVentana = async (pantalla: string, botones: string[], campo: string, escrito: string) => {
     await u.ir(pantalla);

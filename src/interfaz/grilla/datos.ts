@@ -7,6 +7,7 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
 import { fueBorrada } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
+import { trasLeer } from "../nucleo/reemplazo";
 import { ultimoRecalculo } from "../nucleo/vistas";
 import { campoDeColumna } from "./campos";
 import { campoGuardado, opcionVisible, rotuloOpcion } from "./celda";
@@ -150,13 +151,16 @@ export class DatosGrilla {
 
   /** Guarda una fila que salió de la pantalla mientras se editaba: quizá la borraron, quizá solo cambió de grupo. */
   private guardarAusente(fila: FilaParcial, etiqueta: string): Promise<boolean> {
-    const guardar = async () => {
-      if ((await this.idsEnObra()).has(fila.id)) return this.guardar([fila], etiqueta);
+    const siSigue = (ids: ReadonlySet<string | undefined>) => {
+      if (ids.has(fila.id)) return this.guardar([fila], etiqueta);
       // Guardarla la volvería a crear con este único dato.
       mostrarAviso("aviso", "La fila se borró mientras la editaba. No se guardó el cambio.");
       return true;
     };
-    return guardarConLimite(guardar, texto => mostrarAviso("aviso", texto));
+    return guardarConLimite(
+      () => trasLeer(this.idsEnObra(), siSigue),
+      texto => mostrarAviso("aviso", texto),
+    );
   }
 
   // Búsqueda

@@ -19,3 +19,10 @@ export function guardarViendo<R>(version: number, guardar: () => R): R {
 
 /** La que acompaña al pedido que se hace ahora. */
 export const vistaAlPedir = (): number => alEmpezar ?? enPantalla;
+
+/** Guarda después de leer algo más: lo que veía quien escribió es lo mismo. */
+export async function trasLeer<L, R>(leer: Promise<L>, guardar: (leido: L) => R): Promise<Awaited<R>> {
+  const version = vistaAlPedir();
+  const leido = await leer;
+  return await guardarViendo(version, () => guardar(leido));
+}

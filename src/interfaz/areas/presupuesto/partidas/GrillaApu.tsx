@@ -7,6 +7,7 @@ import { Grilla } from "../../../grilla/Grilla";
 import type { ApiGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { formatoNumero, numeroOGuion, pctOGuion } from "../../../nucleo/formato";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { trasLeer } from "../../../nucleo/reemplazo";
 import { claseFilaTitulo } from "../../../textos/filas";
 import { unirPartes } from "../textos";
 import { eliminarLineas } from "./eliminar";
@@ -46,8 +47,8 @@ export const GrillaApu = memo((props: PropsGrillaApu) => {
   const { par, lineas } = props;
   const filas = useMemo(() => porTipoRecurso(lineas, { sumas: ["parcial"] }), [lineas]);
   const nueva = useMemo(() => ({ par }), [par]);
-  const guardar = async (nuevas: readonly FilaParcial[], etiqueta: string) =>
-    guardarEnTabla("apu", await conMetodo(nuevas, lineas), etiqueta);
+  const guardar = (nuevas: readonly FilaParcial[], etiqueta: string) =>
+    trasLeer(conMetodo(nuevas, lineas), completas => guardarEnTabla("apu", completas, etiqueta));
   return (
     <Grilla
       id="apu"
