@@ -9,7 +9,7 @@ import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaSellada } from "../db/remotas";
 import { esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
-import { CITADAS, type Citada, CON_NOMBRE, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
+import { CITADAS, type Citada, CON_NOMBRE, DEJADO, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
@@ -111,20 +111,20 @@ export class CodigosCruzados {
         const id =
           llego && this.#aqui!.reciente(cita, campo, fila.id) === undefined
             ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
-            : this.#aqui!.citada(cita, campo, fila, tabla);
-        const suya = id || this.#laQueTuvo(tabla, codigo);
+            : this.#aqui!.citada(cita, campo, fila, tabla) || this.#aqui!.queLoDejo(tabla, codigo);
+        const suya = id?.startsWith(DEJADO) ? this.#laQueLoDejo(tabla, codigo, id.slice(1)) : id;
         if (suya) yield { cita, campo, fila, id: suya };
       }
   }
 
-  /** Otro estrenó ese código sin saber que era de una que aquí se borró: lo que se quedó sin ella no es de la nueva. */
-  #laQueTuvo(tabla: Citada, codigo: string): string | undefined {
-    const [nueva] = tabla === "partidas" ? [] : this.#hoy.de(tabla).llamadas(codigo);
-    const llego = nueva && this.#llegaron.get(tabla)?.get(nueva.id);
-    if (!llego || this.#aqui!.tenia(tabla, codigo, nueva.id)) return undefined;
-    const sabia = llego[IGUALES]?.split(" ") ?? [];
-    const borradas = this.#aqui!.borradas(tabla).llamadas(codigo);
-    return borradas.some(({ id }) => sabia.includes(`-${id}`)) ? undefined : borradas.at(-1)?.id;
+  /** Alguien estrenó ese código sin saber de quién era: lo que se quedó sin ella no es de la nueva. */
+  #laQueLoDejo(tabla: Citada, codigo: string, id: string): string | undefined {
+    const [nueva] = this.#hoy.de(tabla).llamadas(codigo);
+    if (!nueva) return undefined;
+    const sabia =
+      this.#llegaron.get(tabla)?.get(nueva.id)?.[IGUALES]?.split(" ").includes(`-${id}`) ||
+      (this.#aqui!.tenia(tabla, codigo, nueva.id) && this.#aqui!.habiaBorrado(tabla, codigo, id));
+    return sabia ? undefined : id;
   }
 
   /** Un programa anterior no dice qué nombra cada línea: es la que tenía ese código para los demás. */

@@ -308,6 +308,9 @@ it.each([
   "Carla crea R3 33, Carla sube, Ana sube, Beto borra R1, Ana sube 0 Ana intercambia R3 R1",
   // Ni toma el precio del que otro estrena con el código del que se borró.
   "Ana nombra R1 R3, Ana borra R3, Beto cotiza R3 41",
+  "Ana nombra R1 R3, Ana borra R3, Beto cotiza R3 41, Carla cotiza R1 18",
+  // Ni con el que aquí dejó el suyo.
+  "Beto borra R1, Beto sube, Carla sube, Ana crea R3 45, Carla cotiza R3 46, Carla analiza P1 R3 52, Carla nombra R3 R1",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

@@ -24,6 +24,9 @@ const CITAN = agruparPor(
 );
 export const importa = (tabla: string): boolean => CON_NOMBRE.has(tabla) || CITAN.has(tabla);
 
+/** Delante de la última fila que tuvo ese código, si ya no es de ninguna. */
+export const DEJADO = "-";
+
 /** El autor de lo que nadie escribió: si otro lo cambia, nadie lo pierde. */
 const NADIE = "nadie";
 
@@ -70,6 +73,8 @@ export class LoDeAqui {
   /** Las que dejaron un código por uno que otra tiene: lo suyo sigue en el anterior hasta que esta lo deje. */
   readonly #esperan = new Map<Citada, Map<string, FilaObra>>();
   readonly #conocidas = new Map<Citada, Vista>();
+  /** De cada código que tuvo una fila desde la última vez que se subió, la última. */
+  readonly #tuvieron = new Map<string, string>();
   readonly #hoy: VistasDeHoy;
 
   constructor(private readonly db: ObraDb) {
@@ -77,7 +82,7 @@ export class LoDeAqui {
     const tablas = [...new Set([...CON_NOMBRE, ...CITAN.keys()])];
     this.#vivas = new Map(tablas.map(tabla => [tabla, this.#hoy.de(tabla)]));
     const borradas = (tabla: string) =>
-      db.sql.filas<FilaObra>(`SELECT id, cod FROM "${tabla}" WHERE deleted = 1`);
+      db.sql.filas<FilaObra>(`SELECT id, cod FROM "${tabla}" WHERE deleted = 1 ORDER BY hlc`);
     this.#borradas = new Map(CITADAS.map(tabla => [tabla, new Vista(tabla, borradas(tabla))]));
     const enCola = db.sql.listas(
       `SELECT tbl, row_id, valor -> '$.base', min(seq) FROM outbox JOIN local ON clave = 'sync_fila:' || seq
@@ -88,6 +93,12 @@ export class LoDeAqui {
       const suyas = this.#porSubir.get(String(tabla)) ?? new Map<string, FilaObra | null>();
       this.#porSubir.set(String(tabla), suyas.set(String(id), JSON.parse(String(base ?? "null"))));
     }
+    const codigos = db.sql.listas(
+      `SELECT tbl, row_id, valor ->> '$.data.cod' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+       WHERE tbl IN (SELECT value FROM json_each(?)) ORDER BY seq`,
+      JSON.stringify(CITADAS),
+    );
+    for (const [tabla, id, cod] of codigos) this.#tuvieron.set(`${tabla} ${clave(cod)}`, String(id));
     for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
     this.#hasta = db.reloj.last();
   }
@@ -171,6 +182,12 @@ export class LoDeAqui {
       .llamadas(codigo)
       .find(({ id }) => !this.espera(tabla, id));
     return duena ?? this.#esperan.get(tabla)!.get(codigo);
+  }
+
+  /** La que aquí tuvo ese código, que ya no es de ninguna. Lo de una partida se va con ella. */
+  queLoDejo(tabla: Citada, codigo: string): string {
+    const id = this.borradas(tabla).llamadas(codigo).at(-1)?.id ?? this.#tuvieron.get(`${tabla} ${codigo}`);
+    return id && tabla !== "partidas" ? DEJADO + id : "";
   }
 
   /** La que tenía ese código para los demás. */
@@ -267,7 +284,8 @@ export class LoDeAqui {
     for (const { campo, citada } of CITAN.get(tabla) ?? []) {
       const codigo = clave((fila as FilaObra)[campo]);
       const tambien = viva ? this.#hoy.de(citada) : this.borradas(citada);
-      if (citas[campo] === "") citas[campo] = tambien.llamadas(codigo)[0]?.id ?? "";
+      if (citas[campo] === "")
+        citas[campo] = tambien.llamadas(codigo)[0]?.id ?? this.queLoDejo(citada, codigo);
     }
     const nombre = viva && CON_NOMBRE.has(tabla) ? nombreUnico(tabla, viva) : null;
     const iguales = (vista: Vista | undefined) =>
