@@ -5,9 +5,9 @@ import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { CodigosLibres } from "./codigos-libres";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, codigoDe, llevaLoSuyo, quienesSiguieron, SIGUEN } from "./seguir-codigos";
+import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
 
-const TABLAS = Object.keys(SIGUEN) as (keyof typeof SIGUEN)[];
+const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
 
 /** La fila que tenía un código, o lo estrena, y el que tiene hoy: vacío, si ya no está. */
 export interface CodigoDeHoy {
@@ -31,8 +31,8 @@ export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): Paso
   const { cambios } = paso;
   const nombran = new Map<string, [campo: string, citada: string][]>();
   for (const citada of renombrados.keys())
-    if (llevaLoSuyo(citada))
-      for (const [cita, campo] of SIGUEN[citada])
+    if (tieneCitas(citada))
+      for (const [cita, campo] of NOMBRAN[citada])
         nombran.set(cita, [...(nombran.get(cita) ?? []), [campo, citada]]);
   if (!cambios.some(({ tbl }) => nombran.has(tbl) || renombrados.has(tbl))) return null;
 
@@ -106,7 +106,7 @@ const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean
 /** Alguna tomó el código que otra dejaba en el mismo paso. */
 function sePasanCodigos(cambios: readonly CambioFila[]): boolean {
   const renombradas = cambios.filter(
-    ({ tbl, antes, despues }) => llevaLoSuyo(tbl) && cambiaCodigo(antes, despues),
+    ({ tbl, antes, despues }) => tieneCitas(tbl) && cambiaCodigo(antes, despues),
   );
   const dejados = new Set(renombradas.map(({ tbl, antes }) => `${tbl} ${codigoDe(antes)}`));
   return renombradas.some(({ tbl, despues }) => dejados.has(`${tbl} ${codigoDe(despues)}`));
@@ -116,14 +116,14 @@ function sePasanCodigos(cambios: readonly CambioFila[]): boolean {
 function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Generator<string> {
   const deOtro = new Map<string, Set<string>>();
   for (const { tbl, id, antes, despues } of cambios) {
-    if (!llevaLoSuyo(tbl) || !cambiaCodigo(antes, despues)) continue;
+    if (!tieneCitas(tbl) || !cambiaCodigo(antes, despues)) continue;
     const hoy = clave((db.obtener(tbl, id) as FilaObra | null)?.cod);
     // El mismo que aquí, si lo escribió también otra persona, es suyo.
     const autor = autorDe(db.sellosDe(tbl, id)?.cod ?? "") || db.nodeId;
     const conocido = [clave(antes!.cod), clave(despues!.cod)].includes(hoy);
     if (!hoy || (conocido && autor === db.nodeId)) continue;
     yield id;
-    for (const [cita, campo] of SIGUEN[tbl]) {
+    for (const [cita, campo] of NOMBRAN[tbl]) {
       const cual = `${cita} ${campo}`;
       deOtro.set(cual, (deOtro.get(cual) ?? new Set()).add(hoy));
     }
@@ -145,7 +145,7 @@ function siguenABorradas(db: ObraDb, cambios: readonly CambioFila[]): string[] {
 
 /** Lo que el paso quitaría y tiene líneas de otra persona. */
 function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes" | "despues"): Set<string> {
-  const quitadas = cambios.filter(cambio => !cambio[queda] && llevaLoSuyo(cambio.tbl));
+  const quitadas = cambios.filter(cambio => !cambio[queda] && tieneCitas(cambio.tbl));
   // La que otro corrigió después no se quita.
   const suyas = new Set(
     cambios.flatMap(cambio => {
@@ -189,7 +189,7 @@ export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): Lin
     );
     if (renombradas.length === 0) return [];
     const enUso = agrupadas(db, tabla, "cod");
-    return SIGUEN[tabla].flatMap(([cita, campo]) => {
+    return NOMBRAN[tabla].flatMap(([cita, campo]) => {
       const lineas = agrupadas(db, cita, campo);
       return renombradas.flatMap(de => {
         const codigo = clave(db.obtener(tabla, de.id)?.cod);
@@ -218,7 +218,7 @@ export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void
 /** Los códigos de la tabla que nombra alguna línea, salvo esas. */
 const codigosConLineas = (db: ObraDb, tabla: string, salvo: ReadonlySet<string>): ReadonlySet<string> =>
   new Set(
-    (llevaLoSuyo(tabla) ? SIGUEN[tabla] : []).flatMap(([cita, campo]) =>
+    (tieneCitas(tabla) ? NOMBRAN[tabla] : []).flatMap(([cita, campo]) =>
       (db.listado(cita) as readonly FilaObra[]).flatMap(fila =>
         salvo.has(fila.id) ? [] : clave(fila[campo]) || [],
       ),

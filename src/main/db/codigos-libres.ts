@@ -2,9 +2,9 @@
 import { clave } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
-import { llevaLoSuyo, SIGUEN } from "./seguir-codigos";
+import { NOMBRAN, tieneCitas } from "./seguir-codigos";
 
-const NUMERADO = /^(P|V|AC-)(\d+)$/i;
+const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {
@@ -28,7 +28,7 @@ export class CodigosLibres {
   }
 
   #leer(tabla: string): ReadonlySet<string> {
-    const citas = llevaLoSuyo(tabla) ? SIGUEN[tabla] : [];
+    const citas = tieneCitas(tabla) ? NOMBRAN[tabla] : [];
     const vivos = [[tabla, "cod"] as const, ...citas].flatMap(([cual, campo]) =>
       (this.db.listado(cual) as readonly FilaObra[]).map(fila => fila[campo]),
     );

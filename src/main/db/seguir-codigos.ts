@@ -2,6 +2,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { TABLE_NAMES, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
 
@@ -23,13 +24,43 @@ export const SIGUEN = {
     ["gg_desagregado", "asig"],
   ],
 } as const;
+
+type Cita = readonly [tabla: string, campo: string];
+const DEL_CONTRATO = TABLE_NAMES.flatMap(tabla =>
+  TABLES[tabla].fields.flatMap((campo): Cita[] =>
+    "fuente" in campo && campo.fuente === "contrato" ? [[tabla, campo.key]] : [],
+  ),
+);
+
+/** Lo que nombra a cada una por su código: si dos personas usan el mismo sin saberlo, sigue con la suya. */
+export const NOMBRAN = {
+  ...SIGUEN,
+  contrato: DEL_CONTRATO,
+  ampliaciones: [
+    ["mgg", "amp"],
+    ["mcd", "ampliacion"],
+    ["programa_version", "doc"],
+  ],
+  suspensiones: [["mgg", "amp"]],
+  mgg: [["mgg_comprobantes", "mgg"]],
+  mcd: [["mcd_comprobantes", "mcd"]],
+} satisfies Readonly<Record<string, readonly Cita[]>>;
+
 /** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
 const IDENTIDAD = ["tipo", "desc", "und"];
+const IDENTIDADES: Readonly<Record<string, readonly string[]>> = {
+  contrato: ["desc", "und", "pu"],
+  ampliaciones: ["f_ini"],
+  suspensiones: ["f_ini"],
+  mgg: ["amp", "origen", "desde"],
+  mcd: ["ampliacion", "concepto"],
+};
 
+export const tieneCitas = (tabla: string): tabla is keyof typeof NOMBRAN => Object.hasOwn(NOMBRAN, tabla);
 export const llevaLoSuyo = (tabla: string): tabla is keyof typeof SIGUEN => Object.hasOwn(SIGUEN, tabla);
 
 export const sigueAUnCodigo = (tabla: string, campo: string): boolean =>
-  Object.values(SIGUEN).some(citas => citas.some(cita => cita[0] === tabla && cita[1] === campo));
+  Object.values(NOMBRAN).some(citas => citas.some(cita => cita[0] === tabla && cita[1] === campo));
 
 type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
 
@@ -106,8 +137,9 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
   despues !== null && texto(antes?.cod) !== texto(despues.cod);
 
 /** La que no tenía código tampoco tenía nada suyo. */
-export const esLaMisma = ({ antes, despues }: CambioFila): boolean =>
-  codigoDe(antes) === "" || IDENTIDAD.every(campo => texto(antes![campo]) === texto(despues![campo]));
+export const esLaMisma = ({ tbl, antes, despues }: CambioFila): boolean =>
+  codigoDe(antes) === "" ||
+  (IDENTIDADES[tbl] ?? IDENTIDAD).every(campo => texto(antes![campo]) === texto(despues![campo]));
 
 function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]): CambioFila[] {
   const ids = new Set(otros.map(({ id }) => id));

@@ -551,20 +551,6 @@ it.each(["ana", "beto"] as const)(
   },
 );
 
-it("de dos partidas del contrato con el mismo código queda una, y quien registró la otra sabe con qué precio se paga lo suyo", async () => {
-  const { ana, beto, luego, alDia } = await dosPersonas(() => {});
-  const registrar = ({ sesion }: Persona, id: string, desc: string, pu: number) =>
-    luego(() => sesion.guardarFilas("contrato", [{ id, cod: "AD2-01", desc, und: "m2", pu }]));
-  registrar(ana, "a", "Muro", 100);
-  registrar(beto, "b", "Zanja", 250);
-  await alDia();
-  expect(beto.sesion.db.listado("contrato")).toMatchObject([{ desc: "Muro", pu: 100 }]);
-  expect(listarConflictos(ana.sesion)).toEqual([]);
-  expect(listarConflictos(beto.sesion)).toMatchObject([
-    { motivo: expect.stringContaining("con otro código"), recuperable: false },
-  ]);
-});
-
 it("lo que una persona repite a mano queda como lo escribió, con su observación", async () => {
   const { ana, luego, alDia } = await dosPersonas(sesion => {
     agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);

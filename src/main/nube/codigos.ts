@@ -8,7 +8,7 @@ import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaSellada } from "../db/remotas";
-import { esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
+import { esLaMisma, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { CITADAS, type Citada, CON_NOMBRE, DEJADO, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
@@ -64,10 +64,10 @@ export class CodigosCruzados {
     this.#aqui?.olvidarReciente(tbl, id);
     const llegaron = this.#llegaron.get(tbl) ?? new Map<string, Citas>();
     this.#llegaron.set(tbl, llegaron.set(id, citas));
-    if (data && !deleted && llevaLoSuyo(tbl))
+    if (data && !deleted && tieneCitas(tbl))
       for (const quien of ["", autorDe(selloDeColumna(fila, "cod"))])
         this.#dieron.set([tbl, clave(data.cod), quien].join(" "), id);
-    const guardada = llevaLoSuyo(tbl) ? this.db.selladaDe(tbl, id) : null;
+    const guardada = tieneCitas(tbl) ? this.db.selladaDe(tbl, id) : null;
     if (!guardada || !deleted === !guardada.deleted) return;
     if (deleted) {
       this.#vivas.set(id, guardada);
@@ -93,8 +93,10 @@ export class CodigosCruzados {
       const libres = new CodigosLibres(db);
       const nombres = new MismoNombre(db, aqui, this.#llegaron, libres, tocar);
       this.#quitarVacias(tocar);
-      for (const tabla of CON_NOMBRE) if (this.#llegaron.has(tabla)) nombres.arreglar(tabla);
-      for (const tabla of CITADAS) {
+      // Lo que se llama por lo que cita, después de seguirlo.
+      for (const tabla of CON_NOMBRE) {
+        if (this.#llegaron.has(tabla)) nombres.arreglar(tabla);
+        if (!tieneCitas(tabla)) continue;
         this.#enUso(tabla, libres, tocar);
         this.#seguir(tabla, tocar);
       }
@@ -103,13 +105,13 @@ export class CodigosCruzados {
   }
 
   *#lineas(tabla: Citada): Generator<Linea> {
-    for (const [cita, campo] of SIGUEN[tabla])
+    for (const [cita, campo] of NOMBRAN[tabla])
       for (const fila of this.db.listado(cita) as readonly FilaObra[]) {
         const codigo = clave(fila[campo]);
         if (!codigo) continue;
         const llego = this.#llegaron.get(cita)?.get(fila.id);
         const id =
-          llego && this.#aqui!.reciente(cita, campo, fila.id) === undefined
+          llego && this.#aqui!.reciente(cita, campo, tabla, fila.id) === undefined
             ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
             : this.#aqui!.citada(cita, campo, fila, tabla) || this.#aqui!.queLoDejo(tabla, codigo);
         const suya = id?.startsWith(DEJADO) ? this.#laQueLoDejo(tabla, codigo, id.slice(1)) : id;

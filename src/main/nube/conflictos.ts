@@ -48,15 +48,9 @@ import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
 import { MOTIVO_ANULADO, retiradosConSuParte } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
-import { MOTIVO_OTRA_PARTIDA, MOTIVO_REPETIDA } from "./repetidas";
+import { MOTIVO_REPETIDA } from "./repetidas";
 
-const SIN_VUELTA: readonly string[] = [
-  MOTIVO_OTRO_CODIGO,
-  MOTIVO_OTRA_PARTIDA,
-  MOTIVO_ANULADO,
-  MOTIVO_VOLVERA,
-  MOTIVO_OTRO_MES,
-];
+const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los cierres.";

@@ -6,19 +6,19 @@ import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import { esLaMisma, SIGUEN } from "../db/seguir-codigos";
+import { esLaMisma, llevaLoSuyo, NOMBRAN } from "../db/seguir-codigos";
 import { editables, nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
 
-export type Citada = keyof typeof SIGUEN;
-export const CITADAS = Object.keys(SIGUEN) as Citada[];
+export type Citada = keyof typeof NOMBRAN;
+export const CITADAS = Object.keys(NOMBRAN) as Citada[];
 /** Dos con el mismo código pueden ser dos: una toma otro código, con lo suyo. */
 export const DISTINTAS: readonly string[] = [...CITADAS, "programa_version"];
-export const CON_NOMBRE: ReadonlySet<string> = new Set([...TABLAS_NOMBRADAS, ...DISTINTAS]);
+export const CON_NOMBRE: ReadonlySet<string> = new Set([...DISTINTAS, ...TABLAS_NOMBRADAS]);
 
 /** De cada tabla que cita, en qué campo y a cuál. */
 const CITAN = agruparPor(
   CITADAS.flatMap(citada =>
-    SIGUEN[citada].map(([tabla, campo]) => ({ tabla: tabla as string, campo, citada })),
+    NOMBRAN[citada].map(([tabla, campo]) => ({ tabla: tabla as string, campo, citada })),
   ),
   ({ tabla }) => tabla,
 );
@@ -126,19 +126,20 @@ export class LoDeAqui {
         if (codigo === clave(antes?.[campo])) continue;
         // Lo que se deshace o se rehace puede nombrar la que una respuesta acaba de quitar.
         const suya = this.#hoy.de(citada).llamadas(codigo)[0] ?? this.duena(citada, codigo);
-        this.#recientes.set(`${tabla} ${campo} ${id}`, suya?.id ?? "");
+        this.#recientes.set(`${tabla} ${campo} ${citada} ${id}`, suya?.id ?? "");
       }
     }
   }
 
   /** La fila que nombra esa línea, si se escribió mientras se sincronizaba. */
-  reciente(tabla: string, campo: string, id: string): string | undefined {
-    return this.#recientes.get(`${tabla} ${campo} ${id}`);
+  reciente(tabla: string, campo: string, citada: Citada, id: string): string | undefined {
+    return this.#recientes.get(`${tabla} ${campo} ${citada} ${id}`);
   }
 
   /** Llega como la escribió otro. */
   olvidarReciente(tabla: string, id: string): void {
-    for (const { campo } of CITAN.get(tabla) ?? []) this.#recientes.delete(`${tabla} ${campo} ${id}`);
+    for (const { campo, citada } of CITAN.get(tabla) ?? [])
+      this.#recientes.delete(`${tabla} ${campo} ${citada} ${id}`);
   }
 
   /** La fila que nombra esa línea, si se escribió aquí. */
@@ -148,7 +149,9 @@ export class LoDeAqui {
     linea: Readonly<Record<string, unknown>>,
     citada: Citada,
   ): string | undefined {
-    return this.reciente(tabla, campo, String(linea.id)) ?? this.duena(citada, clave(linea[campo]))?.id;
+    return (
+      this.reciente(tabla, campo, citada, String(linea.id)) ?? this.duena(citada, clave(linea[campo]))?.id
+    );
   }
 
   vista(tabla: string): Vista {
@@ -209,7 +212,7 @@ export class LoDeAqui {
 
   /** Alguna línea que los demás ya conocían sigue en ese código. */
   quedanLineas(tabla: Citada, codigo: string): boolean {
-    return SIGUEN[tabla].some(([cita, campo]) =>
+    return NOMBRAN[tabla].some(([cita, campo]) =>
       (this.db.listado(cita) as readonly FilaObra[]).some(
         fila =>
           clave(fila[campo]) === codigo &&
@@ -233,7 +236,7 @@ export class LoDeAqui {
       for (const tabla of CITADAS) {
         const sueltos = this.#dejados(tabla);
         if (sueltos.size === 0) continue;
-        for (const [cita, campo] of SIGUEN[tabla])
+        for (const [cita, campo] of NOMBRAN[tabla])
           for (const fila of puede(cita) ? this.vista(cita).filas : [])
             if (sueltos.has(clave(fila[campo])) && this.#seConocia(cita, campo, fila)) {
               const sellada = this.db.selladaDe(cita, fila.id)!;
@@ -257,6 +260,7 @@ export class LoDeAqui {
         despues &&
         vista.llamadas(clave(despues.cod)).length > 1 &&
         vista.llamadas(codigo).length === 0 &&
+        llevaLoSuyo(tabla) &&
         esLaMisma({ tbl: tabla, id, antes, despues }) &&
         this.quedanLineas(tabla, codigo);
       if (espera) this.#esperan.get(tabla)!.set(codigo, despues);
@@ -267,11 +271,11 @@ export class LoDeAqui {
 
   /** La fila que nombra cada código de esa. */
   nombradasPor(tabla: string, fila: Readonly<Record<string, unknown>>): Record<string, string> {
-    const citas = (CITAN.get(tabla) ?? []).flatMap(({ campo, citada }) => {
-      const codigo = clave(fila[campo]);
-      return codigo ? [[campo, this.citada(tabla, campo, fila, citada) ?? ""]] : [];
-    });
-    return Object.fromEntries(citas);
+    const citas: Record<string, string> = {};
+    // Un campo puede nombrar filas de dos tablas.
+    for (const { campo, citada } of CITAN.get(tabla) ?? [])
+      if (clave(fila[campo])) citas[campo] ||= this.citada(tabla, campo, fila, citada) ?? "";
+    return citas;
   }
 
   /** Lo que nombra una fila que va a subir. */

@@ -8,9 +8,9 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
-import { esLaMisma, llevaLoSuyo } from "../db/seguir-codigos";
+import { mayoresGuardados } from "../servicios/contrato/mayores-cierre";
 import { DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
-import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante } from "./repetidas";
+import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante, sonLaMisma } from "./repetidas";
 
 export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
 export const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
@@ -19,7 +19,7 @@ export type Tocar = (tabla: string, hacer: () => void) => void;
 
 export class MismoNombre {
   constructor(
-    private readonly db: ObraDb,
+    readonly db: ObraDb,
     private readonly aqui: LoDeAqui,
     /** Lo que nombraba cada fila que llegó. */
     private readonly llegaron: ReadonlyMap<string, ReadonlyMap<string, Citas>>,
@@ -50,7 +50,7 @@ export class MismoNombre {
 
   #separar(tabla: string, nombre: string, queda: FilaObra, cede: FilaObra): void {
     const { db, tocar } = this;
-    const misma = !llevaLoSuyo(tabla) || esLaMisma({ tbl: tabla, id: cede.id, antes: queda, despues: cede });
+    const misma = sonLaMisma(tabla, queda, cede);
     const otroNombre = [queda, cede].some(({ id }) => this.#seLlamabaOtra(tabla, nombre, id));
     if (tabla === "partidas" && this.#reemplaza(tabla, nombre, queda, cede))
       tocar(tabla, () => quitarSinVer(db, tabla, cede, MOTIVO_REEMPLAZADA));
@@ -60,10 +60,12 @@ export class MismoNombre {
     else if (DISTINTAS.includes(tabla)) tocar(tabla, () => this.#ceder(tabla, cede));
   }
 
-  /** Un cierre la usó: la nube no deja quitarla. */
+  /** Un cierre la usó, y la nube no deja quitarla, o la presentó con su número. */
   #sePresento = (tabla: string, fila: FilaObra): boolean =>
     esNombrada(tabla) &&
-    rechazoDeCierre(lectorDe(this.db), { tbl: tabla, id: fila.id, antes: fila, despues: null }) !== null;
+    (rechazoDeCierre(lectorDe(this.db), { tbl: tabla, id: fila.id, antes: fila, despues: null }) !== null ||
+      ((tabla === "mgg" || tabla === "mcd") &&
+        mayoresGuardados(this)[tabla].some(({ id }) => id === fila.id)));
 
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
     return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];

@@ -12,7 +12,7 @@ import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
-import { esLaMisma } from "../db/seguir-codigos";
+import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 
 /**
@@ -26,14 +26,15 @@ const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
   contrato: ["cod"],
   modif_docs: ["cod"],
   modificaciones: ["num", "doc", "par"],
-  ampliaciones: ["cod", "f_ini"],
-  suspensiones: ["cod", "f_ini"],
+  ampliaciones: ["cod"],
+  suspensiones: ["cod"],
+  mgg: ["cod"],
   adelantos: ["tipo", "numero", "fecha"],
   adelanto_cam: ["adelanto", "insumo"],
   garantias: ["tipo", "numero"],
   garantia_renov: ["garantia", "fecha"],
   mgg_comprobantes: ["mgg", "numero", "fecha"],
-  mcd: ["cod", "ampliacion"],
+  mcd: ["cod"],
   mcd_comprobantes: ["mcd", "doc", "fecha"],
   cobros: ["concepto", "fecha", "importe"],
   costos: ["fecha", "doc", "importe"],
@@ -54,8 +55,6 @@ const claveDe = (tabla: string, fila: FilaObra): string | null =>
   esNombrada(tabla) ? nombreUnico(tabla, fila) : claveUnicaFila(tabla, fila);
 
 export const MOTIVO_REPETIDA = "repetida";
-export const MOTIVO_OTRA_PARTIDA =
-  "Otra persona dio el mismo código a otra partida del contrato, y quedó esa: lo que usted registró con ese código se paga a su precio. Registre la suya con otro código y cámbielo en sus modificaciones y avances.";
 
 /** Si el rol de este equipo puede escribir filas en la tabla, y no solo un campo de las que hay. */
 export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
@@ -103,9 +102,7 @@ function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc, escrito]: Sobra
   const lleno = Object.entries(escrito).filter(([columna, valor]) => columna !== "ord" && valor !== null);
   const suya = { ...queda, ...Object.fromEntries(lleno), id };
   if (soloCambia(filaAJson(queda), filaAJson(suya), ["ord"])) return;
-  const esOtra = tabla === "contrato" && !esLaMisma({ tbl: tabla, id, antes: queda, despues: suya });
-  const motivo = esOtra ? MOTIVO_OTRA_PARTIDA : MOTIVO_REPETIDA;
-  db.registrarConflicto(tabla, id, queda, suya, db.hlcDe(tabla, queda.id), hlc, motivo);
+  db.registrarConflicto(tabla, id, queda, suya, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
@@ -118,10 +115,16 @@ export function sobranteDe(db: ObraDb, llega: FilaNube): Sobrante | null {
   return fila && [tbl, fila, sello!, escritoAqui(db, tbl, fila)];
 }
 
-/** La que hoy se llama igual. */
+/** Dos con el mismo código pueden ser dos, si es lo que otras filas nombran. */
+export const sonLaMisma = (tabla: string, una: FilaObra, otra: FilaObra): boolean =>
+  !tieneCitas(tabla) || esLaMisma({ tbl: tabla, id: otra.id, antes: una, despues: otra });
+
+/** La que hoy se llama igual, y es la misma. */
 export function relevoDe(db: ObraDb, tabla: string, fila: FilaObra): FilaObra | undefined {
   const suya = claveDe(tabla, fila);
-  return suya === null ? undefined : db.listado(tabla).find(otra => claveDe(tabla, otra) === suya);
+  return suya === null
+    ? undefined
+    : db.listado(tabla).find(otra => claveDe(tabla, otra) === suya && sonLaMisma(tabla, fila, otra));
 }
 
 /** Lo que se perdió con la fila borrada ya no falta. */

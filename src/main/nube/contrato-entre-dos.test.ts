@@ -1,0 +1,269 @@
+// Ana y Beto registran sin conexión, con el mismo código, lo que después se paga.
+import { expect, it } from "vitest";
+import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import type { FilaParcial } from "../db/filas-db";
+import { NOMBRAN } from "../db/seguir-codigos";
+import { operarPeriodo } from "../servicios/ejecucion/avances-periodo-operar";
+import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
+
+const APROBADA = { estado: "Aprobado", doc: "Contrato 1", fecha: "2026-02-10" };
+async function obra(): Promise<DosPersonas> {
+  const juntos = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 2 });
+    escribir(sesion, "contrato", {
+      item: "01",
+      cod: "C-1",
+      desc: "Losa",
+      und: "m3",
+      cbase: 9,
+      pu: 5,
+      origen: "Base",
+      ...APROBADA,
+    });
+  });
+  for (const { sesion } of [juntos.ana, juntos.beto])
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+  return juntos;
+}
+
+const medir = ({ sesion }: Persona, cod: string, cant: number | null, per = 1) =>
+  operarPeriodo(
+    sesion,
+    calcular(sesion),
+    { op: "lote", per, cambios: [{ cod, cant, ...(cant && { estado: "Aprobado" }) }] },
+    "admin",
+  );
+
+/** Una partida adicional, con su modificación y lo que se avanzó de ella en el mes. */
+function agregar(
+  persona: Persona,
+  id: string,
+  desc: string,
+  pu: number,
+  cant: number,
+  otro?: FilaParcial,
+): void {
+  const { sesion } = persona;
+  const suya = {
+    id,
+    item: "02",
+    cod: "AD-02",
+    desc,
+    und: "m2",
+    cbase: 0,
+    pu,
+    origen: "Adicional",
+    ...APROBADA,
+  };
+  sesion.guardarFilas("contrato", [{ ...suya, ...otro }]);
+  sesion.guardarFilas("modificaciones", [
+    { num: "MA-01", tipo: "Adicional", par: "AD-02", cant: 100, ...APROBADA, ...otro },
+  ]);
+  if (cant) medir(persona, "AD-02", cant);
+}
+
+const cerrar = ({ sesion }: Persona) =>
+  sesion.aplicarOperacion(
+    "Cerrar",
+    {
+      cierre_detalle: [
+        {
+          per: 1,
+          cod: "AD-02",
+          desc: "Muro",
+          und: "m2",
+          cvig: 100,
+          pu: 25,
+          cper: 3,
+          cacum: 3,
+          mper: 75,
+          macum: 75,
+          mvig: 2500,
+        },
+      ],
+      cierres: [{ per: 1, estado: "Cerrado" }],
+    },
+    {},
+  );
+
+/** «Muro 3 de 100 a 25»: lo que se paga de cada partida. */
+const pagado = ({ sesion }: Persona): string =>
+  calcular(sesion)
+    .valorizacion.lineas.filter(({ cant_acum }) => cant_acum)
+    .map(({ desc, cant_acum, cvig, pu }) => `${desc} ${cant_acum} de ${cvig} a ${pu}`)
+    .sort()
+    .join(", ");
+const perdio = ({ sesion }: Persona): string[] =>
+  listarConflictos(sesion).flatMap(({ tabla, campos }) =>
+    campos.flatMap(c =>
+      /^(Código|N°|Cantidad|La fila)/.test(c.campo) && c.perdio !== "Con sus datos"
+        ? `${tabla}: ${c.campo} ${c.perdio}`
+        : [],
+    ),
+  );
+
+it.each<
+  [caso: string, hacer: (obra: DosPersonas) => unknown, queda: string, ana?: string[], beto?: string[]]
+>([
+  [
+    "dos partidas: cada una se paga a su precio",
+    ({ ana, beto, luego }) => {
+      luego(() => agregar(ana, "a", "Muro", 25, 3));
+      luego(() => agregar(beto, "b", "Cuneta", 4, 7));
+    },
+    "Cuneta 7 de 100 a 4, Muro 3 de 100 a 25",
+    [],
+    ["Contrato: Código AD-02"],
+  ],
+  [
+    "la misma partida: queda una",
+    ({ ana, beto, luego }) => {
+      luego(() => agregar(ana, "a", "Muro", 25, 3));
+      luego(() => agregar(beto, "b", "Muro", 25, 7));
+    },
+    "Muro 7 de 100 a 25",
+    ["Avances: Cantidad 3"],
+  ],
+  [
+    "la misma partida con otro precio: son dos",
+    ({ ana, beto, luego }) => {
+      luego(() => agregar(ana, "a", "Muro", 25, 3));
+      luego(() => agregar(beto, "b", "Muro", 4, 7));
+    },
+    "Muro 3 de 100 a 25, Muro 7 de 100 a 4",
+    [],
+    ["Contrato: Código AD-02"],
+  ],
+  [
+    "una que ya se presentó en un mes cerrado: lo presentado sigue igual",
+    async ({ ana, beto, luego }) => {
+      luego(() => agregar(ana, "z", "Muro", 25, 3));
+      luego(() => cerrar(ana));
+      await luego(ana.subir);
+      luego(() => agregar(beto, "b", "Cuneta", 4, 0, { doc: "RD 9", fecha: "2026-04-05" }));
+      luego(() => medir(beto, "AD-02", 7, 2));
+    },
+    "Cuneta 7 de 100 a 4, Muro 3 de 100 a 25",
+    [],
+    ["Contrato: Código AD-02"],
+  ],
+  [
+    "una sola, cuyo avance uno borra y escribe otra vez mientras el otro lo corrige: se paga una vez",
+    async ({ ana, beto, luego, alDia }) => {
+      luego(() => agregar(ana, "a", "Muro", 25, 3));
+      await alDia();
+      luego(() => medir(ana, "AD-02", null));
+      luego(() => medir(ana, "AD-02", 5));
+      luego(() => medir(beto, "AD-02", 7));
+    },
+    "Muro 7 de 100 a 25",
+    ["Avances: Cantidad 5"],
+  ],
+  [
+    "la que una puso en lugar de la que el otro mide: cada una con la suya",
+    async ({ ana, beto, luego, alDia }) => {
+      luego(() => agregar(ana, "a", "Muro", 25, 0));
+      await alDia();
+      luego(() => ana.sesion.borrarFilas("contrato", ["a"]));
+      luego(() =>
+        ana.sesion.guardarFilas("contrato", [
+          {
+            id: "b",
+            item: "02",
+            cod: "AD-02",
+            desc: "Cuneta",
+            und: "m2",
+            cbase: 0,
+            pu: 4,
+            origen: "Adicional",
+            ...APROBADA,
+          },
+        ]),
+      );
+      luego(() => medir(beto, "AD-02", 7));
+    },
+    "Muro #N/A de 0 a 25",
+    ["Contrato: La fila Borrada"],
+  ],
+])("el mismo código para %s", async (_, hacer, queda, deAna = [], deBeto = []) => {
+  for (const orden of ["ana", "beto"] as const) {
+    const juntos = await obra();
+    await hacer(juntos);
+    await juntos.luego(juntos[orden].subir);
+    await juntos.alDia();
+    const personas = [juntos.ana, juntos.beto];
+    expect(personas.map(pagado)).toEqual([queda, queda]);
+    expect(personas.map(perdio)).toEqual([deAna, deBeto]);
+  }
+});
+
+it("lo que se rehace después va con su partida, aunque tomara otro código", async () => {
+  const { ana, beto, luego, alDia } = await obra();
+  luego(() => agregar(ana, "a", "Muro", 25, 0));
+  luego(() => agregar(beto, "b", "Cuneta", 4, 0));
+  luego(() =>
+    beto.sesion.guardarFilas("costos", [{ id: "c", fecha: "2026-03-09", par: "AD-02", importe: 9 }]),
+  );
+  luego(() => beto.sesion.deshacer());
+  await alDia();
+  luego(() => beto.sesion.rehacer());
+  await alDia();
+  const { db } = ana.sesion;
+  expect(db.obtener("costos", "c")?.par).toBe(db.obtener("contrato", "b")!.cod);
+});
+
+it.each<[tabla: keyof typeof NOMBRAN, cod: string, suyo: FilaParcial, otro: FilaParcial, siguiente: string]>([
+  ["contrato", "AD-02", { desc: "Muro" }, { desc: "Cuneta" }, "AD-02-2"],
+  ["ampliaciones", "AP-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "AP-03"],
+  ["suspensiones", "SU-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "SU-03"],
+  ["mgg", "MGG-02", { desde: "2026-04-01" }, { desde: "2026-05-01" }, "MGG-03"],
+  ["mcd", "MCD-02", { concepto: "Andamios" }, { concepto: "Bombeo" }, "MCD-03"],
+])(
+  "dos registran en %s con el código %s: todo lo que nombra a cada una sigue con la suya",
+  async (tabla, cod, suyo, otro, siguiente) => {
+    const { ana, beto, luego, alDia } = await obra();
+    for (const [{ sesion }, id, datos] of [
+      [ana, "a", suyo],
+      [beto, "b", otro],
+    ] as const) {
+      luego(() => sesion.guardarFilas(tabla, [{ id, cod, ...datos }]));
+      for (const [cita, campo] of NOMBRAN[tabla])
+        luego(() => sesion.guardarFilas(cita, [{ id: `de ${id}`, [campo]: cod, per: 1 }]));
+    }
+    await alDia();
+    for (const { db } of [ana.sesion, beto.sesion])
+      for (const [id, suyo] of [
+        ["a", cod],
+        ["b", siguiente],
+      ] as const) {
+        expect(db.obtener(tabla, id)?.cod).toBe(suyo);
+        for (const [cita, campo] of NOMBRAN[tabla])
+          expect([cita, db.obtener(cita, `de ${id}`)?.[campo]]).toEqual([cita, suyo]);
+      }
+    expect([ana, beto].map(perdio)).toEqual([[], [expect.stringContaining(cod)]]);
+  },
+);
+
+it("el documento que ya se presentó en un cierre conserva su número", async () => {
+  const { ana, beto, luego, alDia } = await obra();
+  const presentados = JSON.stringify({ "~mayores": { mgg: [{ id: "z", cod: "MGG-01" }] } });
+  luego(() => ana.sesion.guardarFilas("mgg", [{ id: "z", cod: "MGG-01", desde: "2026-03-02" }]));
+  luego(() =>
+    ana.sesion.aplicarOperacion(
+      "Cerrar",
+      { cierres: [{ per: 1, estado: "Cerrado", bases_fad: presentados }] },
+      {},
+    ),
+  );
+  await luego(ana.subir);
+  luego(() => beto.sesion.guardarFilas("mgg", [{ id: "b", cod: "MGG-01", desde: "2026-04-02" }]));
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(
+      sesion.db
+        .listado("mgg")
+        .map(({ id, cod }) => `${id} ${cod}`)
+        .sort(),
+    ).toEqual(["b MGG-02", "z MGG-01"]);
+});
