@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { BORRADA, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
+import { SIN_FILA } from "@marevia/shared/nube/formato";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
 import { filaAJson, soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
@@ -227,16 +228,18 @@ export class ObraDb extends RemotasDb {
 
   /**
    * Quita de verdad lo borrado hace más de `dias`. En una obra enlazada, solo los sustentos, que ocupan mucho, y
-   * `trasSincronizar`: lo demás puede volver de quien no sabía que se borró, y quien lo borró tiene que leerlo.
+   * `trasSincronizar`: lo demás puede volver de quien no sabía que se borró, y quien lo borró tiene que leerlo. Lo que la
+   * nube no llegó a tener no pasó.
    */
   purgarBorradasAntiguas(dias = 30, trasSincronizar = false): number {
     if (this.conOutbox && !trasSincronizar) return 0;
-    const limite = fmtHlc(this.now() - dias * DAY, 0, "");
+    const antiguo = fmtHlc(this.now() - dias * DAY, 0, "");
     let quitadas = 0;
-    for (const tabla of this.conOutbox ? ["adjuntos"] : TABLE_NAMES) {
+    for (const tabla of TABLE_NAMES) {
+      const limite = this.conOutbox && tabla !== "adjuntos" ? SIN_FILA : antiguo;
       this.olvidarSellos(tabla, limite);
       quitadas += this.sql.ejecutar(
-        `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc < ?
+        `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc <= ?
          AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id)`,
         limite,
         tabla,

@@ -18,7 +18,7 @@ import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
 import type { Desempate } from "./plan-tabla";
-import { otrosDeSuPlanilla } from "./planilla-del-mes";
+import { otrosDeSuPlanilla, planillaDe } from "./planilla-del-mes";
 import { SinVer } from "./sin-ver";
 import type { BaseSql } from "./sqlite";
 
@@ -160,10 +160,11 @@ export class SalidaDb extends FilasDb {
       this.#guardarInstantanea(ultimo, { ...instantanea, ...(previa && { previa: { hlc: previa.hlc } }) });
       return;
     }
-    // Quien escribe un avance ve los demás de su planilla.
-    const veia = tabla === "avances" ? this.#enSuPlanilla(id) : "";
+    // Quien escribe un avance ve los demás de su planilla, o que no hay otro.
+    const enPlanilla = tabla === "avances" && planillaDe(id) !== null;
+    const veia = enPlanilla ? this.#enSuPlanilla(id) : "";
     if (!previa) {
-      if (previa === null && veia)
+      if (previa === null && enPlanilla)
         this.guardarSellos(tabla, id, sellosTras({ hlc: sello }, ["cant"], sello, veia));
       this.#guardarInstantanea(ultimo, { ...instantanea, base: previa, sellos: this.sellosDe(tabla, id) });
       return;
@@ -296,7 +297,7 @@ export class SalidaDb extends FilasDb {
   protected olvidarSellos(tabla: string, limite: SelloHlc): void {
     this.sql.ejecutar(
       `DELETE FROM local WHERE clave IN
-         (SELECT 'sync_sellos' || char(31) || ? || char(31) || id FROM "${tabla}" WHERE deleted = 1 AND hlc < ?)`,
+         (SELECT 'sync_sellos' || char(31) || ? || char(31) || id FROM "${tabla}" WHERE deleted = 1 AND hlc <= ?)`,
       tabla,
       limite,
     );
