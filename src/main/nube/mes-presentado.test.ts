@@ -1,7 +1,7 @@
 import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
-import type { NombreTabla } from "../../common/schema/index";
+import type { Fila, NombreTabla } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { concederPermiso } from "../db/permisos";
 import { escribir } from "../servicios/presupuesto-de-prueba";
@@ -431,8 +431,9 @@ const delMes = ({ sesion: { db } }: Persona) => DEL_MES.map(tabla => db.listado(
 
 const cerrar = ({ sesion: { db } }: Persona): void =>
   db.transaccion(() => {
-    for (const { cant } of db.listado("avances")) db.escribir("cierre_detalle", { per: 1, cper: cant });
-    db.escribir("cierres", { per: 1, estado: "Cerrado" });
+    const [{ cant }] = db.listado("avances") as [Fila<"avances">];
+    db.escribir("cierre_detalle", { per: 1, cper: cant });
+    db.escribir("cierres", { per: 1, estado: "Cerrado", neto: cant });
   });
 
 /** Y corrige en él una cantidad. */
@@ -498,3 +499,38 @@ it.each([
   expect([ana, beto].map(delMes)).toEqual([queda, queda]);
   expect([ana, beto].flatMap(({ sesion }) => listarConflictos(sesion))).toEqual([]);
 });
+
+it.each([
+  ["del que olvidó el servidor, sin conexión", 1, "ana"],
+  ["del que se cerró después", 1, "beto"],
+  ["del primero, y el servidor olvidó los dos", 2, "ana"],
+  ["del segundo, y el servidor olvidó los dos", 2, "beto"],
+] as const)(
+  "de dos cierres del mismo mes queda el que se presentó, suba quien suba primero: %s",
+  async (_, olvidos, presenta) => {
+    for (const primero of ["ana", "beto"] as const) {
+      const { servidor, luego, alDia, ...personas } = await conUnAvance();
+      const { ana, beto } = personas;
+      const respaldo = servidor.copiar();
+      luego(() => cerrar(ana));
+      await ana.subir();
+      servidor.restaurar(structuredClone(respaldo));
+      await beto.subir();
+      luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", cant: 9 }]));
+      luego(() => cerrar(beto));
+      const quien = personas[presenta];
+      luego(() => escribir(quien.sesion, "val_estado", { per: 1, f_presenta: "2026-04-02" }));
+      const presentado = delMes(quien);
+      await beto.subir();
+      if (olvidos === 2) servidor.restaurar(respaldo);
+      await personas[primero].subir();
+      await alDia();
+      expect([ana, beto].map(delMes)).toEqual([presentado, presentado]);
+      const perdio = quien === ana ? beto : ana;
+      expect(listarConflictos(quien.sesion)).toEqual([]);
+      expect(listarConflictos(perdio.sesion)).toContainEqual(
+        expect.objectContaining({ motivo: "Dos personas cerraron el período: quedó uno de los cierres." }),
+      );
+    }
+  },
+);

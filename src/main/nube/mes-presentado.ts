@@ -14,6 +14,7 @@ import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
+import { quitarSinVer } from "./repetidas";
 
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
 const FIJAS = ["planilla_avance", "avances"] as const;
@@ -76,7 +77,8 @@ export class MesesPresentados {
   }
 
   #reponer({ tbl, id, antes, despues }: CambioFila): void {
-    if (tbl !== "proyecto") this.db.ponerSinVer(tbl, id, antes, true);
+    if (tbl === "cierres" && !antes) quitarSinVer(this.db, tbl, despues!, "superada");
+    else if (tbl !== "proyecto") this.db.ponerSinVer(tbl, id, antes, true);
     else {
       const fijados = camposCambiados({ antes, despues }).map(campo => [campo, antes![campo]]);
       this.db.corregir(tbl, id, Object.fromEntries(fijados), false);
@@ -131,7 +133,8 @@ export class MesesPresentados {
       const suyas = conCambios(db.listado(tabla), deAntes, "despues");
       // Lo que se creó aquí y la nube no conoce no le quita su lugar a lo que ella ya tenía.
       const esNueva = ({ id }: FilaObra) => this.#sinSubir.get(`${tabla} ${id}`) === null;
-      this.#antes.set(tabla, esFija(tabla) ? suyas : suyas.filter(fila => !esNueva(fila)));
+      const conNuevas = esFija(tabla) || TRAMITE.some(suya => suya === tabla);
+      this.#antes.set(tabla, conNuevas ? suyas : suyas.filter(fila => !esNueva(fila)));
     }
   }
 
@@ -146,7 +149,33 @@ export class MesesPresentados {
       ({ id, per }) =>
         lector.obtener("cierres", id) || (abierto(per) && rechazoDeReapertura(lector, Number(per))),
     );
-    return aceptados.slice(0, ultimo + 1);
+    const cede = this.#presentoOtro(lector);
+    return aceptados.slice(0, ultimo + 1).filter(({ per }) => Number(per) < cede);
+  }
+
+  /** El primer mes que otro cerró y presentó; el de aquí no se había presentado. */
+  #presentoOtro(lector: LectorObra): number {
+    const antes: LectorObra = { ...lector, listar: tabla => this.#antes.get(tabla) ?? [] };
+    const esSuyo = ({ id }: FilaObra) =>
+      this.#sinSubir.has(`cierres ${id}`) || antes.listar("cierres").some(suyo => suyo.id === id);
+    const meses = lector
+      .listar("cierres")
+      .filter(cierre => !esSuyo(cierre))
+      .map(({ per }) => Number(per))
+      .filter(per => rechazoDeReapertura(lector, per) && !rechazoDeReapertura(antes, per));
+    return Math.min(Infinity, ...meses);
+  }
+
+  /** Los cierres de aquí que ceden ante ese, con su detalle. */
+  #queCeden(lector: LectorObra): CambioFila[] {
+    const cede = this.#presentoOtro(lector);
+    const estan = (tbl: string) => (this.#antes.get(tbl) ?? []).filter(({ id }) => lector.obtener(tbl, id));
+    const meses = estan("cierres").flatMap(({ per }) => (Number(per) < cede ? [] : per));
+    return DEL_CIERRE.flatMap(tbl =>
+      estan(tbl)
+        .filter(({ per }) => meses.includes(per))
+        .map(fila => ({ tbl, id: fila.id, antes: null, despues: fila })),
+    );
   }
 
   /** Lo que cambió en un mes presentado. */
@@ -227,14 +256,14 @@ export class MesesPresentados {
     const { db } = this;
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
-    const todos = this.#ajenos(lector, cierres);
+    const todos = [...this.#ajenos(lector, cierres), ...this.#queCeden(lector)];
     const ajenos = seCorto ? this.#yaSeSabe(todos, lector) : todos;
     if (ajenos.length === 0) return [];
-    const ultimo = cierres.at(-1)!;
+    const ultimo = cierres.at(-1);
     db.transaccion(() => {
       for (const cambio of ajenos) this.#reponer(cambio);
       // En un mes cerrado, la nube solo admite lo que llega con un cierre.
-      db.ponerSinVer("cierres", ultimo.id, ultimo);
+      if (ultimo) db.ponerSinVer("cierres", ultimo.id, ultimo);
     });
     return [...new Set(ajenos.map(({ tbl }) => tbl))];
   }
