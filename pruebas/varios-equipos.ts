@@ -229,6 +229,8 @@ export class Partida<P extends Persona = Persona> {
     const [quien, accion = "", ...datos] = texto.split(" ");
     this.reloj += MINUTO;
     this.diario.push(texto);
+    // Su fecha está mal, o se corrige, y todos ponen la suya igual.
+    if (accion === "adelanta") this.reloj += Number(datos[0]) * DIA;
     if (accion === "respalda") this.#respaldo = this.servidor.copiar();
     if (accion === "vuelve" && this.#respaldo) this.servidor.restaurar(structuredClone(this.#respaldo));
     await this.personas.find(({ nombre }) => nombre === quien)?.hacer(accion, datos);

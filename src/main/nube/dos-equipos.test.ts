@@ -311,6 +311,9 @@ it.each([
   "Ana nombra R1 R3, Ana borra R3, Beto cotiza R3 41, Carla cotiza R1 18",
   // Ni con el que aquí dejó el suyo.
   "Beto borra R1, Beto sube, Carla sube, Ana crea R3 45, Carla cotiza R3 46, Carla analiza P1 R3 52, Carla nombra R3 R1",
+  // Lo que se escribió con la fecha del servidor adelantada se arregla una vez, y quien no lo conocía lo sabe.
+  "Servidor adelanta 3, Beto crea R3 9, Beto sube, Servidor adelanta -3, Carla cotiza R3 22",
+  "Ana borra P1, Servidor adelanta 3, Carla metra P1 44, Carla sube, Servidor adelanta -3",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });
