@@ -112,7 +112,20 @@ export const jugar = (SQL: MotorSql, guion: readonly string[]): Promise<string[]
 
 /** Lo más frecuente está más veces. */
 const PASOS = [
-  ...["sube", "sube", "sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace"],
+  ...[
+    "sube",
+    "sube",
+    "sube",
+    "sube",
+    "sube",
+    "sube",
+    "guarda",
+    "cae",
+    "muda",
+    "deshace",
+    "deshace",
+    "rehace",
+  ],
   ...["escribe P N F", "escribe P N F", "escribe P N F", "escribe P N F F F", "borra F", "borra F F"],
   ...["escribe A N M", "escribe A N M", "escribe A N M", "escribe A N M M M", "borra M"],
   ...["anota N", "anota N C", "cierra N", "reabre N", "registra N", "nombra Q R"],

@@ -142,7 +142,7 @@ export const jugarPresupuesto = (SQL: MotorSql, guion: readonly string[]): Promi
 
 /** Lo más frecuente está más veces. */
 const PASOS = [
-  ...["sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace"],
+  ...["sube", "sube", "sube", "sube", "guarda", "cae", "muda", "deshace", "deshace", "rehace"],
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
   ...["analiza P R N", "analiza P R N", "analiza P R N", "intercambia P P", "queda L"],

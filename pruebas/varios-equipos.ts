@@ -40,6 +40,7 @@ export abstract class Persona {
   quito = new Set<string>();
   #guardado!: { obra: Uint8Array; puso: ReadonlySet<string>; quito: ReadonlySet<string> };
   #conexion: typeof fetch;
+  #mudanzas = 0;
 
   abstract readonly acciones: Readonly<Record<string, (...datos: string[]) => unknown>>;
   /** Las tablas y las columnas en que se escribe. */
@@ -60,7 +61,7 @@ export abstract class Persona {
 
   get #ctx() {
     const { SQL, carpeta, ahora } = this.partida;
-    const nodeId = this.nombre.toLowerCase();
+    const nodeId = this.nombre.toLowerCase() + (this.#mudanzas || "");
     const carpetaRespaldos = join(carpeta, nodeId);
     // Cada equipo tiene su hora.
     const now = () => ahora() + NOMBRES.indexOf(this.nombre) * 7 * MINUTO;
@@ -81,6 +82,12 @@ export abstract class Persona {
     sube: (cuando, ...entretanto) => this.subir(Number(cuando ?? -1), entretanto),
     guarda: () => this.guardar(),
     cae: () => this.#caer(),
+    /** Sigue en otro equipo, con su archivo. */
+    muda: () => {
+      this.guardar();
+      this.#mudanzas++;
+      return this.#caer();
+    },
     deshace: () => this.sesion.deshacer(),
     rehace: () => this.sesion.rehacer(),
     /** El de la dueña no cambia. */
@@ -140,7 +147,7 @@ export abstract class Persona {
       if (!(error instanceof ErrorValidacion || (error instanceof Error && "codigo" in error))) throw error;
       this.partida.diario.push(`${this.nombre}: ${String(error)}`);
     }
-    if (accion === "sube" || accion === "cae") return;
+    if (["sube", "cae", "muda"].includes(accion)) return;
     const [hay, tienen] = [this.aLaVista(), this.#guardadas()];
     const nuevos = this.lugares().filter(que => !estaban.includes(que));
     for (const que of [...hay, ...nuevos]) this.partida.escritos.add(que);

@@ -1,6 +1,6 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { CodigosLibres } from "./codigos-libres";
@@ -119,9 +119,9 @@ function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Genera
     if (!tieneCitas(tbl) || !cambiaCodigo(antes, despues)) continue;
     const hoy = clave((db.obtener(tbl, id) as FilaObra | null)?.cod);
     // El mismo que aquí, si lo escribió también otra persona, es suyo.
-    const autor = autorDe(db.sellosDe(tbl, id)?.cod ?? "") || db.nodeId;
+    const sello = db.sellosDe(tbl, id)?.cod;
     const conocido = [clave(antes!.cod), clave(despues!.cod)].includes(hoy);
-    if (!hoy || (conocido && autor === db.nodeId)) continue;
+    if (!hoy || (conocido && (!sello || db.esPropio(sello)))) continue;
     yield id;
     for (const [cita, campo] of NOMBRAN[tbl]) {
       const cual = `${cita} ${campo}`;

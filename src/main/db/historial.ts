@@ -1,7 +1,6 @@
 // Deshacer y rehacer, campo por campo: lo que otro cambió después se respeta.
 import { isDeepStrictEqual } from "node:util";
 import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
-import { autorDe } from "@marevia/shared/nube/combinar";
 import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
@@ -224,10 +223,7 @@ function aplicar(
   const sellos = db.registraOutbox ? db.sellosDe(tbl, id) : undefined;
   // Otra persona escribió lo mismo: es también suyo. Una línea que sigue a un código no la escribió nadie.
   const deOtro = (campo: string) =>
-    campo !== "ord" &&
-    !sigueAUnCodigo(tbl, campo) &&
-    !!sellos?.[campo] &&
-    autorDe(sellos[campo]) !== db.nodeId;
+    campo !== "ord" && !sigueAUnCodigo(tbl, campo) && !!sellos?.[campo] && !db.esPropio(sellos[campo]);
   const fila = combinar(tbl, actual, desde, hasta, deOtro);
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);

@@ -35,6 +35,8 @@ interface OpcionesObra {
 const MSG_NO_ES_OBRA = "El archivo no es una obra de Marevia válida.";
 /** Un equipo puede ir casi un día adelante por su huso horario sin que nada esté mal. */
 const MARGEN_RELOJ_MS = 23 * 3_600_000;
+/** En qué otros equipos se trabajó una obra compartida. */
+const EQUIPOS = "sync_equipos";
 const MUCHO_LIBRE = 20 * 1024 * 1024;
 
 export class ObraDb extends RemotasDb {
@@ -72,8 +74,13 @@ export class ObraDb extends RemotasDb {
         new Date(now()).toISOString(),
       );
     }
+    const { node_id, cloud_obra_id } = db.meta();
+    db.conOutbox = !!cloud_obra_id;
+    if (db.conOutbox) {
+      db.equipos = [...new Set([nodeId, node_id ?? nodeId, ...JSON.parse(db.getLocal(EQUIPOS) ?? "[]")])];
+      db.setLocal(EQUIPOS, JSON.stringify(db.equipos));
+    }
     sql.ejecutar("UPDATE meta SET node_id = ?, app_version = ?", nodeId, appVersion);
-    db.conOutbox = !!db.meta().cloud_obra_id;
     return db;
   }
 
@@ -81,6 +88,7 @@ export class ObraDb extends RemotasDb {
   copiar(motor: MotorSql): ObraDb {
     const copia = new ObraDb(motor.abrir(this.sql.exportar()), this.nodeId, this.now, this.reloj);
     copia.conOutbox = this.conOutbox;
+    copia.equipos = this.equipos;
     return copia;
   }
 

@@ -3,7 +3,6 @@ import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
 import type { SelloHlc } from "@marevia/shared/hlc";
 import {
-  autorDe,
   BORRADA,
   conoce,
   historiaDe,
@@ -66,7 +65,7 @@ export class RemotasDb extends SalidaDb {
   /** Quien todavía la ve en pantalla puede estar escribiendo en ella. */
   laBorroOtro(tabla: string, id: string): boolean {
     const fila = this.obtenerDb(tabla, id);
-    return !!fila?.deleted && autorDe(fila.hlc) !== this.nodeId;
+    return !!fila?.deleted && !this.esPropio(fila.hlc);
   }
 
   /** Guarda una fila recibida, sin volver a encolarla. Lo que no trae conserva su valor. */
@@ -108,8 +107,7 @@ export class RemotasDb extends SalidaDb {
   #callados(fila: Sellada, llega: Sellada, distintas: readonly string[]): [string, string][] {
     const hechos = fila.deleted ? { [BORRADA]: historiaDe(fila, BORRADA) } : (fila.sellos ?? {});
     const suyos = Object.entries(hechos).filter(([columna, historia]) => {
-      if (!(columna in fila) || distintas.includes(columna) || autorDe(historia) !== this.nodeId)
-        return false;
+      if (!(columna in fila) || distintas.includes(columna) || !this.esPropio(historia)) return false;
       const sello = historia.split(" ", 1)[0]!;
       // Si otro escribió lo mismo después, es suyo.
       const esUltimo = columna === BORRADA || sello > selloDeColumna(llega, columna);

@@ -75,6 +75,8 @@ export class SalidaDb extends FilasDb {
   reloj: RelojHlc;
   protected conOutbox = false;
   readonly sinVer = new SinVer();
+  /** Este, y los otros en que se trabajó este archivo: lo que se escribió en ellos también es de quien lo abre. */
+  equipos: readonly string[];
 
   constructor(
     sql: BaseSql,
@@ -83,8 +85,12 @@ export class SalidaDb extends FilasDb {
     reloj?: RelojHlc,
   ) {
     super(sql);
+    this.equipos = [nodeId];
     this.reloj = reloj ?? this.crearReloj();
   }
+
+  /** Lo escribió quien trabaja en este archivo. */
+  esPropio = (sello: string): boolean => this.equipos.includes(autorDe(sello));
 
   /** Un reloj que sigue al sello más alto de la obra, sin contar los que pasan de `tope`. */
   crearReloj(tope: SelloHlc = "\uffff"): RelojHlc {
@@ -172,7 +178,7 @@ export class SalidaDb extends FilasDb {
     const antes = filaAJson(previa);
     const anterior = { hlc: previa.hlc, deleted: previa.deleted, sellos: this.sellosDe(tabla, id) };
     const escritas = escritasEntre(tabla, { deleted: previa.deleted, data: antes }, instantanea);
-    const esDeOtro = (columna: string) => autorDe(historiaDe(anterior, columna)) !== this.nodeId;
+    const esDeOtro = (columna: string) => !this.esPropio(historiaDe(anterior, columna));
     const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes);
     // Sin lo que no se vio: quien lo escribió lo lee en sus conflictos.
     const solos = Object.fromEntries(sinVer.map(columna => [columna, sello]));

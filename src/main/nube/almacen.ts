@@ -95,7 +95,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       sellos: db.sellosDe(tbl, id),
       ...(citas && { citas }),
     };
-    const columnas = perdidasDe(suya, { ...queda, data: gana }, db.nodeId);
+    const columnas = perdidasDe(suya, { ...queda, data: gana }, ...db.equipos);
     if (columnas.length === 0) return;
     const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { gestionVacia } from "@marevia/shared/gestion/modelo";
@@ -458,6 +458,28 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
   expect(await p.pedir("sync:ahora")).toMatchObject({ conflictos: 0 });
   expect(sesion.db.listado("cierres")).toHaveLength(1);
   expect(sesion.db.obtener("avances", "b")).toMatchObject({ cant: 5, estado: "Aprobado" });
+});
+
+it("lo que se escribió en otra copia del archivo compartido, y se perdió, se lee en ella", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const { ids } = sesion.guardarFilas("costos", [{ doc: "F-1", importe: 10 }]);
+  const original = sesion.ruta!;
+  await p.pedir("sync:subirObra");
+  await sesion.guardar();
+  const copia = join(p.app.ent.carpetaObras, "Por si acaso.vantrel");
+  copyFileSync(original, copia);
+  const escribir = async (ruta: string, importe: number) => {
+    await p.app.abrirObra(p.ventana, ruta);
+    p.ventana.sesion!.guardarFilas("costos", [{ id: ids[0]!, importe }]);
+  };
+  await escribir(copia, 1);
+  await escribir(original, 2);
+  await p.pedir("sync:ahora");
+  await p.app.abrirObra(p.ventana, copia);
+  await p.pedir("sync:ahora");
+  expect(p.ventana.sesion!.db.listado("costos")).toMatchObject([{ importe: 2 }]);
+  expect(await p.pedir("sync:conflictos")).toMatchObject([{ campos: [{ quedo: "2", perdio: "1" }] }]);
 });
 
 it.each(["GET /cambios", "GET /gestion"])(

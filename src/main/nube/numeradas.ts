@@ -4,7 +4,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { DAY } from "@marevia/shared/dates";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
-import { fmtHlc } from "@marevia/shared/hlc";
+import { fmtHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -159,18 +159,19 @@ export class Numeradas {
     const { db } = this;
     const cierres = db.listado("cierres").map(({ id, per }) => ({ per, hlc: db.hlcDe("cierres", id) ?? "" }));
     const inicio = db.obtener("proyecto", "proyecto")?.inicio;
+    const quien = (hlc: SelloHlc) => (db.esPropio(hlc) ? db.nodeId : autorDe(hlc));
     const usar = (fila: F): Usada<F> => {
       const sello = this.#selloDe(tabla, fila.id);
       const cierre = cierres.find(({ per }) => per === periodoDeFecha(inicio, fila.fecha))?.hlc ?? "";
       // Un avance de un mes cerrado no cambia, aunque su sello sea de cuando se repuso.
-      const [autor, presentada] = [autorDe(sello), sello <= cierre || (tabla === "avances" && cierre !== "")];
+      const [autor, presentada] = [quien(sello), sello <= cierre || (tabla === "avances" && cierre !== "")];
       return {
         fila,
         sello,
         cierre,
         autor,
         presentada,
-        deQuienCerro: presentada && autor === autorDe(cierre),
+        deQuienCerro: presentada && autor === quien(cierre),
       };
     };
     // Se cierra sin lo último que otros escribieron en ella.
@@ -204,7 +205,7 @@ export class Numeradas {
     // Lo que había al cerrar su mes ya se presentó con su número. Lo que no conocía quien lo cerró, no: de conocerlo,
     // habría usado otro.
     const loConocia =
-      autorDe(una.cierre) === nodeId ||
+      this.db.esPropio(una.cierre) ||
       !(this.#nuevas.has(una.fila.id) || (sinConocer && otras.some(({ deQuienCerro }) => deQuienCerro)));
     return (
       !(una.presentada && loConocia) && otras.some(({ presentada, sello }) => presentada || sello < una.sello)

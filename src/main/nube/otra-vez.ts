@@ -29,7 +29,7 @@ export function subirOtraVez(db: ObraDb): string[] {
     const hoy = db.leerParaSync(tbl, id);
     if (!hoy || hoy.deleted || hoy.hlc === vista) continue;
     const queda = { ...hoy, tbl, id, data: filaAJson(hoy.fila), sellos: db.sellosDe(tbl, id) };
-    if (perdidasDe(suya, queda, db.nodeId).length === 0) db.setLocal(String(clave), null);
+    if (perdidasDe(suya, queda, ...db.equipos).length === 0) db.setLocal(String(clave), null);
     else {
       esperar(db, suya, hoy.hlc);
       db.encolarVersion(suya);

@@ -195,7 +195,7 @@ function ponerSuma(
   const queda: FilaObra = { ...dueno, cant, ...(aprobado && { estado: "Borrador" }) };
   for (const columna of ["cant", "estado"]) {
     const sello = selloDeColumna({ hlc, sellos }, columna);
-    if (queda[columna] === dueno[columna] || autorDe(sello) !== db.nodeId) continue;
+    if (queda[columna] === dueno[columna] || !db.esPropio(sello)) continue;
     const suyo = { ...queda, [columna]: dueno[columna]! };
     db.registrarConflicto(tabla, dueno.id, queda, suyo, null, sello, MOTIVO_SUMA);
   }

@@ -69,8 +69,7 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
 
 type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc, escrito: Partial<FilaObra>];
 
-export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
-  parseHlc(hlc ?? "")?.nodo === db.nodeId;
+export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => db.esPropio(hlc ?? "");
 
 /** La fila como se guarda aquí: de cuándo es cada columna. */
 export const selladaEn = (db: ObraDb, tabla: string, id: string) => ({

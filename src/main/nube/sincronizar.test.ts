@@ -117,6 +117,27 @@ describe("dos equipos editan sin conexión", () => {
     expect(perdidos[0]!.pierde).toMatchObject({ desc: "Vieja", metd: 11 });
   });
 
+  it.each([
+    ["antes de subirlo", false],
+    ["ya subido", true],
+  ])(
+    "quien lleva su archivo a otro equipo lee lo que escribió en el primero y perdió, %s",
+    async (_, subido) => {
+      a.editar("p", { metd: 11 });
+      if (subido) await a.sincronizar();
+      const otro = new Equipo("cccc");
+      otro.reabrir(a.db.exportar());
+      b.editar("p", { metd: 12 });
+      await b.sincronizar();
+      otro.editar("p", { desc: "Losa aligerada" });
+      await otro.sincronizar();
+      expect(otro.conflictos()).toMatchObject([
+        { fila: "partidas p", gana: { metd: 12 }, pierde: { metd: 11 } },
+      ]);
+      expect(b.conflictos()).toEqual([]);
+    },
+  );
+
   it("cada uno mira su mes: el que elige otro no cambia el de quien está escribiendo", async () => {
     const corte = ({ db }: Equipo) => db.obtener("proyecto", "proyecto")!.corte;
     b.editar("proyecto", { corte: 2 }, "proyecto");

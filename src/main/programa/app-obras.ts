@@ -184,7 +184,7 @@ export async function abrirObra(
   try {
     sesion = externa
       ? abrirCopia(app, ruta, modo)
-      : ObraSesion.abrir(app.ctxSesion(), ruta, opcionesDe(modo));
+      : ObraSesion.abrir(app.ctxSesion(ruta), ruta, opcionesDe(modo));
   } catch (error) {
     throw errorDeApertura(app, ruta, error, !!otra);
   }
@@ -291,7 +291,7 @@ export async function nuevaObra(
   const elegida = app.rutaDelRenderer(opciones.ruta);
   if (ventana.sesion && !(await app.guardarAntesDeCerrar(ventana))) return null;
   const ruta = elegida ?? rutaUnica(app.ent.carpetaObras, nombre);
-  const sesion = ObraSesion.nueva(app.ctxSesion(), ruta, partida);
+  const sesion = ObraSesion.nueva(app.ctxSesion(ruta), ruta, partida);
   try {
     if (!demo && pedido) {
       sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: pedido }]);

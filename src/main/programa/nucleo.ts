@@ -1,6 +1,8 @@
 // El núcleo del programa: sus ventanas, lo que cada página sabe de su obra y los avisos.
 import { randomUUID } from "node:crypto";
+import { hostname } from "node:os";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { idComun } from "@marevia/shared/id-comun";
 import type { NubeClient } from "@marevia/shared/nube/cliente";
 import type { AvisoVentana, EstadoObra, TipoAviso } from "../../common/ipc";
 import type { ContextoSesion } from "../db/apertura";
@@ -127,10 +129,15 @@ export abstract class NucleoApp {
     return [...this.ventanas.values()].map(({ win }) => win);
   }
 
-  ctxSesion(): ContextoSesion {
+  /**
+   * Cada archivo sella con una identidad suya en cada equipo: con la misma, dos copias de una obra compartida no sabrían qué
+   * perdió cada una.
+   */
+  ctxSesion(ruta?: string): ContextoSesion {
+    const { nodeId } = this.ent.cfg;
     return {
       SQL: this.SQL,
-      nodeId: this.ent.cfg.nodeId,
+      nodeId: ruta ? idComun(nodeId, hostname(), claveRuta(ruta)).slice(0, nodeId.length) : nodeId,
       appVersion: APP_VERSION,
       carpetaRespaldos: this.ent.carpetaRespaldos,
       autoguardadoMs: Number(this.ent.envPrueba("VANTREL_AUTOGUARDADO_MS") || 60_000),

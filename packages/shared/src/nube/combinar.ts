@@ -104,17 +104,17 @@ const estaEn = (historia: string, sello: SelloHlc): boolean =>
 export const seQuitoSinVer = (fila: Sellada): boolean =>
   !!fila.deleted && selloDeColumna(fila, LAS_DEMAS) === selloDeColumna(fila, BORRADA);
 
-/** Lo que ese equipo escribió en su versión y no conocía quien escribió la que queda: las columnas que perdió. */
-export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): string[] {
+/** Lo que esos equipos escribieron en su versión y no conocía quien escribió la que queda: las columnas que perdieron. */
+export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly string[]): string[] {
   const { tbl } = suya;
   // Quien la trajo de vuelta trajo también lo que otros habían escrito en ella.
   const vuelta = suya.deleted ? "" : primero(suya.sellos?.[BORRADA]);
-  const trajo = autorDe(vuelta) === equipo;
+  const trajo = equipos.includes(autorDe(vuelta));
   // El avance de un parte de campo lo escribió el servidor: si alguien lo quita sin saberlo, lo leen todos.
   const deUnParte = tbl === "avances" && !!queda.deleted && suya.id.startsWith(referenciaDe({ id: "" }));
   const sePierde = (columna: string): boolean => {
     const sello = selloDeColumna(suya, columna);
-    const suyo = deUnParte || autorDe(sello) === equipo || (trajo && sello < vuelta);
+    const suyo = deUnParte || equipos.includes(autorDe(sello)) || (trajo && sello < vuelta);
     return suyo && !conoce(queda, columna, sello);
   };
   // La borró y sigue, o la trajo de vuelta y no está.
