@@ -143,6 +143,11 @@ export class Persona {
       this.#medir(reg, "eliminar", { ids: filas.slice(0, 1).map(({ id }) => id) });
     },
     borra: per => this.#operar({ op: "cantidad", per, cant: null }),
+    /** Con su planilla. */
+    retira: per => {
+      const { reg } = this.#primero(per);
+      if (reg) this.sesion.borrarFilas("avances", [reg]);
+    },
     aprueba: per => this.#operar({ op: "estado", per, estado: "Aprobado" }),
     devuelve: per => this.#operar({ op: "estado", per, estado: "Borrador" }),
     mueve: (per, a) => {
@@ -318,7 +323,7 @@ export async function jugarAvances(SQL: MotorSql, guion: readonly string[]): Pro
 /** Lo que puede pasar: M es un mes y N, una cantidad nueva. Lo más frecuente está más veces. */
 const PASOS = [
   ...["corta", "deshace", "rehace", "recupera", "cierra", "cierra", "reabre"],
-  ...["borra M", "aprueba M", "aprueba M", "devuelve M", "mide M N"],
+  ...["borra M", "retira M", "aprueba M", "aprueba M", "devuelve M", "mide M N"],
   ...["agrega M N", "agrega M N", "corrige M N", "quita M"],
   ...["escribe M N", "escribe M N", "escribe M N", "mueve M M", "mueve M M"],
 ];

@@ -71,6 +71,8 @@ export class Memoria {
   readonly #origenes = new Map<unknown, Origen>();
   /** En qué meses puso alguien cada cantidad, o cada fila medida, al escribirla o al moverla. */
   readonly #puestas = new Set<string>();
+  /** Las que sumaba una planilla. */
+  readonly #sumadas = new Set<string>();
 
   /** Cada cantidad que alguien tuvo a la vista como aprobada. */
   readonly #aprobadas = new Set<string>();
@@ -102,12 +104,15 @@ export class Memoria {
     for (const { que, de: autores } of this.#escritos) if (lugares.includes(que)) autores.add(de);
     for (const fila of despues) {
       const { suma, fecha, deleted } = fila;
-      if (suma && !deleted) this.#puestas.add(enSuMes({ cant: suma, fecha }));
+      if (suma && !deleted) this.#sumadas.add(enSuMes({ cant: suma, fecha }));
       if (!deleted && fila.estado === "Aprobado") this.#aprobadas.add(cuantoAprobado(fila));
     }
     const vivos = antes.filter(({ deleted }) => !deleted);
     const estaban = vivos.map(fila => fila.id + enSuMes(fila));
-    for (const fila of despues.filter(fila => fila.cant && !estaban.includes(fila.id + enSuMes(fila)))) {
+    const nuevas = despues.filter(
+      fila => fila.cant && !fila.deleted && !estaban.includes(fila.id + enSuMes(fila)),
+    );
+    for (const fila of nuevas) {
       const { id, cant, fecha } = fila;
       this.#puestas.add(enSuMes(fila)).add(lugarDe(fila));
       // La que vuelve al deshacer viene de donde vino.
@@ -165,7 +170,9 @@ export class Memoria {
       .some(
         fila =>
           leer(fila).includes(que) &&
-          (fila.reg || que !== String(fila.cant) || this.#puestas.has(enSuMes(fila))),
+          (fila.reg ||
+            que !== String(fila.cant) ||
+            [this.#puestas, this.#sumadas].some(puestas => puestas.has(enSuMes(fila)))),
       );
   }
 

@@ -228,6 +228,9 @@ it.each([
   "Ana escribe 1 786, Ana agrega 1 300, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Beto sube, Ana sube, Beto corrige 2 175, Beto corta, Beto quita 2, Carla corta",
   // Que una aprobación no valga no es escribir en el avance: quien lo borró después, lo borra.
   "Beto escribe 1 89, Ana mide 1 54, Beto sube, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Ana aprueba 1, Beto sube, Beto recupera",
+  // El avance medido que se borró, y vuelve porque otro lo cambiaba sin saberlo, vuelve con su planilla.
+  "Ana mide 1 54, Ana agrega 1 6, Ana sube, Beto sube, Beto retira 1, Ana aprueba 1",
+  "Beto escribe 1 89, Beto sube, Ana mide 1 54, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Beto sube, Beto recupera, Ana mueve 1 1",
   // Quien pasó a ser supervisor no arregla lo que ya no puede escribir.
   "Ana escribe 1 441, Carla escribe 3 976, Carla sube, Carla queda supervisor",
   // No queda aprobada una cantidad que nadie aprobó, aunque los dos crearan el avance o la sumen sus planillas.
