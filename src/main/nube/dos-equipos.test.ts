@@ -85,6 +85,8 @@ it.each([
   // Tampoco si lo citó antes de saber que eran dos, ni si después ya no puede escribir.
   "Beto anota 3, Ana anota 8 Ana, Beto sube 3 despues, Carla sube 3 antes, Beto deshace, Carla anota 15 Beto, Ana sube 4 vacia, Carla sube",
   "Beto anota 1, Beto sube, Carla sube, Carla anota 3 Beto, Beto deshace, Ana anota 9, Carla sube, Ana nombra Carla fuera",
+  // El que toma otro número no toma el de uno que se deshizo y puede volver.
+  "Ana anota 1, Beto anota 2, Beto anota 3, Ana sube, Beto deshace, Beto sube, Ana sube, Beto rehace, Ana anota 4 Beto",
   // Quien lo cita mientras dos tienen el mismo número no pasa a citar el de un tercero.
   "Ana anota 1 Ana, Beto anota 3 Carla, Carla anota 4 Ana, Carla sube 2 vacia, Beto sube, Beto anota 8 Carla",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.

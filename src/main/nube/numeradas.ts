@@ -124,7 +124,10 @@ export class Numeradas {
       llego: this.#llegaron.has(fila.id),
     }));
     const ceden = this.#queCeden(tabla, filas);
-    const usados = new Set(filas.map(({ suyo }) => suyo));
+    if (ceden.length === 0) return false;
+    // Lo que se borró o se deshizo puede volver con el suyo.
+    const borrados = db.sql.listas(`SELECT ${numero} FROM ${tabla} WHERE deleted = 1`);
+    const usados = new Set([...filas.map(({ suyo }) => suyo), ...borrados.map(([suyo]) => clave(suyo))]);
     const ultimos = new Map<string, number>();
     let hechos = 0;
     db.transaccion(() => {
