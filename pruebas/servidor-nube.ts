@@ -75,6 +75,16 @@ class Rechazo extends Error {
   }
 }
 
+/** Los sustentos pesan: una respuesta de cientos de megas no la lee nadie. */
+function cabenEn(filas: readonly FilaNube[], limite: number): number {
+  let bytes = 0;
+  const sobra = filas.findIndex(({ data }, i) => {
+    bytes += texto((data?.bytes as { $b64?: string } | undefined)?.$b64).length;
+    return i > 0 && bytes > 8 * 2 ** 20;
+  });
+  return sobra < 0 ? limite : Math.min(sobra, limite);
+}
+
 export class ServidorNube {
   readonly cuentas = new Map<string, { usuario: string; ia: boolean }>();
   obras = new Map<string, ObraNube>();
@@ -365,7 +375,7 @@ export class ServidorNube {
   #entregar({ epoca, filas, seq }: ObraNube, rol: string, consulta: URLSearchParams) {
     const [desde, limite] = [Number(consulta.get("desde")), Number(consulta.get("limite"))];
     const nuevas = [...filas.values()].filter(fila => fila.seq > desde);
-    const tramo = nuevas.slice(0, limite);
+    const tramo = nuevas.slice(0, cabenEn(nuevas, limite));
     const mas = tramo.length < nuevas.length;
     const hasta = mas ? (tramo.at(-1)?.seq ?? desde) : seq;
     return {

@@ -517,6 +517,17 @@ it.each([0, 1, 2, 3])(
 );
 
 describe("lo que no cuadra", () => {
+  it("si lo que falta bajar no cabe en una respuesta, baja por partes", async () => {
+    for (const id of ["x", "y", "z"]) a.editar(id, { cod: id });
+    await a.sincronizar();
+    await b.sincronizar(async (destino, opciones) => {
+      const limite = Number(new URL(String(destino)).searchParams.get("limite"));
+      if (limite < 3) return servidor.conexion(destino, opciones);
+      return new Response(" ".repeat(65 * 2 ** 20), { headers: { "content-type": "application/json" } });
+    });
+    expect(b.db.listado("partidas").map(({ id }) => id)).toEqual(["p", "x", "y", "z"]);
+  });
+
   it.each([1, 2, 3])("una respuesta vacía en el pedido %i no dice nada: se repite", async pedido => {
     a.editar("p", { metd: 12 });
     let van = 0;

@@ -33,6 +33,16 @@ it.each([
   expect([fallo.codigo, fallo.message, fallo.cause]).toEqual(["red", MSG_SIN_RED, undefined]);
 });
 
+it("la página de error de lo que hay delante del servidor dice qué pasó", async () => {
+  const { nube } = cliente(
+    () => new Response("<html>", { status: 413, headers: { "content-type": "text/html" } }),
+  );
+  await expect(nube.get("/x")).rejects.toMatchObject({
+    codigo: "red",
+    message: expect.stringContaining("(413)"),
+  });
+});
+
 it("con la clave vencida prueba una vez la nueva, nunca la misma", async () => {
   const soloB = (clave: string) => (clave === "b" ? json({ bien: 1 }) : json({ codigo: "sesion" }, 401));
   const renovada = cliente(soloB, ["a", "b"]);

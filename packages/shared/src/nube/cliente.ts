@@ -30,6 +30,8 @@ export class ApiError extends ErrorUsuario {
 }
 
 const sinRed = () => new ApiError(0, "red", MSG_SIN_RED);
+const noPudo = (status: number): string =>
+  `El servidor no pudo atender el pedido (${status}). Su trabajo sigue en este equipo: intente otra vez y, si se repite, avise a quien administra el servidor.`;
 
 export interface RespuestaNube {
   datos: Readonly<Record<string, unknown>>;
@@ -95,8 +97,10 @@ export class NubeClient {
     } finally {
       espera.terminar();
     }
-    // La página de entrada de un hotel también responde, pero no es el servidor.
-    if (!esRegistro(datos)) throw sinRed();
+    // La página de entrada de un hotel también responde, pero no es el servidor; la de un error puede ser de lo que hay
+    // delante de él.
+    if (!esRegistro(datos))
+      throw respuesta.ok ? sinRed() : new ApiError(respuesta.status, "red", noPudo(respuesta.status));
     if (respuesta.ok) return { datos, hora: Date.parse(respuesta.headers.get("date") ?? "") || null };
     const { codigo, mensaje, detalle } = datos;
     throw respuesta.status === 401
@@ -104,8 +108,7 @@ export class NubeClient {
       : new ApiError(
           respuesta.status,
           soloTexto(codigo) || "servidor",
-          soloTexto(mensaje) ||
-            `El servidor no pudo atender el pedido (${respuesta.status}). Su trabajo sigue en este equipo: intente otra vez y, si se repite, avise a quien administra el servidor.`,
+          soloTexto(mensaje) || noPudo(respuesta.status),
           detalle,
         );
   }
@@ -161,7 +164,11 @@ async function leerDatos(
     alAvanzar(leidos);
     if (leidos > maximo) {
       await lector.cancel();
-      throw new ApiError(respuesta.status, "tamano", "La respuesta del servidor es demasiado grande.");
+      throw new ApiError(
+        respuesta.status,
+        "tamano",
+        "La respuesta del servidor es demasiado grande y no se usó. Su trabajo sigue en este equipo: avise a quien administra el servidor.",
+      );
     }
     partes.push(value);
   }

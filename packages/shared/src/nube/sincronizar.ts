@@ -87,6 +87,7 @@ export class SyncClient {
   readonly #tablas = new Set<string>();
   readonly #rechazos = new Set<string>();
   readonly #ruta: string;
+  #filas = FILAS;
 
   constructor(
     private readonly nube: NubeClient,
@@ -222,13 +223,24 @@ export class SyncClient {
   async #leerDesde(leido: number): Promise<{ filas: FilaNube[]; leido: number }> {
     const filas: FilaNube[] = [];
     for (let mas = true; mas; ) {
-      const tramo = await this.#pedir(FILAS, leido);
+      const tramo = await this.#leer(leido);
       for (const fila of tramo.filas)
         if (esFila(fila) && fila.tbl !== "adjuntos" && !this.#fallo(fila)) filas.push(fila);
       mas = tramo.mas && tramo.hasta > leido && tramo.filas.length > 0;
       leido = tramo.hasta;
     }
     return { filas, leido };
+  }
+
+  /** Con muchos sustentos, las filas de siempre no caben en una respuesta. */
+  async #leer(desde: number): Promise<Tramo> {
+    try {
+      return await this.#pedir(this.#filas, desde);
+    } catch (error) {
+      if (!(error instanceof ApiError && error.codigo === "tamano") || this.#filas === 1) throw error;
+      this.#filas = Math.ceil(this.#filas / 10);
+      return this.#leer(desde);
+    }
   }
 
   async #pedir(limite: number, desde = this.almacen.cursor()): Promise<Tramo> {
@@ -257,7 +269,7 @@ export class SyncClient {
     const cierre = this.almacen.cierrePendiente();
     for (let mas = true; mas; ) {
       const desde = this.almacen.cursor();
-      const tramo = await this.#pedir(FILAS);
+      const tramo = await this.#leer(desde);
       if (tramo.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
       if (this.almacen.cierrePendiente() !== cierre) return false;
       // Un servidor que dice que hay más sin avanzar o sin dar nada no termina nunca.
