@@ -172,6 +172,31 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.clic("Guardar");
   await u.ve("otra persona puso «Promedio ponderado» en «Índice del monomio».");
 
+  await u.ir("Avances");
+  await u.clic("Registrar avance");
+  await u.clic("css:#alta-fecha");
+  await u.teclas("Control+a");
+  await u.escribir("29/05/2026");
+  await u.clic("css:#alta-par");
+  await u.escribir("02.02.05");
+  await u.clic("css:#alta-cant");
+  await u.escribir("214.51");
+  await u.ve("Saldo contractual al período");
+  const suyo = { fecha: "2026-05-29", par: "02.02.05", cant: 100, estado: "Aprobado", doc: "Planilla 9" };
+  await otroEscribe("avances", { id: "de-beto", ...suyo });
+  await u.ve("supera el saldo contractual de la partida al período 2 (114.51 m2) en 100.00 m2.");
+  await u.teclas("Escape");
+  await u.clic("Descartar y cerrar");
+
+  await u.ir("Bitácora");
+  await u.clic("Asistente asiento CDI");
+  const propuesto = () =>
+    u.leer<number>(`Number(document.querySelector(".bita-campos [type=number]").value)`);
+  const asiento = await propuesto();
+  await otroEscribe("bitacora", { id: "de-beto", asiento, fecha: "2026-05-29", hechos: "Visita" });
+  await expect.poll(propuesto).toBe(asiento + 1);
+  await u.teclas("Escape");
+
   const enBorrador = (par: string) =>
     otroEscribe("avances", {
       id: db.listado("avances").findLast(a => a.par === par)!.id,

@@ -6,7 +6,7 @@ import { useEffect, useState } from "react";
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { validarEntrada } from "../../common/valores";
 import { formatoNumero } from "../nucleo/formato";
-import { invocar } from "../nucleo/puente";
+import { escuchar, invocar } from "../nucleo/puente";
 
 /** La partida de un avance en el período de su fecha. */
 interface ContextoAvance {
@@ -58,12 +58,17 @@ export function useSaldoAvance(activo: boolean, fecha: string, par: string): Con
     fijarSaldo(null);
     if (!activo || !fecha || !par) return;
     let vigente = true;
-    invocar<ContextoAvance | null>("datos:contextoAvance", { fecha, par }).then(
-      contexto => vigente && fijarSaldo(contexto),
-      () => {},
-    );
+    const leer = () =>
+      invocar<ContextoAvance | null>("datos:contextoAvance", { fecha, par }).then(
+        contexto => vigente && fijarSaldo(contexto),
+        () => {},
+      );
+    void leer();
+    // Otra persona puede registrar la misma partida con el formulario abierto.
+    const dejarDeEscuchar = escuchar("calc:listo", leer);
     return () => {
       vigente = false;
+      dejarDeEscuchar();
     };
   }, [activo, fecha, par]);
   return saldo;

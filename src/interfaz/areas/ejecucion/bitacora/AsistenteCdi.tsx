@@ -56,12 +56,13 @@ async function copiar(textos: TextosAsiento, numero: number, paraDonde: string) 
 const sinArticulo = (nombre: string): string => nombre.replace(/ \(R [\d.]+\)$/, "");
 
 export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente) {
-  const [asiento, fijarAsiento] = useState(() => String(asientoSiguiente(filas)));
+  // Mientras nadie lo escriba es el siguiente, aunque otra persona anote asientos.
+  const [puesto, poner] = useState<string | null>(null);
   const [guardando, fijarGuardando] = useState(false);
   const segunRegimen = useTextoRegimen();
   const soloPublico = (texto: string) => segunRegimen(texto, texto, "");
   const paraDonde = soloPublico("para Pladicop");
-  const escrito = Math.trunc(Number(asiento));
+  const escrito = Math.trunc(Number(puesto));
   const numero = escrito > 0 ? escrito : asientoSiguiente(filas);
 
   const guardar = async () => {
@@ -135,8 +136,8 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
               id={id}
               type="number"
               min={1}
-              value={asiento}
-              onChange={({ target: { value } }) => fijarAsiento(value)}
+              value={puesto ?? numero}
+              onChange={({ target: { value } }) => poner(value)}
             />
           )}
         </CampoAsiento>
