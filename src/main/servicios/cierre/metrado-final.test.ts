@@ -67,6 +67,9 @@ it("registra lo valorizado como final una sola vez, y respeta las filas ya guard
     ["A", 30, "Igual al valorizado acumulado"],
     ["B", null, "Por medir"],
   ]);
+  // Corregido, ya no es el valorizado.
+  escribir(sesion, "metrado_final", { id: sesion.db.listado("metrado_final").at(-1)!.id, cant_final: 31 });
+  expect(metradoFinal(sesion, r)[0]).toMatchObject({ final: 31, sust: "" });
 });
 
 describe("la diferencia con lo valorizado", () => {

@@ -162,6 +162,9 @@ export interface LineaMetradoFinal {
   id: string | null;
 }
 
+/** El sustento de un metrado final que se tomó de lo valorizado: vale mientras sean iguales. */
+export const SUSTENTO_VALORIZADO = "Igual al valorizado acumulado";
+
 const comparar = memorizar(
   (
     { partidas }: Pick<MetradosValorizados, "partidas">,
@@ -178,7 +181,7 @@ const comparar = memorizar(
         ...{ cod: linea.cod, desc: linea.desc, und: linea.und },
         ...{ pu, vigente, valorizado, final, dif },
         monto: dif === null || pu === null ? null : importeVisible(dif * pu),
-        sust: texto(guardado?.sust),
+        sust: dif !== 0 && guardado?.sust === SUSTENTO_VALORIZADO ? "" : texto(guardado?.sust),
         id: guardado?.id ?? null,
       };
     });

@@ -14,7 +14,7 @@ import {
   porConfirmar,
   type RespuestaConfirmable,
 } from "../operaciones";
-import { cerradosDe, metradoFinal } from "./metrado-final";
+import { cerradosDe, metradoFinal, SUSTENTO_VALORIZADO } from "./metrado-final";
 import { estadoRecepcion, hastaMora } from "./recepcion";
 
 export function operarRecepcion(
@@ -78,7 +78,7 @@ function registrarValorizado(
   const filas = faltan.map(({ cod, valorizado }) => ({
     par: cod,
     cant_final: valorizado,
-    sust: "Igual al valorizado acumulado",
+    sust: SUSTENTO_VALORIZADO,
   }));
   sesion.guardarFilas("metrado_final", filas, "Recepción: metrado final");
   return hecho(`${n} ${segun(n, "partida", "partidas")} con metrado final.`);
