@@ -241,8 +241,19 @@ function trasLaRecepcion({ sesion, r, hoy, proyecto, e }: Caso, recepcion: strin
   return filas;
 }
 
-function enTodoRegimen({ proyecto, e, norma }: Caso): ItemControl[] {
+function enTodoRegimen({ sesion, proyecto, e, norma }: Caso): ItemControl[] {
   const filas: ItemControl[] = [];
+  const totales = sesion.db.listado("recepcion").filter(({ parcial }) => parcial !== "Sí");
+  const fechas = [...new Set(totales.map(({ f_recepcion }) => dia(f_recepcion)).filter(Boolean))];
+  if (fechas.length > 1)
+    filas.push(
+      revisar(
+        `Recepción: hay ${fechas.length} recepciones totales con fechas distintas (${fechas.map(fechaPe).join(", ")}) y rige la del ${fechaPe(e.recepcion) || "—"}. Deje una, o marque las otras como parciales con su componente`,
+        fechas.length,
+        1,
+        "Recepción",
+      ),
+    );
   const { pendientes } = e.obs;
   if (pendientes > 0 && e.recepcion)
     filas.push(

@@ -218,3 +218,15 @@ it("una obra privada no recibe ningún aviso de las leyes públicas", () => {
   ]);
   expect(textos.join()).not.toMatch(/RLGCP|RLCE|INFOBRAS/);
 });
+
+it("dos personas que anotan la recepción con fechas distintas saben cuál rige", () => {
+  const con = (...fechas: string[]) => {
+    const recepcion = fechas.map(f_recepcion => ({ f_recepcion }));
+    const { sesion, r } = abrir({ regimen: "Privado" }, { recepcion });
+    return controlesRecepcion(sesion, r, HOY)
+      .map(({ texto }) => texto)
+      .join();
+  };
+  expect(con("2025-04-10", "2025-04-11")).toContain("(10/04/2025, 11/04/2025) y rige la del 11/04/2025");
+  expect(con("2025-04-10", "2025-04-10")).not.toContain("recepciones totales");
+});
