@@ -169,6 +169,14 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       const suyas = new Set(seqs);
       return entradas(seqs.length).filter(({ seq }) => suyas.has(seq));
     },
+    posponer: seq =>
+      sql.transaccion(() => {
+        sql.ejecutar(
+          "INSERT INTO outbox (tbl, row_id, hlc) SELECT tbl, row_id, hlc FROM outbox WHERE seq = ?",
+          seq,
+        );
+        db.borrarDelOutbox([seq]);
+      }),
     envioPendiente,
     anotarEnvio(envio) {
       db.setLocal(ENVIO, envio && JSON.stringify(envio));

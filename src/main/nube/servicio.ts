@@ -50,6 +50,8 @@ interface Marcha {
   /** Los datos subieron, pero la gestión de obra no. */
   deGestion?: Fallo;
 }
+const msgNoCaben = (cuales: readonly string[]): string =>
+  `El servidor no recibe archivos del tamaño de ${cuales.map(nombre => `«${nombre}»`).join(", ")}. Lo demás está al día. Avise a quien lo administra, o reemplácelos por otros más livianos.`;
 const falloDe = (error: unknown): Fallo => ({
   sinRed: error instanceof ApiError && error.codigo === "red",
   mensaje: mensajeDe(error),
@@ -323,7 +325,8 @@ export class ServicioNube {
       // Lo que se perdió y ya volvió no se anuncia.
       sesion.db.marcarConflictosVistos(conflictosResueltos(sesion));
       sesion.db.setLocal(ULTIMA, new Date().toISOString());
-      anotar({});
+      const { noCaben } = resultado;
+      anotar(noCaben.length > 0 ? { fallo: { sinRed: false, mensaje: msgNoCaben(noCaben) } } : {});
       this.#contar(sesion, ventana, resultado, cerrados);
       if (ventana?.sesion === sesion) this.#contarCerrado(ventana, sesion, meses);
       if (epoca !== crearAlmacen(sesion.db).epoca()) this.#contarOlvidados(sesion, meses);

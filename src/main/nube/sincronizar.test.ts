@@ -517,6 +517,43 @@ it.each([0, 1, 2, 3])(
 );
 
 describe("lo que no cuadra", () => {
+  it("un sustento que el servidor no recibe no detiene lo demás, y se dice cuál es", async () => {
+    const adjuntar = (id: string, bytes: number) =>
+      a.db.escribir("adjuntos", {
+        id,
+        nombre: `${id}.pdf`,
+        ref_tbl: "partidas",
+        ref_id: "p",
+        bytes: new Uint8Array(bytes),
+      });
+    a.editar("p", { metd: 11 });
+    for (const [id, bytes] of [
+      ["plano", 3000],
+      ["foto", 500],
+      ["acta", 600],
+    ] as const)
+      adjuntar(id, bytes);
+    a.editar("p", { desc: "Losa aligerada" });
+    b.editar("q", { cod: "02" });
+    await b.sincronizar();
+    const conLimite: typeof fetch = async (destino, opciones) =>
+      String(opciones?.body ?? "").length > 3000
+        ? new Response("<html>", { status: 413, headers: { "content-type": "text/html" } })
+        : servidor.conexion(destino, opciones);
+    for (const _ of [1, 2]) expect(await a.sincronizar(conLimite)).toMatchObject({ noCaben: ["plano.pdf"] });
+    expect([a.fila("q")?.cod, a.db.contarPendientes()]).toEqual(["02", 1]);
+    await b.sincronizar();
+    expect(b.fila("p")).toMatchObject({ metd: 11, desc: "Losa aligerada" });
+    expect(
+      b.db
+        .listado("adjuntos")
+        .map(({ id }) => id)
+        .sort(),
+    ).toEqual(["acta", "foto"]);
+    expect(await a.sincronizar()).toMatchObject({ noCaben: [] });
+    expect(a.db.contarPendientes()).toBe(0);
+  });
+
   it("si lo que falta bajar no cabe en una respuesta, baja por partes", async () => {
     for (const id of ["x", "y", "z"]) a.editar(id, { cod: id });
     await a.sincronizar();

@@ -120,6 +120,7 @@ export async function sincronizarObra(
           ...arregladas,
         ]),
         rechazos: ultimo.rechazos,
+        noCaben: ultimo.noCaben,
       };
       if (arregladas.length === 0) break;
       arreglos = new Arreglos(db, meses);

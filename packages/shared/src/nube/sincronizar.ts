@@ -6,7 +6,7 @@ import { esRegistro, soloTexto } from "../leer";
 import { validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, FilaAjustada, FilaApartada } from "./almacen";
-import { ApiError, type NubeClient } from "./cliente";
+import { ApiError, type NubeClient, type RespuestaNube } from "./cliente";
 import { autorDe, perdidasDe, subioSinSaberlo } from "./combinar";
 import {
   type AjusteNube,
@@ -33,6 +33,8 @@ export interface ResultadoSync {
   subidas: number;
   /** Por qué el servidor no aceptó algo, una vez cada motivo. */
   rechazos: readonly string[];
+  /** Los sustentos que el servidor no recibe por su tamaño. */
+  noCaben: readonly string[];
   rol: string;
 }
 
@@ -88,6 +90,8 @@ export class SyncClient {
   readonly #rechazos = new Set<string>();
   readonly #ruta: string;
   #filas = FILAS;
+  #deUnoEnUno = false;
+  readonly #noCaben = new Map<string, string>();
 
   constructor(
     private readonly nube: NubeClient,
@@ -130,7 +134,14 @@ export class SyncClient {
   }
 
   #resultado(reselladas: number, subidas: number): ResultadoSync {
-    return { tablas: this.#tablas, reselladas, subidas, rechazos: [...this.#rechazos], rol: this.rol };
+    return {
+      tablas: this.#tablas,
+      reselladas,
+      subidas,
+      rechazos: [...this.#rechazos],
+      noCaben: [...this.#noCaben.values()],
+      rol: this.rol,
+    };
   }
 
   // ——— Subir ———
@@ -140,12 +151,13 @@ export class SyncClient {
     let subidas = 0;
     for (;;) {
       const previo = almacen.envioPendiente();
-      const entradas = previo ? almacen.leerEnviadas(previo.seqs) : almacen.leerSalida(FILAS, BYTES);
+      const entradas = previo ? almacen.leerEnviadas(previo.seqs) : this.#porSubir();
       if (entradas.length === 0) {
         if (!previo) return subidas;
         almacen.anotarEnvio(null);
         continue;
       }
+      if (this.#noCaben.has(entradas[0]!.id)) return subidas;
       const cambios = agruparCambios(entradas);
       const envio = previo ?? {
         envio: crypto.randomUUID(),
@@ -163,13 +175,41 @@ export class SyncClient {
         esquema,
         cambios,
       };
-      const datos = await this.nube.post(this.#ruta, cuerpo);
+      let datos: RespuestaNube["datos"];
+      try {
+        datos = await this.nube.post(this.#ruta, cuerpo);
+      } catch (error) {
+        almacen.exigirAbierto();
+        if (error instanceof ApiError && error.status === 413 && this.#noCabe(entradas)) continue;
+        throw error;
+      }
       almacen.exigirAbierto();
       exigirCampos(datos, ["epoca"], ["ajustes"]);
       if (datos.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
       this.#asentar(envio.seqs, cambios, (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[]);
       subidas += cambios.length;
     }
+  }
+
+  /** Lo siguiente por subir; cada sustento va solo si juntos no cupieron. */
+  #porSubir(): readonly EntradaSalida[] {
+    const entradas = this.almacen.leerSalida(FILAS, BYTES);
+    const sustento = this.#deUnoEnUno ? entradas.findIndex(esSustento) : -1;
+    return sustento < 0 ? entradas : entradas.slice(0, sustento || 1);
+  }
+
+  /** Un sustento que el servidor no recibe no detiene lo demás. Falso si no es por ellos. */
+  #noCabe(entradas: readonly EntradaSalida[]): boolean {
+    const { almacen } = this;
+    const sustento = entradas.find(esSustento);
+    if (!sustento) return false;
+    almacen.anotarEnvio(null);
+    this.#deUnoEnUno = true;
+    if (entradas.length === 1) {
+      this.#noCaben.set(sustento.id, soloTexto(sustento.data?.nombre));
+      almacen.posponer?.(sustento.seq);
+    }
+    return true;
   }
 
   /** Cierra un mes un archivo anterior a lo que el mismo equipo ya subió: no lo conoce, como si fuera de otro. */
@@ -314,6 +354,8 @@ function exigirFecha(aqui: number, alla: number): void {
     "reloj",
   );
 }
+
+const esSustento = ({ tbl, operacion }: EntradaSalida): boolean => tbl === "adjuntos" && !operacion;
 
 const esFila = (valor: unknown): valor is FilaNube =>
   esRegistro(valor) &&
