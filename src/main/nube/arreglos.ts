@@ -5,7 +5,6 @@ import type { Memoria } from "./a-medias";
 import { AdjuntosSueltos } from "./adjuntos-sueltos";
 import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
-import { ConSuPlanilla } from "./con-su-planilla";
 import { DeLosDos } from "./de-los-dos";
 import { EnSuTitulo } from "./en-su-titulo";
 import { IndicesCorridos } from "./indices-corridos";
@@ -60,7 +59,6 @@ export class Arreglos {
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       this.deLosDos,
       new MismoMes(db),
-      new ConSuPlanilla(db),
       this.planillas,
       new AdjuntosSueltos(db),
       this.#titulos,

@@ -43,6 +43,8 @@ const AMBITOS = ["avance", "modif"] as const;
 interface Antes {
   readonly cuadraba: boolean;
   readonly dueno: FilaObra | null;
+  /** Cuándo lo borró cada uno, si no estaba. */
+  readonly borrado: string;
   /** De cuándo era su cantidad. */
   readonly sello: SelloHlc;
   readonly filas: readonly FilaSustento[];
@@ -74,6 +76,9 @@ export class Planillas {
         this.#antes.set(reg, {
           cuadraba: filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true),
           dueno: db.obtener(tablaDueno, reg),
+          borrado: db.obtenerDb(tablaDueno, reg)?.deleted
+            ? historiaDe(db.selladaDe(tablaDueno, reg)!, BORRADA)
+            : "",
           sello: selloDeColumna(selladaEn(db, tablaDueno, reg), "cant"),
           filas,
           sellos: filas.map(fila => {
@@ -106,7 +111,8 @@ export class Planillas {
       const tablas = this.#ambitos().flatMap(ambito =>
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
-          return antes?.cuadraba === false ? [] : cuadrar(db, ambito, reg, antes);
+          if (antes?.cuadraba === false) return [];
+          return [...traerla(db, ambito, reg, antes?.borrado), ...cuadrar(db, ambito, reg, antes)];
         }),
       );
       return [...new Set(tablas)];
@@ -147,16 +153,12 @@ type Sellada = ReturnType<typeof selladaEn>;
 
 /** Si la fila estaba en la planilla de quien escribió la cantidad; también sus correcciones, si se pide. */
 function esDeLaCantidad(fila: Sellada, cantidad: Sellada, corregida: boolean): boolean {
-  const conocida = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
-  const { [BORRADA]: vuelta, ...columnas } = fila.sellos ?? {};
-  // Quien la trajo de vuelta sin cambiar la cantidad la contaba en ella.
-  const volvio = !vuelta || autorDe(vuelta.split(" ", 1)[0]!) === autorDe(selloDeColumna(cantidad, "cant"));
-  return (
-    [selloDeColumna(fila, "reg"), ...(corregida ? Object.values(columnas) : [])].every(historia =>
-      conocida(historia.split(" ", 1)[0]!),
-    ) &&
-    (volvio || conocida(vuelta.split(" ", 1)[0]!))
-  );
+  const { [BORRADA]: vuelta = "", ...columnas } = fila.sellos ?? {};
+  // Quien la trajo de vuelta sin cambiar la cantidad la contaba en ella, como estaba.
+  const contada = autorDe(vuelta) === autorDe(selloDeColumna(cantidad, "cant")) ? vuelta : "";
+  return [selloDeColumna(fila, "reg"), vuelta, ...(corregida ? Object.values(columnas) : [])]
+    .map(historia => historia.split(" ", 1)[0]!)
+    .every(sello => sello <= contada || conoce(cantidad, "cant", sello));
 }
 
 /** Quiénes la cambiaron después de la cantidad que hay: si la que entonces escribieron no quedó, era de otro mes. */
@@ -224,6 +226,30 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
   return sueltas.length > 0 ? [tabla] : [];
 }
 
+/**
+ * Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella: si no,
+ * quedaría una cantidad sin lo que la sustenta.
+ */
+function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, borrado = ""): string[] {
+  const tabla = TABLA_SUSTENTO[ambito];
+  const cantidad = selladaEn(db, DUENO_SUSTENTO[ambito], reg);
+  const borrados = borrado.split(" ");
+  const volvio = borrado !== "" && !conoce(cantidad, BORRADA, borrados[0]!);
+  const hoja = volvio ? hojaDe(db, ambito, reg) : null;
+  if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
+  const contaba = (id: string) =>
+    quitadaSinVer(db, tabla, id) || conoce(cantidad, "cant", selloDeColumna(selladaEn(db, tabla, id), "reg"));
+  const suyas = db.sql
+    .filas<{ id: string; hlc: SelloHlc }>(`SELECT id, hlc FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
+    .filter(({ hlc }) => borrados.some(sello => autorDe(sello) === autorDe(hlc) && sello < hlc))
+    .filter(({ id }) => contaba(id));
+  // La trae quien siguió con él: la cantidad es de los dos.
+  const autor = autorDe(selloDeColumna(cantidad, "cant"));
+  for (const { id, hlc } of suyas)
+    db.corregir(tabla, id, {}, true, undefined, fmtHlc(parseHlc(hlc)!.ms + 1, 0, autor));
+  return suyas.length > 0 ? [tabla] : [];
+}
+
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const enJson = (fila: FilaObra | null | undefined) => (fila ? filaAJson(fila) : null);
@@ -243,12 +269,21 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     const hoy = db.obtener(tabla, fila.id);
     return !hoy || !mismaCantidad(total([hoy]), total([fila]));
   };
+  // Se borró con el registro, que después se escribió de nuevo: no es el que queda.
+  const seFueConOtro = ({ id }: FilaSustento): boolean => {
+    const hoy = db.selladaDe(tabla, id);
+    return (
+      !!hoy?.deleted &&
+      !!cantidad.sellos?.[BORRADA] &&
+      conoce(cantidad, BORRADA, selloDeColumna(hoy, BORRADA))
+    );
+  };
   // De lo que había, lo que otro quitó cuando la cantidad era suya, o cambió creyendo que era de otro mes.
   const faltan =
     deAqui?.filter(fila =>
       filas.length > 0 && corrigieronTras(selladaEn(db, tabla, fila.id), cantidad).length > 0
         ? sumaOtra(fila)
-        : quitadaSinVer(db, tabla, fila.id),
+        : quitadaSinVer(db, tabla, fila.id) || seFueConOtro(fila),
     ) ?? [];
   if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
 
