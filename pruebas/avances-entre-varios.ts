@@ -2,9 +2,11 @@
 // final todas ven lo mismo, nada se paga dos veces, y quien escribió algo que no quedó lo lee en sus conflictos.
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
+import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { ObraDb } from "../src/main/db/obra-db";
+import { lectorDe } from "../src/main/db/permisos";
 import type { FilaConflicto } from "../src/main/db/remotas";
 import { ObraSesion } from "../src/main/db/sesion";
 import type { MotorSql } from "../src/main/db/sqlite";
@@ -93,6 +95,19 @@ export class Persona {
       ];
     });
 
+  /** Lo que pagaba el cierre de cada mes al presentarlo. */
+  readonly presentados: string[] = [];
+
+  pagado = (per: number): string =>
+    [per, ...this.sesion.db.listarDonde("cierre_detalle", "per", per).map(({ cper }) => cper)].join(" ");
+
+  /** Los que siguen cerrados: uno se reabre si nadie lo había presentado. */
+  losPresentados = (): string[] => {
+    const { db } = this.sesion;
+    const cerrados = new Set(db.listado("cierres").map(({ per }) => per));
+    return db.listado("val_estado").flatMap(({ per }) => (cerrados.has(per) ? this.pagado(Number(per)) : []));
+  };
+
   readonly #recuperados: FilaConflicto[] = [];
 
   perdidos = (): Partial<Avance>[] =>
@@ -177,7 +192,17 @@ export class Persona {
       const suyas = (tabla: "cierres" | "cierre_detalle") =>
         db.listarDonde(tabla, "per", per).map(({ id }) => id);
       const borrar = { cierre_detalle: suyas("cierre_detalle"), cierres: suyas("cierres") };
-      if (per > 0 && this.#puedeCerrar()) this.sesion.aplicarOperacion("Reabrir", {}, borrar);
+      if (per > 0 && this.#puedeCerrar() && !rechazoDeReapertura(lectorDe(db), per))
+        this.sesion.aplicarOperacion("Reabrir", {}, borrar);
+    },
+    /** Con el cierre ya en la nube. */
+    presenta: per => {
+      const { db } = this.sesion;
+      const [cierre] = db.listarDonde("cierres", "per", per);
+      if (!cierre || db.pendienteDe("cierres", cierre.id)) return;
+      if (db.listarDonde("val_estado", "per", per).length > 0) return;
+      this.sesion.guardarFilas("val_estado", [{ per, estado: "Presentada" }]);
+      this.presentados.push(this.pagado(per));
     },
     deshace: () => this.sesion.deshacer(),
     rehace: () => this.sesion.rehacer(),
@@ -294,6 +319,10 @@ export class Partida {
       ...this.#memoria.fallos(primera.avances().filter(({ deleted }) => !deleted)),
       ...primera.descuadrados(),
       ...primera.malPagados(),
+      ...primera
+        .losPresentados()
+        .filter(hay => !this.personas.some(({ presentados }) => presentados.includes(hay)))
+        .map(hay => `Nadie lo presentó así: ${hay}`),
     ];
   }
 }
@@ -322,7 +351,7 @@ export async function jugarAvances(SQL: MotorSql, guion: readonly string[]): Pro
 
 /** Lo que puede pasar: M es un mes y N, una cantidad nueva. Lo más frecuente está más veces. */
 const PASOS = [
-  ...["corta", "deshace", "rehace", "recupera", "cierra", "cierra", "reabre"],
+  ...["corta", "deshace", "rehace", "recupera", "cierra", "cierra", "reabre", "presenta M"],
   ...["borra M", "retira M", "aprueba M", "aprueba M", "devuelve M", "mide M N"],
   ...["agrega M N", "agrega M N", "corrige M N", "quita M"],
   ...["escribe M N", "escribe M N", "escribe M N", "mueve M M", "mueve M M"],

@@ -172,6 +172,11 @@ it.each([
   // El mes al que pasó se cerró entre tanto.
   "Beto escribe 2 14, Servidor respalda, Ana cierra, Beto mueve 2 1, Beto sube, Ana escribe 2 32, Servidor vuelve",
   "Carla escribe 2 20, Carla sube, Ana sube, Carla mueve 2 1, Carla cierra, Carla sube, Ana borra 2, Ana escribe 2 51",
+  // El mes que se presentó sigue así, aunque otro lo reabra sin saberlo o el servidor olvide su cierre.
+  "Ana escribe 1 5, Ana aprueba 1, Ana cierra, Ana sube, Beto sube, Ana presenta 1, Beto reabre, Beto escribe 1 7, Beto cierra",
+  "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto escribe 1 7, Beto aprueba 1, Beto cierra, Beto sube, Beto presenta 1, Beto sube",
+  "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla sube, Carla escribe 1 7, Carla aprueba 1, Carla cierra, Carla sube, Ana presenta 1, Servidor vuelve",
+  "Servidor respalda, Beto cierra, Beto cierra, Beto corta, Ana sube, Ana presenta 2, Servidor vuelve",
   // Quien perdió una respuesta, borró y deshizo también lo sabe.
   "Carla escribe 1 33, Carla mueve 1 2, Carla corta, Beto escribe 1 57, Carla escribe 2 67, Beto corta, Beto borra 1, Beto sube, Beto deshace",
   // Quien trae de vuelta lo que otro escribió sabe si no quedó.
