@@ -1,8 +1,6 @@
 // Quien cita un asiento del cuaderno escribe su número. Si ese asiento toma otro, porque dos usaron el mismo sin saberlo,
 // la cita va con él.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { DAY } from "@marevia/shared/dates";
-import { fmtHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import { autorDe, BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
@@ -12,7 +10,7 @@ import type { ObraDb } from "../db/obra-db";
 import { verificarPeriodos } from "../db/reglas";
 import type { Memoria } from "./a-medias";
 import { llevaSuNumero } from "./numeradas";
-import { editables, esDeAqui, selladaEn } from "./repetidas";
+import { editables, esDeAqui, esReciente, selladaEn } from "./repetidas";
 
 const CITAN: Readonly<Record<string, readonly string[]>> = {
   bitacora: ["enlazado"],
@@ -129,11 +127,11 @@ export class AsientosCitados {
     const fin = borrado ? selloDeColumna(borrado, BORRADA) : "";
     const sello = selloDeColumna(selladaEn(db, tabla, fila.id), campo);
     const suelta: FilaObra = { ...fila, [campo]: null };
-    if (!borrado || autorDe(fin) === autorDe(sello)) return false;
     const esPropia = esDeAqui(db, sello);
-    // Quien la escribió, y no la soltó en un día, quizá ya no pueda escribir: lo hace cualquiera.
-    const ayer = fmtHlc(db.now() - DAY, 0, "");
-    if ((!esPropia && (sello > ayer || fin > ayer)) || !this.#admite(tabla, fila, suelta)) return false;
+    // Quien borró el que citaba lo sabe.
+    if (!borrado || (esPropia ? esDeAqui(db, fin) : autorDe(fin) === autorDe(sello))) return false;
+    if (!esPropia && [sello, fin].some(cuando => esReciente(db, cuando))) return false;
+    if (!this.#admite(tabla, fila, suelta)) return false;
     if (esPropia) {
       db.registrarConflicto(tabla, fila.id, suelta, fila, null, sello, MOTIVO_SIN_ASIENTO);
       db.escribir(tabla, { id: fila.id, [campo]: null });

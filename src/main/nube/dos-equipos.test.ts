@@ -78,6 +78,7 @@ it.each([
   "Ana sube, Beto sube, Carla sube, Carla anota 10, Carla sube, Ana anota 27, Beto sube 4 despues, Beto cierra 32",
   // También si quien debía cambiar el suyo ya no puede escribir, o el servidor olvidó el cierre.
   "Beto anota 1, Beto sube, Ana anota 2, Beto queda lector",
+  "Servidor adelanta 40, Beto anota 9 Ana, Beto sube, Servidor adelanta -40, Carla anota 54, Ana nombra Beto lector",
   "Ana cierra 1, Servidor respalda, Ana sube, Carla anota 10, Carla sube, Ana anota 27, Ana reabre 14, Carla cierra 33, Carla sube 5 vacia, Servidor vuelve",
   // Quien cita un asiento que otro borró no pasa a citar el que toma su número.
   "Beto anota 1, Beto sube, Carla sube, Beto deshace, Beto anota 9, Carla anota 3 Beto",

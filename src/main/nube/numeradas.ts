@@ -2,9 +2,8 @@
 // lo de la otra en los papeles, y del cuaderno solo saldría un asiento.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
-import { DAY } from "@marevia/shared/dates";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
-import { fmtHlc, type SelloHlc } from "@marevia/shared/hlc";
+import type { SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -13,7 +12,7 @@ import { TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import type { Versiones } from "./lo-perdido";
-import { editables, esDeAqui, selladaEn } from "./repetidas";
+import { editables, esDeAqui, esReciente, selladaEn } from "./repetidas";
 
 /** Dónde lleva su número cada una. */
 const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
@@ -179,8 +178,6 @@ export class Numeradas {
     };
     // Se cierra sin lo último que otros escribieron en ella.
     const sinConocer = !alimentaElCierre(tabla);
-    // Quien tenía que cambiar el suyo, y no lo hizo en un día, quizá ya no pueda escribir: lo cambia cualquiera.
-    const ayer = fmtHlc(db.now() - DAY, 0, "");
     return [...agruparPor(filas, ({ suyo }) => suyo)].flatMap(([suyo, iguales]) => {
       // La que se rehace aquí vuelve con su número, que otra persona pudo usar. El de una modificación puede repetirse a
       // propósito.
@@ -193,7 +190,7 @@ export class Numeradas {
       ]);
       const quedan = usadas.filter(una => !sobran.has(una));
       const deVarios = new Set(quedan.map(({ autor }) => autor)).size > 1;
-      if (deVarios && sinConocer && quedan.every(({ sello }) => sello < ayer))
+      if (deVarios && sinConocer && !quedan.some(({ sello }) => esReciente(db, sello)))
         for (const una of quedan.sort(porPresentadas).slice(1)) sobran.add(una);
       else if (deVarios) this.#enEspera.push(...quedan.flatMap(({ fila }) => (fila.llego ? fila.id : [])));
       return [...sobran].map(({ fila }) => fila);

@@ -2,6 +2,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
+import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
 import { autorDe, conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
@@ -70,6 +71,10 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
 type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc, escrito: Partial<FilaObra>];
 
 export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => db.esPropio(hlc ?? "");
+
+/** Quien lo escribió todavía puede arreglarlo; el que no lo hizo en un día quizá ya no pueda escribir, y lo hace cualquiera. */
+export const esReciente = (db: ObraDb, sello: SelloHlc): boolean =>
+  Math.abs((parseHlc(sello)?.ms ?? 0) - db.now()) < DAY;
 
 /** La fila como se guarda aquí: de cuándo es cada columna. */
 export const selladaEn = (db: ObraDb, tabla: string, id: string) => ({
