@@ -139,7 +139,7 @@ export async function registrarNube(
         if (v.rolPendiente) comprobarRolDeEscritura(v);
         const motivo = permisoGestion(v.rol, "guardar", lista);
         if (motivo) throw new ErrorUsuario(motivo, "rol");
-        const operacion = recuperarRegistro(lista, conflicto, await gestionNube.refrescar(s));
+        const operacion = recuperarRegistro(lista, conflicto, await gestionNube.traer(s));
         await gestionNube.operar(s, operacion);
         s.db.olvidarConflicto(conflicto.id);
         const [antes, ahora] = [JSON.parse(conflicto.perdedor), operacion.datos].map(({ codigo }) => codigo);

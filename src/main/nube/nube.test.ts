@@ -1008,6 +1008,36 @@ it("las evidencias suben con su registro, también las de antes de compartir", a
   ]);
 });
 
+it("una evidencia que el servidor no admite no detiene a las demás ni impide agregar personas", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const datos = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos };
+  const { gestion } = await p.pedir<VistaGestion>("gestion:operar", operacion);
+  for (const nombre of ["a.pdf", "b.pdf", "pesada.pdf"]) {
+    const ruta = `${p.escritorio.raiz}/${nombre}`;
+    writeFileSync(ruta, `%PDF-1.7 ${nombre}`);
+    p.escritorio.dialogos.responder(ruta);
+    const { revision } = leerGestion(sesion);
+    await p.pedir("gestion:adjuntar", { tabla: "frentes", registro: gestion.frentes[0]!.id, revision });
+  }
+  const enviadas: string[] = [];
+  const atender = servidor.atender.bind(servidor);
+  servidor.atender = (metodo, ruta, cuerpo, clave) => {
+    const { nombre } = metodo === "POST" && ruta.endsWith("/evidencias") ? JSON.parse(cuerpo) : {};
+    if (nombre) enviadas.push(nombre);
+    return nombre === "a.pdf" ? { status: 413, cuerpo: "{}" } : atender(metodo, ruta, cuerpo, clave);
+  };
+  const falta =
+    "falta pasar evidencias: «a.pdf» (Frentes y sectores F1), «pesada.pdf» (Frentes y sectores F1).";
+  expect(await p.invocar("sync:subirObra")).toMatchObject({ error: expect.stringContaining(falta) });
+  expect(enviadas).toEqual(["a.pdf", "b.pdf"]);
+  expect(await p.pedir("sync:estado")).toMatchObject({ estado: "error", pendientes: 1 });
+  expect(await p.pedir("sync:compartir", { usuario: "luis", rol: "residente" })).toHaveLength(2);
+  servidor.atender = atender;
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo", pendientes: 0 });
+});
+
 it("la gestión, los índices y el diagnóstico van por la misma conexión", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -15,7 +15,7 @@ import { exigirMismaObra, type ObraDeVentana } from "../programa/guardas";
 import type { VentanaObra } from "../programa/ventana";
 import { encolarObra } from "./almacen";
 import type { ServicioNube } from "./servicio";
-import { exigirEnlazada, GESTION_POR_SUBIR, ULTIMA } from "./servicio";
+import { exigirEnlazada, GESTION_POR_SUBIR, TODA, ULTIMA } from "./servicio";
 import { bajarObra, fijarRol } from "./sincronizar";
 
 const OBRAS = "/api/v1/obras";
@@ -40,7 +40,7 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
       encolarObra(db);
       fijarRol(db, rol);
       db.setLocal(POR_COMPARTIR, null);
-      db.setLocal(GESTION_POR_SUBIR, "1");
+      db.setLocal(GESTION_POR_SUBIR, TODA);
     });
     nube.app.notificarObra(v);
   }
@@ -141,7 +141,7 @@ export async function agregarMiembro(
   if (!usuario) throw new ErrorUsuario("Escriba el usuario de la persona que se agrega.");
   if (!esRolObra(rol)) throw new ErrorUsuario("Elija un rol.");
   // Quien la descargara a medias vería vacío lo que falta, y lo escribiría otra vez.
-  if (exigirEnlazada(ventana).db.getLocal(GESTION_POR_SUBIR))
+  if (exigirEnlazada(ventana).db.getLocal(GESTION_POR_SUBIR) === TODA)
     throw new ErrorUsuario(
       "La obra todavía no subió entera. Pulse «Sincronizar ahora» y, cuando termine, agregue a las demás personas.",
     );

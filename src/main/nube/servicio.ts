@@ -13,6 +13,7 @@ import type { Reemplazado } from "../db/sin-ver";
 import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
+import { FALTAN_EVIDENCIAS } from "../servicios/gestion/nube";
 import { MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { crearAlmacen } from "./almacen";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
@@ -32,6 +33,9 @@ const MSG_COMPARTIDA_OTRA_VEZ =
   "El servidor volvió a una copia de antes de que usted compartiera esta obra. Su trabajo sigue en este equipo y sube otra vez; cuando termine, agregue de nuevo a las demás personas en Nube.";
 /** Desde que se comparte la obra hasta que la nube tiene también su gestión, aunque se cierre entre tanto. */
 export const GESTION_POR_SUBIR = "gestion_por_subir";
+/** Su valor mientras falten los registros; después, hasta que suban también sus evidencias. */
+export const TODA = "1";
+const SOLO_EVIDENCIAS = "0";
 /** La última vez que se sincronizó. */
 export const ULTIMA = "sync_ultima";
 const CADA_MS = 120_000;
@@ -189,7 +193,7 @@ export class ServicioNube {
     const { sesion } = ventana;
     const marcha = (sesion && this.#marchas.get(sesion)) ?? {};
     const { pendientes: filas = 0, conflictos = 0 } = nube ?? {};
-    const pendientes = filas + Number(sesion?.db.getLocal(GESTION_POR_SUBIR) ?? 0);
+    const pendientes = filas + (sesion?.db.getLocal(GESTION_POR_SUBIR) ? 1 : 0);
     const motivo = cuenta ? (marcha.fallo ?? marcha.deGestion)?.mensaje : MSG_SIN_CONECTAR;
     return {
       estado: !nube?.obraId ? "sin_nube" : !cuenta ? "desconectado" : situacion(marcha, pendientes),
@@ -228,8 +232,9 @@ export class ServicioNube {
     const sesion = exigirEnlazada(ventana);
     try {
       const resultado = await this.ponerAlDia(sesion, ventana);
-      await this.ponerGestionAlDia(sesion, ventana);
-      if (!sesion.estaCerrada && quitarAvancesAnulados(sesion)) await this.ponerAlDia(sesion, ventana);
+      await this.ponerGestionAlDia(sesion, ventana, async () => {
+        if (!sesion.estaCerrada && quitarAvancesAnulados(sesion)) await this.ponerAlDia(sesion, ventana);
+      });
       return resultado;
     } finally {
       // También tras un fallo: lo que el servidor alcanzó a responder no se repite.
@@ -238,22 +243,33 @@ export class ServicioNube {
   }
 
   /** Mientras falle, la obra no está al día aunque sus datos lo estén. */
-  async ponerGestionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<void> {
+  async ponerGestionAlDia(
+    sesion: ObraSesion,
+    ventana: VentanaObra,
+    conRegistros?: () => Promise<unknown>,
+  ): Promise<void> {
     let deGestion: Fallo | undefined;
+    const falta = (que: string | null) => {
+      if (sesion.estaCerrada || [null, que].includes(sesion.db.getLocal(GESTION_POR_SUBIR))) return;
+      sesion.db.setLocal(GESTION_POR_SUBIR, que);
+      sesion.db.version++;
+    };
     try {
-      await this.app.gestion?.refrescar(sesion);
-      if (!sesion.estaCerrada && sesion.db.getLocal(GESTION_POR_SUBIR)) {
-        sesion.db.setLocal(GESTION_POR_SUBIR, null);
-        sesion.db.version++;
-      }
+      await this.app.gestion?.refrescar(sesion, async () => {
+        falta(SOLO_EVIDENCIAS);
+        await conRegistros?.();
+      });
+      falta(null);
     } catch (error) {
       this.app.log("warn", "Gestión tras sincronizar", error);
       const { sinRed, mensaje } = falloDe(error);
       // Sin conectar no hay nada que falle: el estado ya lo dice.
       if (!this.cuenta) throw error;
       // Los datos sí subieron: quien lo pidió lee qué falta.
-      deGestion = { sinRed, mensaje: `La gestión de obra no se sincronizó. ${mensaje}` };
-      throw new ErrorUsuario(deGestion.mensaje, error instanceof ErrorUsuario ? error.codigo : undefined);
+      const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
+      const que = codigo === FALTAN_EVIDENCIAS ? "" : "La gestión de obra no se sincronizó. ";
+      deGestion = { sinRed, mensaje: que + mensaje };
+      throw new ErrorUsuario(deGestion.mensaje, codigo);
     } finally {
       this.#marchas.set(sesion, { ...this.#marchas.get(sesion), deGestion });
       this.anunciar(ventana);
@@ -348,7 +364,7 @@ export class ServicioNube {
       throw error;
     });
     if (rol !== PROPIETARIO) return false;
-    sesion.db.setLocal(GESTION_POR_SUBIR, "1");
+    sesion.db.setLocal(GESTION_POR_SUBIR, TODA);
     this.avisar(sesion, MSG_COMPARTIDA_OTRA_VEZ);
     return true;
   }

@@ -48,7 +48,7 @@ interface ServicioNube {
 }
 
 interface ServicioGestion {
-  refrescar(sesion: ObraSesion): Promise<unknown>;
+  refrescar(sesion: ObraSesion, conRegistros?: () => Promise<unknown>): Promise<unknown>;
 }
 
 /** `forzar`: aunque otro la tenga abierta. Las dos últimas reemplazan una copia de trabajo dañada. */

@@ -406,11 +406,13 @@ test("una evidencia del servidor se guarda con un nombre y una clase conocidos, 
     servidor.archivos.set("ajena", { ...archivo, id: "ajena", ...cambios });
     return gestionNube.refrescar(sesion);
   };
+  servidor.archivos.set("ajena", archivo);
+  servidor.archivos.set("sana", { ...archivo, id: "sana", nombre: "sana.pdf" });
   await expect(ajena({ bytes: "AAAA" })).rejects.toThrow("firma de integridad");
   await expect(ajena({ mime: "text/html" })).rejects.toThrow("firma de integridad");
   await ajena({ nombre: "../../plano:1.pdf" });
   const nombres = listarEvidencias(sesion, "frentes", registro).map(e => e.nombre);
-  expect(nombres.sort()).toEqual([".._.._plano_1.pdf", "plano.pdf"]);
+  expect(nombres.sort()).toEqual([".._.._plano_1.pdf", "plano.pdf", "sana.pdf"]);
 });
 
 test("un parte perdido vuelve con la cantidad que tenía corregida, y se dice que vuelve en borrador", () => {

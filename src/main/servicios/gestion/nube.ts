@@ -1,7 +1,7 @@
 // La gestión de una obra compartida: el servidor tiene la que vale, aplica cada operación y aquí queda una copia.
 import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import {
   consultaDe,
   juntar,
@@ -11,7 +11,7 @@ import {
   ultimaOperacion,
 } from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, deId, huellaPlan, porId } from "@marevia/shared/gestion/modelo";
-import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { esTablaG, NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { MSG_OTRA_VENTANA } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
@@ -19,7 +19,7 @@ import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos"
 import { sembradosDeMas } from "@marevia/shared/gestion/sembrados";
 import { vinculoAvance } from "@marevia/shared/gestion/vinculos";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
-import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
+import { ApiError, MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
 import type { ObraSesion } from "../../db/sesion";
 import {
@@ -192,6 +192,37 @@ async function conciliar(
   return juntas ? copiar(sesion, await subir(juntas), deNube) : copiar(sesion, deNube);
 }
 
+/** El código del error cuando los registros están al día y falta pasar alguna evidencia. */
+export const FALTAN_EVIDENCIAS = "evidencias";
+const A_LA_VISTA = 5;
+
+/** Las que no pasaron: cuál es cada una y por qué. */
+class Faltantes {
+  readonly #cuales: string[] = [];
+  #motivo = "";
+
+  /** Una no detiene a las demás. Sin conexión, o si la obra ya es otra, no pasaría ninguna. */
+  anotar(error: unknown, cual: string, tabla: unknown, registro = ""): void {
+    const suya = error instanceof ErrorUsuario && error.codigo !== "sin_obra";
+    if (!suya || (error instanceof ApiError && error.status === 0)) throw error;
+    const lista = esTablaG(tabla) ? NOMBRES_G[tabla].pantalla : "";
+    const donde = [lista, registro].filter(Boolean).join(" ");
+    this.#cuales.push(donde ? `${cual} (${donde})` : cual);
+    this.#motivo ||= mensajeDe(error);
+  }
+
+  exigirNinguna(): void {
+    const cuales = this.#cuales.slice(0, A_LA_VISTA);
+    if (cuales.length === 0) return;
+    const otras = this.#cuales.length - cuales.length;
+    if (otras > 0) cuales.push(`y ${otras} más`);
+    throw new ErrorUsuario(
+      `Los registros de gestión de obra están al día, pero falta pasar evidencias: ${cuales.join(", ")}. ${this.#motivo}`,
+      FALTAN_EVIDENCIAS,
+    );
+  }
+}
+
 interface EnNube {
   id: string;
   sha256: string;
@@ -222,13 +253,18 @@ async function bajarEvidencia({ sesion, base, get }: Enlace, { id, sha256 }: EnN
     sha256DeBytes(bytes) === huella &&
     esTablaG(tabla) &&
     Object.hasOwn(TIPOS_EVIDENCIA, mime);
-  if (!integra) throw new ErrorUsuario("La evidencia no coincide con su firma de integridad.");
+  const nombre = sinVedados(soloTexto(campo(e, "nombre")), "_");
+  if (!integra) {
+    throw new ErrorUsuario(
+      `En el servidor, «${nombre}» no coincide con su firma de integridad: avise a quien lo administra.`,
+    );
+  }
   if (sesion.estaCerrada) return false;
   guardarEvidencia(sesion, {
     id,
     tabla,
     registro: soloTexto(campo(e, "registro")),
-    nombre: sinVedados(soloTexto(campo(e, "nombre")), "_"),
+    nombre,
     mime: mime as TipoEvidencia,
     sha256: huella,
     bytes,
@@ -237,11 +273,23 @@ async function bajarEvidencia({ sesion, base, get }: Enlace, { id, sha256 }: EnN
   return true;
 }
 
-async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promise<void> {
+async function bajarEvidencias(
+  enlace: Enlace,
+  { auditoria }: DocumentoGestion,
+  enNube: readonly EnNube[],
+  faltantes: Faltantes,
+): Promise<void> {
   const { sesion } = enlace;
   let llegaron = false;
   try {
-    for (const una of enNube) if (await bajarEvidencia(enlace, una)) llegaron = true;
+    for (const una of enNube) {
+      try {
+        if (await bajarEvidencia(enlace, una)) llegaron = true;
+      } catch (error) {
+        const { autor = "otra persona", detalle } = auditoria.find(({ id }) => id === una.id) ?? {};
+        faltantes.anotar(error, `una de ${autor}`, detalle);
+      }
+    }
   } finally {
     if (llegaron && !sesion.estaCerrada) sesion.emit("cambio", { tablas: [], remoto: true });
   }
@@ -266,6 +314,7 @@ async function subirEvidencias(
   { sesion, base, post }: Enlace,
   copia: DocumentoGestion,
   yaEstan: readonly EnNube[],
+  faltantes: Faltantes,
 ): Promise<boolean> {
   const { sql } = sesion.db;
   if (sesion.estaCerrada || permisoGestion(sesion.db.rolGuardado().rol, "adjuntar_evidencia")) return false;
@@ -275,21 +324,31 @@ async function subirEvidencias(
     copia.auditoria.filter(a => a.accion === "adjuntar_evidencia").map(({ id }) => id),
   );
   // Uno vacío es el que faltó al abrir un respaldo.
-  const aqui = "SELECT id, tabla, registro FROM gestion_archivos WHERE length(bytes) > 0";
-  for (const [id, tabla, registro] of sql.listas(aqui) as [string, TablaG, string][]) {
+  const aqui =
+    "SELECT id, tabla, registro, length(bytes) AS pesa FROM gestion_archivos WHERE pesa > 0 ORDER BY pesa";
+  /** La que no entró por su tamaño: las más pesadas no se envían para nada. */
+  let noCabe: { pesa: number; error: unknown } | undefined;
+  for (const [id, tabla, registro, pesa] of sql.listas(aqui) as [string, TablaG, string, number][]) {
+    const suyo = deId<{ id: string; codigo?: string }>(copia[tabla], registro);
     // Un respaldo del servidor pudo llevarse la constancia y dejar aquí el archivo.
-    if (enNube.has(id) || !(adjuntas.has(id) || deId<{ id: string }>(copia[tabla], registro))) continue;
+    if (enNube.has(id) || !(adjuntas.has(id) || suyo)) continue;
     const fila = sql.fila("SELECT nombre, mime, bytes FROM gestion_archivos WHERE id = ?", id)!;
     const nombre = String(fila.nombre);
-    const respuesta = await post(`${base}/evidencias`, {
-      comando: comandoEvidencia(id, revision, tabla, registro, nombre),
-      nombre,
-      mime: fila.mime,
-      bytes: base64Encode(fila.bytes as Uint8Array),
-    });
-    const subida = campo(campo(respuesta, "gestion"), "revision");
-    if (typeof subida !== "number") throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
-    revision = subida;
+    try {
+      if (noCabe && pesa > noCabe.pesa) throw noCabe.error;
+      const respuesta = await post(`${base}/evidencias`, {
+        comando: comandoEvidencia(id, revision, tabla, registro, nombre),
+        nombre,
+        mime: fila.mime,
+        bytes: base64Encode(fila.bytes as Uint8Array),
+      });
+      const subida = campo(campo(respuesta, "gestion"), "revision");
+      if (typeof subida !== "number") throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+      revision = subida;
+    } catch (error) {
+      faltantes.anotar(error, `«${nombre}»`, tabla, suyo?.codigo);
+      if (error instanceof ApiError && error.status === 413) noCabe ??= { pesa, error };
+    }
     if (sesion.estaCerrada) return false;
   }
   return revision !== copia.revision;
@@ -405,16 +464,21 @@ export const gestionNube = {
   /** Trae los registros, sin sus evidencias. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
   traer: (sesion: ObraSesion): Promise<DocumentoGestion> => enCola(sesion, traer),
 
-  /** Pone la copia local al día, con sus evidencias. */
-  async refrescar(sesion: ObraSesion): Promise<DocumentoGestion> {
+  /** Pone la copia local al día, con sus evidencias. Entre los registros y ellas, que pueden tardar, corre `conRegistros`. */
+  async refrescar(sesion: ObraSesion, conRegistros?: () => Promise<unknown>): Promise<DocumentoGestion> {
     const copia = await enCola(sesion, traer);
+    await conRegistros?.();
+    const faltantes = new Faltantes();
     const pasarEvidencias = async (enlace: Enlace) => {
       const enNube = await evidenciasEnNube(enlace);
-      const cambio = await subirEvidencias(enlace, copia, enNube);
-      await bajarEvidencias(enlace, enNube);
+      const cambio = await subirEvidencias(enlace, copia, enNube, faltantes);
+      await bajarEvidencias(enlace, copia, enNube, faltantes);
       return cambio;
     };
-    return (await enCola(sesion, pasarEvidencias, colasEvidencias)) ? enCola(sesion, traer) : copia;
+    const cambio = await enCola(sesion, pasarEvidencias, colasEvidencias);
+    const alDia = cambio ? await enCola(sesion, traer) : copia;
+    faltantes.exigirNinguna();
+    return alDia;
   },
 
   /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
@@ -447,14 +511,14 @@ export const gestionNube = {
       const id = sha256DeBytes(Buffer.from([tabla, registro, nombre, sha256DeBytes(bytes)].join("\n")));
       const comando = comandoEvidencia(id, revision, tabla, registro, nombre);
       const datos = { nombre, mime, bytes: base64Encode(bytes) };
-      const { respuesta } = await hacer(enlace, comando, alPedirla, pedida =>
+      const { respuesta, documento } = await hacer(enlace, comando, alPedirla, pedida =>
         post(`${base}/evidencias`, { comando: pedida, ...datos }),
       );
       const suyo = soloTexto(campo(respuesta, "id"));
-      await bajarEvidencias(
-        enlace,
-        (await evidenciasEnNube(enlace)).filter(enNube => enNube.id === suyo),
-      );
+      const faltantes = new Faltantes();
+      const enNube = (await evidenciasEnNube(enlace)).filter(({ id }) => id === suyo);
+      await bajarEvidencias(enlace, documento, enNube, faltantes);
+      faltantes.exigirNinguna();
       return { id: suyo };
     });
   },
