@@ -146,6 +146,8 @@ export function avisoApartadas(apartadas: readonly string[]): string {
   return `La copia previa a la migración que ya existía estaba dañada: se apartó como ${nombres} (con su huella) para diagnóstico, y se creó otra copia verificada del original antes de migrar.`;
 }
 
+/** La obra salió de una que se comparte: lo que se haga en ella no llega a los demás. */
+export const DE_COMPARTIDA = "de_compartida";
 /** Las fichas de equipos, las medidas de los planos y las fotos que faltan viajan con la obra; lo demás de `local` es de su vida en la nube. */
 export const MEDIDAS_PLANOS = "planos_medidas";
 export const EQUIPOS_HM = "equipos_hm_v1";
@@ -161,9 +163,10 @@ export const conFechaDeCopia = (nombre: string, fecha: unknown): string =>
 /** Hace de la obra otra distinta: sin enlace a la nube, ni cambios por subir, ni conflictos. */
 export function independizar(db: ObraDb, obraId: string = randomUUID()): void {
   db.transaccion(() => {
+    if (db.meta().cloud_obra_id) db.setLocal(DE_COMPARTIDA, "1");
     db.setMeta({ obra_id: obraId, cloud_obra_id: null, last_pull_seq: 0 });
     db.sql.guion("DELETE FROM outbox; DELETE FROM conflictos");
-    const propias = [MEDIDAS_PLANOS, EQUIPOS_HM, EQUIPOS_HM_DANADO, FOTOS_APARTE];
-    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?, ?, ?)", ...propias);
+    const propias = [MEDIDAS_PLANOS, EQUIPOS_HM, EQUIPOS_HM_DANADO, FOTOS_APARTE, DE_COMPARTIDA];
+    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?, ?, ?, ?)", ...propias);
   });
 }

@@ -311,6 +311,30 @@ it("un respaldo se restaura como otra obra y queda abierta", async () => {
   });
 });
 
+it("la copia de una obra compartida dice que lo hecho en ella no llega a los demás, mientras no se comparta", async () => {
+  const ventana = ventanaNueva();
+  await prueba.app.nuevaObra(ventana, { nombre: "Puente" });
+  const { sesion } = ventana;
+  sesion!.db.setMeta({ cloud_obra_id: "nube-1" });
+  await sesion!.guardar();
+  const guardada = readFileSync(sesion!.ruta!);
+  const memoria = join(afuera, "Puente.vantrel");
+  prueba.escritorio.dialogos.responder(memoria);
+  await prueba.app.guardarComo(ventana);
+  await prueba.app.abrirObra(ventana, memoria);
+  await prueba.app.restaurarCopia(ventana, guardada, "Puente", join(obras, "Otra.vantrel"), "diario");
+  const dicen = avisos(ventana).map(({ detalle }) => detalle?.includes("no llega a las demás personas"));
+  expect(dicen).toEqual([true, true, true]);
+
+  await prueba.app.abrirObra(ventana, memoria);
+  ventana.sesion!.db.setMeta({ cloud_obra_id: "nube-2" });
+  await ventana.sesion!.guardar();
+  const otra = ventanaNueva();
+  await prueba.app.abrirObra(ventana, await archivo(join(obras, "Tercera.vantrel")));
+  await prueba.app.abrirObra(otra, memoria);
+  expect(avisos(otra).map(({ detalle }) => detalle)).toEqual([undefined]);
+});
+
 it("son del programa los archivos de sus carpetas, no lo que cuelga de un enlace", async () => {
   const { app, escritorio } = prueba;
   const reciente = await archivo(join(afuera, "Puente.vantrel"));

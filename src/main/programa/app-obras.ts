@@ -5,6 +5,7 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { soloTexto } from "@marevia/shared/leer";
 import type { EstadoObra } from "../../common/ipc";
 import { explicacionRestaurar } from "../../common/restaurar";
+import { DE_COMPARTIDA } from "../db/apertura";
 import { sinVedados } from "../db/archivos";
 import { EXT } from "../db/carpetas-respaldo";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
@@ -36,6 +37,8 @@ export interface OpcionesObraNueva {
 }
 
 const EN_OTRA_VENTANA = " (en otra ventana de Marevia de este equipo).";
+const MSG_COPIA_DE_COMPARTIDA =
+  "La obra original se comparte en Marevia Cloud: lo que se haga en una copia no llega a las demás personas. Para trabajar con ellas, abra o descargue la obra en Nube.";
 const FILTROS = [{ nombre: "Obras de Marevia", extensiones: [EXT.slice(1)] }];
 
 // ——— La obra de una ventana ———
@@ -152,6 +155,10 @@ function anotarReciente(app: NucleoApp, ruta: string): void {
   }
 }
 
+/** Vacío si la copia no salió de una obra compartida, o si después se compartió también. */
+const notaDeCopia = ({ db }: ObraSesion): string =>
+  db.getLocal(DE_COMPARTIDA) && !db.meta().cloud_obra_id ? MSG_COPIA_DE_COMPARTIDA : "";
+
 // ——— Abrir ———
 
 /** Una obra de fuera de la carpeta de trabajo se abre como copia; en las pruebas, solo si se pide. */
@@ -192,7 +199,8 @@ export async function abrirObra(
   const aviso =
     sesion.avisoApertura ??
     (externa ? "Se abrió una copia independiente. La obra original permanece intacta." : undefined);
-  if (aviso) app.aviso(ventana, sesion.avisoAperturaTipo, aviso);
+  const nota = externa ? notaDeCopia(sesion) : "";
+  if (aviso) app.aviso(ventana, nota ? "aviso" : sesion.avisoAperturaTipo, aviso, nota || undefined);
   if (sesion.apartados) void ofrecerApartados(app, ventana, sesion.nombre, sesion.apartados);
   return app.estadoObra(ventana);
 }
@@ -407,18 +415,15 @@ export async function guardarComo(
       anotarCopia(app, destino, huella);
       if (original) anotarDevuelta(destino, sesion.ruta!, huella);
     });
-    app.aviso(
-      ventana,
-      "ok",
-      `Se guardó una copia en «${destino}».`,
-      `Aquí sigue trabajando en «${basename(sesion.ruta!)}». Lo que cambie desde ahora no llega solo a la copia: para llevarlo, use otra vez «Guardar como» y elija el mismo archivo.`,
-    );
+    const detalle = `Aquí sigue trabajando en «${basename(sesion.ruta!)}». Lo que cambie desde ahora no llega solo a la copia: para llevarlo, use otra vez «Guardar como» y elija el mismo archivo.`;
+    const nota = sesion.db.meta().cloud_obra_id ? ` ${MSG_COPIA_DE_COMPARTIDA}` : "";
+    app.aviso(ventana, nota ? "aviso" : "ok", `Se guardó una copia en «${destino}».`, detalle + nota);
     return null;
   }
   if (!ruta && !otra && !app.aceptaRutasDelRenderer && sesion.db.meta().cloud_obra_id) {
     const mensaje = "Guardar como crea una copia independiente";
     const detalle =
-      "La copia no se sincroniza con Marevia Cloud; la obra en la nube sigue en el archivo original. Desde aquí trabajará en la copia.";
+      "La copia no se sincroniza con Marevia Cloud; la obra en la nube sigue en el archivo original. Desde aquí trabajará en la copia, y lo que haga en ella no llegará a las demás personas.";
     if (!(await confirmar(app, ventana, mensaje, detalle, "Crear copia independiente"))) return null;
   }
   if (ventana.sesion !== sesion) throw new ErrorUsuario(MSG_OTRA_OBRA);
@@ -455,7 +460,9 @@ export async function restaurarCopia(
   if (!(await app.guardarAntesDeCerrar(ventana))) return null;
   await restaurarArchivo(app.ctxSesion(), bytes, destino, fecha);
   const estado = await app.abrirObra(ventana, destino);
-  app.aviso(ventana, "ok", "Copia restaurada.", explicacionRestaurar(tipo).despues);
+  const nota = ventana.sesion ? notaDeCopia(ventana.sesion) : "";
+  const detalle = [explicacionRestaurar(tipo).despues, nota].filter(Boolean).join(" ");
+  app.aviso(ventana, nota ? "aviso" : "ok", "Copia restaurada.", detalle);
   return estado;
 }
 
