@@ -1,8 +1,12 @@
 // Varios escriben el mismo presupuesto: crean, cambian de código, copian y borran partidas con su análisis, sus metrados y
 // sus recursos. Cada línea sigue en la partida en que alguien la puso, y con el recurso que nombró.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { padreDe, siguienteItem } from "../src/common/metrados-planilla";
 import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
 import type { MotorSql } from "../src/main/db/sqlite";
+import { contextoDe } from "../src/main/servicios/metrados/metrados-operar";
+import { mover } from "../src/main/servicios/metrados/metrados-operar-partidas";
 import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
 
 type Linea = "apu" | "metrados";
@@ -20,6 +24,7 @@ class Presupuestista extends Persona {
   // Con su id, un guion se repite igual.
   #partida = (cod: string, n: string): FilaParcial => ({
     id: `partida-${n}`,
+    item: siguienteItem(this.db.listado("partidas"), this.#titulo(n)),
     cod,
     desc: `Losa ${n}`,
     tipo: "Partida",
@@ -35,6 +40,11 @@ class Presupuestista extends Persona {
     precio: Number(n),
   });
 
+  #titulos = () => this.#filas("partidas").filter(({ tipo }) => tipo === "Título");
+  #titulo(n: string): string {
+    const titulos = this.#titulos();
+    return String(titulos[Math.floor(Number(n)) % titulos.length]?.item ?? "");
+  }
   /** Cambia esa fila, si está. */
   #cambiar(tabla: NombreTabla, cod: string, cambios: FilaParcial): void {
     const fila = this.#con(tabla, cod);
@@ -49,6 +59,18 @@ class Presupuestista extends Persona {
         tabla,
         tabla === "recursos" ? this.#recurso(cod, n, `Acero ${n}`) : this.#partida(cod, n),
       );
+    },
+    titula: (n = "") =>
+      this.#guardar("partidas", {
+        id: `titulo-${n}`,
+        item: siguienteItem(this.db.listado("partidas")),
+        tipo: "Título",
+        desc: `Capítulo ${n}`,
+      }),
+    /** Ese título o esa partida cambia de lugar con lo que sigue. */
+    baja: (cual = "") => {
+      const id = cual.startsWith("P") ? this.#con("partidas", cual)?.id : this.#titulos()[Number(cual)]?.id;
+      if (id) mover(contextoDe(this.sesion, null as never, null), { id, dir: 1 });
     },
     metra: (cod = "", n) => this.#cambiar("partidas", cod, { metd: Number(n) }),
     nombra: (cod = "", otro = "") =>
@@ -125,11 +147,22 @@ class Presupuestista extends Persona {
       const recurso = this.#con("recursos", String(rec));
       return recurso ? `${id} con ${recurso.desc}` : [];
     });
-    return [...enSuPartida, ...conSuRecurso];
+    const porItem = agruparPor(this.#filas("partidas"), ({ item }) => item);
+    // En el presupuesto impreso no se distinguirían.
+    const juntas = [...porItem].flatMap(([item, { length }]) =>
+      length > 1 ? `${length} partidas con el ítem ${item} en ${NINGUNA}` : [],
+    );
+    const titulos = new Map(this.#titulos().map(({ id, item }) => [item, id]));
+    const enSuTitulo = this.#filas("partidas").flatMap(({ id, tipo, item }) =>
+      tipo === "Partida" ? `${id} en ${titulos.get(padreDe(String(item))) ?? NINGUNA}` : [],
+    );
+    return [...enSuPartida, ...conSuRecurso, ...enSuTitulo, ...juntas];
   };
 }
 
 const PREPARAR = [
+  "titula 0.01",
+  "titula 0.02",
   "crea P1 0.1",
   "crea P2 0.2",
   "cotiza R1 0.3",
@@ -146,10 +179,12 @@ const PASOS = [
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
   ...["analiza P R N", "analiza P R N", "analiza P R N", "intercambia P P", "queda L"],
+  ...["titula N", "baja T", "baja T", "baja P"],
   ...["crea R N", "nombra R R", "borra R", "intercambia R R"],
 ];
 const OPCIONES = {
   P: ["P1", "P2", "P3", "P4"],
+  T: ["0", "1", "2"],
   R: ["R1", "R2", "R3"],
   L: ["admin", "presupuestista", "supervisor", "lector", "fuera"],
 };

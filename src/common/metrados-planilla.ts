@@ -168,8 +168,14 @@ export function metradoClasico(fila: object): number | null | undefined {
 
 const nivelDe = (item: string): number => item.split(".").length;
 
+/** El ítem de su título. */
+export const padreDe = (item: string): string => item.slice(0, Math.max(0, item.lastIndexOf(".")));
+
 /** El ítem que sigue bajo un título; sin título, el del primer nivel. */
-export function siguienteItem(partidas: readonly Pick<FilaPartida, "item">[], padre?: string | null): string {
+export function siguienteItem(
+  partidas: readonly Readonly<Record<string, unknown>>[],
+  padre?: string | null,
+): string {
   const prefijo = padre ? `${padre}.` : "";
   const nivel = nivelDe(prefijo);
   let mayor = 0;

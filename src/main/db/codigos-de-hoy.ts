@@ -3,6 +3,7 @@ import { clave, texto } from "@marevia/shared/leer";
 import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
 import type { ObraDb } from "./obra-db";
 import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
@@ -71,7 +72,7 @@ export function segunOtros(
   const alReves = sentido === "deshacer";
   const renombradas = [...renombradasPorOtro(db, cambios)];
   // De un intercambio a medias quedaría lo de uno sin su fila.
-  if (renombradas.length > 0 && sePasanCodigos(cambios))
+  if ((renombradas.length > 0 && sePasanCodigos(cambios)) || dejaSinTitulo(db, cambios, alReves))
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
   const ajenas = new Set([
     ...quitadasEnUso(db, cambios, alReves ? "antes" : "despues"),
@@ -102,6 +103,26 @@ export function segunOtros(
 
 const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>
   !!antes && !!despues && clave(antes.cod) !== clave(despues.cod);
+
+/** Mueve o quita un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
+function dejaSinTitulo(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): boolean {
+  const lugarDe = (fila: FilaObra, item = texto(fila.item)) => `${clave(fila.subp)} ${item}`;
+  const movidas = cambios.flatMap(({ tbl, id, antes, despues }) => {
+    const [desde, hasta] = alReves ? [despues, antes] : [antes, despues];
+    if (tbl !== "partidas" || !desde?.item || (hasta && lugarDe(desde) === lugarDe(hasta))) return [];
+    return [{ id, lugares: [desde, ...(hasta ? [hasta] : [])].map(fila => lugarDe(fila)) }];
+  });
+  if (movidas.length === 0) return false;
+  const suyos = new Set(movidas.flatMap(({ lugares }) => lugares));
+  const ids = new Set(cambios.map(({ id }) => id));
+  const hecho = movidas.map(({ id }) => selloDe(db, "partidas", id, "item")).sort()[0]!;
+  return (db.listado("partidas") as readonly FilaObra[]).some(
+    fila =>
+      !ids.has(fila.id) &&
+      [texto(fila.item), padreDe(texto(fila.item))].some(item => suyos.has(lugarDe(fila, item))) &&
+      selloDe(db, "partidas", fila.id, "item") > hecho,
+  );
+}
 
 /** Alguna tomó el código que otra dejaba en el mismo paso. */
 function sePasanCodigos(cambios: readonly CambioFila[]): boolean {

@@ -332,6 +332,13 @@ it.each([
   // Lo que se escribió con la fecha del servidor adelantada se arregla una vez, y quien no lo conocía lo sabe.
   "Servidor adelanta 3, Beto crea R3 9, Beto sube, Servidor adelanta -3, Carla cotiza R3 22",
   "Ana borra P1, Servidor adelanta 3, Carla metra P1 44, Carla sube, Servidor adelanta -3",
+  // Cada partida tiene su ítem, aunque una conexión se corte antes de que se arregle.
+  "Beto crea P3 18, Beto sube 3 antes, Ana crea P3 28, Ana sube 2 antes, Beto sube, Beto baja 0",
+  "Ana crea P4 3, Ana sube, Beto sube, Ana deshace, Beto nombra P4 P3, Beto sube, Ana crea P3 17",
+  // La que otro borró y vuelve va con su capítulo, que él movió.
+  "Beto nombra P1 P3, Beto sube 0 Carla quita P1 R1, Carla sube 3 Beto baja 0, Beto borra P3, Carla analiza P3 R1 44",
+  // No se deshace el cambio de un capítulo en que otro ya puso algo.
+  "Carla crea P4 7, Ana baja 0, Carla sube, Ana baja 0, Ana sube 0 Beto sube, Ana deshace",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

@@ -36,6 +36,30 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     ["techa", "suben", "sube", "mueve", "sigue"],
     "01 TECHOS, 01.01 Techo, 02 MUROS, 02.01 Muro, 03 PISOS, 03.01 Piso",
   ],
+  [
+    "los dos le agregan una",
+    ["agrega", "repella"],
+    "01 MUROS, 01.01 Muro, 01.02 Tarrajeo, 01.03 Repello, 02 PISOS, 02.01 Piso",
+  ],
+  [
+    "cada uno agrega un capítulo con lo suyo",
+    ["techa", "cerca"],
+    "01 MUROS, 01.01 Muro, 02 PISOS, 02.01 Piso, 03 TECHOS, 03.01 Techo, 04 CERCOS, 04.01 Cerco",
+  ],
+  [
+    "ya no se deshace el cambio si el otro agregó algo",
+    ["mueve", "suben", "sube", "agrega", "sube", "suben", "deshace"],
+  ],
+  [
+    "uno repone la que borró y el otro puso otra en su lugar",
+    ["borra", "suben", "sube", "agrega", "sube", "suben", "deshace"],
+    "01 MUROS, 01.01 Muro, 01.02 Tarrajeo, 02 PISOS, 02.01 Piso",
+  ],
+  [
+    "un ítem que una persona repite sigue como lo escribió",
+    ["repite", "suben", "sube"],
+    "01 MUROS, 01.01 Muro, 01.01 Piso, 02 PISOS",
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
@@ -57,6 +81,16 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
         desc: "Tarrajeo",
         und: "m2",
       }),
+    repella: () =>
+      crearPartida(contextoDe(ana.sesion, null as never, null), {
+        padre: "muros",
+        cod: "M3",
+        desc: "Repello",
+        und: "m2",
+      }),
+    borra: () => ana.sesion.borrarFilas("partidas", ["muro"]),
+    repite: () => ana.sesion.guardarFilas("partidas", [{ id: "piso", item: "01.01", ord: 2.5 }]),
+    deshace: () => ana.sesion.deshacer(),
     mueve: () => bajar(ana),
     tambien: () => bajar(beto),
     ordena: () => bajar(beto, "muro"),
@@ -73,6 +107,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
       ana.sesion.guardarFilas("partidas", [
         { id: "techos", item: "03", tipo: "Título", desc: "TECHOS" },
         { item: "03.01", tipo: "Partida", cod: "T1", desc: "Techo", und: "m2" },
+      ]),
+    cerca: () =>
+      beto.sesion.guardarFilas("partidas", [
+        { item: "03", tipo: "Título", desc: "CERCOS" },
+        { item: "03.01", tipo: "Partida", cod: "C1", desc: "Cerco", und: "m2" },
       ]),
     enlosa: () =>
       ana.sesion.guardarFilas("partidas", [

@@ -2,39 +2,50 @@
 // alguien la puso, que es el que dice su ítem.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
-import { siguienteItem } from "../../common/metrados-planilla";
+import { padreDe, siguienteItem } from "../../common/metrados-planilla";
 import type { ObraDb } from "../db/obra-db";
-import { padreDe } from "../servicios/metrados/metrados-operar-partidas";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
 import { MOTIVO_EN_USO } from "./codigos";
+import { MISMO_ITEM } from "./lo-de-aqui";
 import { editables, esDeAqui } from "./repetidas";
 
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
-const lugarDe = ({ subp, item }: Readonly<Record<string, unknown>>): string => `${clave(subp)} ${item}`;
+const lugarDe = (fila: Readonly<Record<string, unknown>> | null): string =>
+  `${clave(fila?.subp)} ${texto(fila?.item)}`;
+const titulosPorLugar = (filas: readonly FilaObra[]): Map<string, FilaObra> =>
+  new Map(filas.flatMap(fila => (fila.tipo === "Título" ? [[lugarDe(fila), fila]] : [])));
+const nivelDe = ({ item }: FilaObra): number => texto(item).split(".").length;
 
 /** De qué título era una partida para quien la escribió, y el ítem que este tenía. */
-type Suyo = readonly [titulo: string, item: string, movida: "aquí" | "por otro" | "no"];
+type Suyo = readonly [titulo: string, item: string, movida?: boolean];
 
 export class EnSuTitulo {
   readonly #titulos = new Map<string, Suyo>();
-  readonly memoria: Memoria = { titulosDeNuevas: this.#titulos };
-  /** Los títulos que había, por su lugar. */
-  #habia: ReadonlyMap<string, FilaObra> | undefined;
+  /** Las que llegaron a su lugar, con las que ya estaban en él para quien las puso. */
+  readonly #llegaron = new Map<string, string>();
+  readonly memoria: Memoria = { titulosDeNuevas: this.#titulos, partidasDeOtroLugar: this.#llegaron };
+  /** Lo que había aquí sin lo que llega, por su id. */
+  #habia = new Map<string, FilaObra>();
+  #nuevas: ReadonlySet<string> = new Set();
 
   constructor(private readonly db: ObraDb) {}
 
   #fila = (id: string) => this.db.obtener("partidas", id) as FilaObra | null;
-  #deTitulos = () =>
-    (this.db.listado("partidas") as readonly FilaObra[]).filter(
-      ({ tipo, item }) => tipo === "Título" && !!item,
-    );
+  #conItem = () => (this.db.listado("partidas") as readonly FilaObra[]).filter(({ item }) => !!item);
   #ambito = ({ subp }: FilaObra) =>
     this.db.listado("partidas").filter(fila => clave(fila.subp) === clave(subp));
+
+  antes(): void {
+    this.#nuevas = new Set(this.db.creadasSinSubir("partidas"));
+    this.#habia = new Map(
+      this.#conItem().flatMap(fila => (this.#llegaron.has(fila.id) ? [] : [[fila.id, fila]])),
+    );
+  }
 
   alContestar(): void {
     const escritas = this.db.sql.listas(
@@ -42,7 +53,7 @@ export class EnSuTitulo {
        FROM outbox JOIN local ON clave = 'sync_fila:' || seq
        WHERE tbl = 'partidas' AND json_type(valor, '$.base') IS NOT NULL GROUP BY row_id`,
     );
-    this.#anotar(escritas.map(([id, movida]) => [String(id), movida ? "aquí" : "no"]));
+    this.#anotar(escritas.map(([id, movida]) => [String(id), !!movida]));
   }
 
   /** Lo que el servidor olvidó es nuevo para quien no lo había recibido. */
@@ -51,32 +62,51 @@ export class EnSuTitulo {
       filas.flatMap(({ tbl, id, data }) => (tbl === "partidas" ? [[id, data?.item]] : [])),
     );
     const otras = this.db.listado("partidas").filter(({ id, item }) => estaban.get(id) !== item);
-    this.#anotar(otras.map(({ id }) => [id, "aquí"]));
+    this.#anotar(otras.map(({ id }) => [id, true]));
   }
 
-  #anotar(escritas: readonly (readonly [id: string, movida: Suyo[2]])[]): void {
+  #anotar(escritas: readonly (readonly [id: string, movida: boolean])[]): void {
     if (escritas.length === 0) return;
-    const titulos = new Map(this.#deTitulos().map(fila => [lugarDe(fila), fila]));
-    this.#habia ??= titulos;
+    const titulos = titulosPorLugar(this.#conItem());
     for (const [id, movida] of escritas) {
       const fila = this.#fila(id);
+      if (!fila) continue;
+      this.#habia.set(id, fila);
       const item = itemDelTitulo(fila);
       const titulo = item ? titulos.get(lugarDe({ ...fila, item }))?.id : "";
-      if (fila && titulo !== undefined && this.#titulos.get(id)?.[1] !== item)
+      if (titulo !== undefined && this.#titulos.get(id)?.[1] !== item)
         this.#titulos.set(id, [titulo, item, movida]);
     }
   }
 
+  #titulosDeAntes: ReadonlyMap<string, FilaObra> | undefined;
+  /** El título en que estaba aquí. */
+  #deAntes(id: string): Suyo | undefined {
+    this.#titulosDeAntes ??= titulosPorLugar([...this.#habia.values()]);
+    const fila = this.#habia.get(id);
+    const item = itemDelTitulo(fila ?? null);
+    const titulo = item && this.#titulosDeAntes.get(lugarDe({ ...fila, item }));
+    return titulo ? [titulo.id, item] : undefined;
+  }
+
   /** Cada fila que llega, antes de escribirla. */
-  mirar({ tbl, id, data, citas }: FilaNube): void {
-    if (tbl === "partidas" && citas?.item !== undefined && this.#fila(id)?.item !== data?.item)
-      this.#titulos.set(id, [citas.item, itemDelTitulo(data), "por otro"]);
+  mirar({ tbl, id, deleted, data, citas }: FilaNube): void {
+    if (tbl !== "partidas") return;
+    const aqui = this.#fila(id);
+    if (deleted) {
+      // Si alguien trabajaba en ella, vuelve con su título.
+      const [titulo, item] = (aqui && this.#deAntes(id)) || [];
+      if (titulo && !this.#titulos.has(id)) this.#titulos.set(id, [titulo, item!, true]);
+    } else if (!aqui || lugarDe(aqui) !== lugarDe(data)) {
+      this.#llegaron.set(id, citas?.[IGUALES] ?? "");
+      if (citas?.item !== undefined) this.#titulos.set(id, [citas.item, itemDelTitulo(data), true]);
+    }
   }
 
   /** Lo que nombra una fila que va a subir. */
   citasDe(tabla: string, id: string): Citas {
-    const titulo = tabla === "partidas" && this.#titulos.get(id);
-    return titulo ? { item: titulo[0] } : {};
+    const suyo = tabla === "partidas" && (this.#titulos.get(id) ?? this.#deAntes(id));
+    return suyo ? { item: suyo[0] } : {};
   }
 
   /** Alguien lo borró, y quizá puso otro en su lugar: lo que se le agregó sin saberlo no es del nuevo. */
@@ -91,45 +121,44 @@ export class EnSuTitulo {
       db.registrarConflicto("partidas", titulo, fila, { ...fila, borrada: 1 }, null, null, MOTIVO_EN_USO);
   }
 
-  #seMovio = (id: string) => (this.#titulos.get(id)?.[2] ?? "no") !== "no";
-
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
-    if (this.#titulos.size === 0 || !editables(db)("partidas")) return [];
+    if (this.#titulos.size + this.#llegaron.size === 0 || !editables(db)("partidas")) return [];
     const movidas = new Set<string>();
     db.transaccion(() => {
-      const suyas = (db.listado("partidas") as readonly FilaObra[]).filter(({ id }) => this.#titulos.has(id));
       // Cada subtítulo, con el suyo, antes que sus partidas.
-      const niveles = agruparPor(suyas, ({ item }) => texto(item).split(".").length);
-      for (const [nivel, juntas] of [...niveles].sort(([a], [b]) => a - b)) {
-        this.#seguir(juntas, movidas);
+      for (const nivel of [...new Set(this.#conItem().map(nivelDe))].sort((a, b) => a - b)) {
+        this.#seguir(nivel, movidas);
         this.#separar(nivel, movidas);
       }
       if (movidas.size === 0) return;
-      for (const { id } of suyas) if (this.#seMovio(id)) movidas.add(id);
+      for (const [id, [, , movida]] of this.#titulos) if (movida) movidas.add(id);
       for (const [{ id }, ord] of ordenesDeLosDos(db.listado("partidas"), fila => movidas.has(fila.id)))
         db.escribir("partidas", { id, ord });
     });
     return movidas.size > 0 ? ["partidas"] : [];
   }
 
+  #suyo = (id: string): Suyo => this.#titulos.get(id) ?? this.#deAntes(id) ?? ["", ""];
+
   /** Su título se movió, o se borró, sin ella. */
-  #quedoSinEl(fila: FilaObra): boolean {
-    const [titulo, antes] = this.#titulos.get(fila.id)!;
-    const suTitulo = this.#fila(titulo);
-    if (!titulo || suTitulo?.item === antes || itemDelTitulo(fila) !== antes) return false;
-    return !suTitulo || this.#seMovio(fila.id);
+  #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>): boolean {
+    const [titulo, antes] = this.#suyo(fila.id);
+    if (!titulo || itemDelTitulo(fila) !== antes) return false;
+    return (movidas.has(titulo) || this.#titulos.has(fila.id)) && this.#fila(titulo)?.item !== antes;
   }
 
-  #seguir(juntas: readonly FilaObra[], movidas: Set<string>): void {
+  #seguir(nivel: number, movidas: Set<string>): void {
     const { db } = this;
-    const sueltas = new Set(juntas.filter(fila => this.#quedoSinEl(fila)));
+    const sueltas = new Set(
+      this.#conItem().filter(fila => nivelDe(fila) === nivel && this.#quedoSinEl(fila, movidas)),
+    );
     if (sueltas.size === 0) return;
     const quietas = (db.listado("partidas") as readonly FilaObra[]).filter(fila => !sueltas.has(fila));
     const ocupados = new Set(quietas.map(lugarDe));
     for (const fila of [...sueltas].sort((a, b) => compararItem(a.item, b.item))) {
-      const [titulo, antes] = this.#titulos.get(fila.id)!;
+      const [titulo, antes] = this.#suyo(fila.id);
       const estaba = this.#fila(titulo) !== null;
       if (!estaba) {
         const hayOtro = ocupados.has(lugarDe({ ...fila, item: antes }));
@@ -150,22 +179,46 @@ export class EnSuTitulo {
     }
   }
 
-  /** Dos llevaron cada una un título al mismo lugar: uno toma el que quedó libre, o el que sigue. */
+  /** Alguien las tuvo así las dos: lo que una persona repite queda como lo escribió. */
+  #seVieron(una: FilaObra, otra: FilaObra): boolean {
+    const dos = [una, otra];
+    // La que se borró y vuelve no estaba con la que se puso en su lugar.
+    const volvio = (id: string) => this.#nuevas.has(id) && !!this.db.sellosDe("partidas", id)?.[BORRADA];
+    return (
+      dos.every(fila => lugarDe(this.#habia.get(fila.id) ?? null) === lugarDe(fila) && !volvio(fila.id)) ||
+      (dos.every(({ id }) => this.#llegaron.has(id)) &&
+        autorDe(this.#sello(una.id)) === autorDe(this.#sello(otra.id))) ||
+      dos.some(({ id }, i) => (this.#llegaron.get(id) ?? "").split(" ").includes(MISMO_ITEM + dos[1 - i]!.id))
+    );
+  }
+
+  #sello = (id: string) => selloDeColumna(this.db.selladaDe("partidas", id)!, "item");
+
+  /** Dos pusieron algo en el mismo lugar sin saberlo: lo último toma el que quedó libre, o el que sigue. */
   #separar(nivel: number, movidas: Set<string>): void {
-    const titulos = this.#deTitulos().filter(({ item }) => texto(item).split(".").length === nivel);
-    for (const iguales of agruparPor(titulos, lugarDe).values()) {
-      const suyos = iguales.filter(({ id }) => this.#seMovio(id));
-      if (new Set(suyos.map(({ id }) => this.#titulos.get(id)![2])).size < 2) continue;
-      const cede = suyos.toSorted((a, b) => (a.id < b.id ? -1 : 1)).at(-1)!;
-      const [ambito, padre] = [this.#ambito(cede), itemDelTitulo(cede)];
-      const libre = [...(this.#habia?.values() ?? [])].find(
-        titulo =>
-          clave(titulo.subp) === clave(cede.subp) &&
-          itemDelTitulo(titulo) === padre &&
-          !ambito.some(({ item }) => item === titulo.item),
-      );
-      this.db.escribir("partidas", { id: cede.id, item: libre?.item ?? siguienteItem(ambito, padre) });
-      movidas.add(cede.id);
+    const filas = this.#conItem().filter(fila => nivelDe(fila) === nivel);
+    for (const iguales of agruparPor(filas, lugarDe).values()) {
+      if (iguales.length < 2) continue;
+      const quedan: FilaObra[] = [];
+      for (const fila of iguales.sort((a, b) => (this.#sello(a.id) < this.#sello(b.id) ? -1 : 1))) {
+        if (quedan.every(otra => this.#seVieron(fila, otra))) quedan.push(fila);
+        else {
+          this.db.escribir("partidas", { id: fila.id, item: this.#libre(fila) });
+          movidas.add(fila.id);
+        }
+      }
     }
+  }
+
+  #libre(fila: FilaObra): string {
+    const [ambito, padre] = [this.#ambito(fila), itemDelTitulo(fila)];
+    const movida = this.#habia.has(fila.id) && !this.#nuevas.has(fila.id);
+    const libre = [...(movida ? this.#habia.values() : [])].find(
+      otra =>
+        clave(otra.subp) === clave(fila.subp) &&
+        itemDelTitulo(otra) === padre &&
+        !ambito.some(({ item }) => item === otra.item),
+    );
+    return texto(libre?.item) || siguienteItem(ambito, padre);
   }
 }

@@ -26,6 +26,8 @@ export const importa = (tabla: string): boolean => CON_NOMBRE.has(tabla) || CITA
 
 /** Delante de la última fila que tuvo ese código, si ya no es de ninguna. */
 export const DEJADO = "-";
+/** Entre las iguales, delante de la que tiene el mismo ítem. */
+export const MISMO_ITEM = ".";
 
 /** El autor de lo que nadie escribió: si otro lo cambia, nadie lo pierde. */
 const NADIE = "nadie";
@@ -33,6 +35,7 @@ const NADIE = "nadie";
 /** Las filas de una tabla en un momento. */
 export class Vista {
   #porNombre: ReadonlyMap<string | null, readonly FilaObra[]> | undefined;
+  #porItem: ReadonlyMap<string, readonly FilaObra[]> | undefined;
   #porId: ReadonlyMap<string, FilaObra> | undefined;
 
   constructor(
@@ -43,6 +46,13 @@ export class Vista {
   llamadas(nombre: string): readonly FilaObra[] {
     this.#porNombre ??= agruparPor(this.filas, fila => nombreUnico(this.tabla, fila));
     return this.#porNombre.get(nombre) ?? [];
+  }
+
+  /** Las que tienen el mismo ítem, donde lo haya. */
+  conItem({ subp, item }: FilaObra): readonly FilaObra[] {
+    const lugarDe = (fila: Readonly<Record<string, unknown>>) => `${clave(fila.subp)} ${fila.item}`;
+    this.#porItem ??= agruparPor(this.filas, lugarDe);
+    return (item && this.#porItem.get(lugarDe({ subp, item }))) || [];
   }
 
   fila(id: string): FilaObra | undefined {
@@ -294,9 +304,12 @@ export class LoDeAqui {
     const nombre = viva && CON_NOMBRE.has(tabla) ? nombreUnico(tabla, viva) : null;
     const iguales = (vista: Vista | undefined) =>
       nombre && vista ? vista.llamadas(nombre).flatMap(otra => (otra.id === id ? [] : otra.id)) : [];
+    // Lo que se escribió mientras se sincroniza se compara con lo que había entonces.
+    const estaban = this.entretanto.has(id) ? this.#hoy.de(tabla) : this.vista(tabla);
+    const enSuLugar = tabla === "partidas" && viva ? estaban.conItem(viva) : [];
     const otras = [
-      // Lo que se escribió mientras se sincroniza se compara con lo que había entonces.
-      ...iguales(this.entretanto.has(id) ? this.#hoy.de(tabla) : this.vista(tabla)),
+      ...iguales(estaban),
+      ...enSuLugar.flatMap(otra => (otra.id === id ? [] : MISMO_ITEM + otra.id)),
       ...iguales(this.#borradas.get(tabla)).map(otra => `-${otra}`),
     ];
     if (otras.length > 0) citas[IGUALES] = otras.join(" ");

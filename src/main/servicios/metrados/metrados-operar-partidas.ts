@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, texto, vacio } from "@marevia/shared/leer";
 import { compararItem } from "../../../common/agrupar";
-import { type FilaPartida, siguienteCodigo, siguienteItem } from "../../../common/metrados-planilla";
+import { type FilaPartida, padreDe, siguienteCodigo, siguienteItem } from "../../../common/metrados-planilla";
 import type { FilaParcial } from "../../db/filas-db";
 import type { Pedido } from "../operaciones";
 import { enOrden, referencias } from "./metrados-arbol";
@@ -103,8 +103,6 @@ export function eliminar(c: ContextoMetrados, { id }: Pedido) {
   c.sesion.editarVarias(`Eliminar ${que} ${item}`, [{ tabla: "partidas", borrar: [fila.id] }]);
   return { ok: true };
 }
-
-export const padreDe = (item: string): string => item.slice(0, Math.max(0, item.lastIndexOf(".")));
 
 /** Cambia de sitio con su vecina del mismo nivel: las dos intercambian su número, con todo lo que les cuelga. */
 export function mover(c: ContextoMetrados, { id, dir }: Pedido) {
