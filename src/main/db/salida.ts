@@ -182,7 +182,9 @@ export class SalidaDb extends FilasDb {
     const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes);
     // Sin lo que no se vio: quien lo escribió lo lee en sus conflictos.
     const solos = Object.fromEntries(sinVer.map(columna => [columna, sello]));
-    const sellos = { ...sellosTras(anterior, escritas, sello, veia), ...solos };
+    // Y, en él, la cantidad que tenía.
+    const vista = veia && !previa.deleted ? unir(veia, historiaDe(anterior, "cant")) : veia;
+    const sellos = { ...sellosTras(anterior, escritas, sello, vista), ...solos };
     const base = previa.deleted ? null : antes;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, sellos, previa: anterior });
     this.guardarSellos(tabla, id, sellos);

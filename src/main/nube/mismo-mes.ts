@@ -25,12 +25,15 @@ const escrito = (avance: Avance): SelloHlc => selloDeColumna(avance, "cant");
 /** Desde cuándo está. El que se borró y se escribe de nuevo es otro, y va al final de la lista; no el que se repone. */
 function nacio(avance: Avance): SelloHlc {
   const vuelta = avance.sellos?.[BORRADA] && selloDeColumna(avance, BORRADA);
-  return vuelta && vuelta <= selloDeColumna(avance, "ord") ? vuelta : selloDeColumna(avance, "par");
+  const creado = vuelta && vuelta <= selloDeColumna(avance, "ord") ? vuelta : selloDeColumna(avance, "par");
+  // De dos que lo crearon a la vez, la cantidad es de uno.
+  return conoce(avance, "cant", creado) ? creado : escrito(avance);
 }
 
-/** Quien escribió su cantidad, o lo pasó a este mes, veía el otro. */
+/** Quien escribió su cantidad, o la pasó a este mes, veía el otro. */
 function contaba(avance: Avance, otro: Avance): boolean {
-  const veia = ["cant", LUGAR].some(columna => conoce(avance, columna, nacio(otro)));
+  const laPaso = conoce(avance, LUGAR, escrito(avance));
+  const veia = ["cant", ...(laPaso ? [LUGAR] : [])].some(columna => conoce(avance, columna, nacio(otro)));
   // Un programa anterior no lo dice: lo veía quien lo numeró después.
   return veia || (!avance.sellos?.cant && avance.id > otro.id);
 }
