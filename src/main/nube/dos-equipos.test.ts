@@ -242,13 +242,13 @@ it.each([
   // El avance medido que se borró, y vuelve porque otro lo cambiaba sin saberlo, vuelve con su planilla.
   "Ana mide 1 54, Ana agrega 1 6, Ana sube, Beto sube, Beto retira 1, Ana aprueba 1",
   "Beto escribe 1 89, Beto sube, Ana mide 1 54, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Beto sube, Beto recupera, Ana mueve 1 1",
-  // También si quien lo borró ya no puede escribir, si lo escribió de nuevo en su mes, o si otro recuperó entre tanto lo suyo.
-  "Beto mide 3 388497, Beto corta, Beto agrega 3 398996, Carla sube, Ana mide 3 353367, Beto retira 3, Ana retira 3, Carla mueve 3 3, Beto sube, Beto queda lector",
+  // También si quien lo borró lo escribió de nuevo en su mes, o si otro recuperó entre tanto lo suyo.
   "Carla mide 2 694063, Carla agrega 2 372683, Carla sube, Ana sube, Ana mueve 2 3, Carla retira 2, Carla mide 2 258413",
   "Carla mide 2 345704, Ana mide 2 933365, Ana sube 1 Carla sube, Ana deshace, Carla sube 5 Carla mide 2 225255, Carla recupera, Carla sube",
-  "Beto mide 1 277247, Beto deshace, Beto agrega 1 891240, Beto sube, Beto deshace, Carla sube 3 Ana retira 1, Carla agrega 1 551158, Carla agrega 1 115088, Carla corta, Beto retira 1, Carla deshace",
-  // Sin lo que ya tenía otra planilla en su lugar.
+  // No, si ya tiene otra, o la cantidad se escribió sin ella.
+  "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Carla sube 3 Ana retira 2, Beto retira 2, Carla escribe 2 218544",
   "Ana mide 2 382706, Ana sube, Ana retira 2, Ana mide 2 480232, Beto corta, Beto retira 2, Ana mueve 2 3",
+  "Ana mide 2 561343, Ana sube, Ana deshace, Beto sube 0 Carla aprueba 1, Beto retira 2, Ana mueve 2 1",
   // Quien pasó a ser supervisor no arregla lo que ya no puede escribir.
   "Ana escribe 1 441, Carla escribe 3 976, Carla sube, Carla queda supervisor",
   // No queda aprobada una cantidad que nadie aprobó, aunque los dos crearan el avance o la sumen sus planillas.

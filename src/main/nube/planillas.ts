@@ -43,8 +43,8 @@ const AMBITOS = ["avance", "modif"] as const;
 interface Antes {
   readonly cuadraba: boolean;
   readonly dueno: FilaObra | null;
-  /** Cuándo lo borró cada uno, si no estaba. */
-  readonly borrado: string;
+  /** Cuándo se borró, si no estaba. */
+  readonly borrado: SelloHlc;
   /** De cuándo era su cantidad. */
   readonly sello: SelloHlc;
   readonly filas: readonly FilaSustento[];
@@ -77,7 +77,7 @@ export class Planillas {
           cuadraba: filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true),
           dueno: db.obtener(tablaDueno, reg),
           borrado: db.obtenerDb(tablaDueno, reg)?.deleted
-            ? historiaDe(db.selladaDe(tablaDueno, reg)!, BORRADA)
+            ? selloDeColumna(db.selladaDe(tablaDueno, reg)!, BORRADA)
             : "",
           sello: selloDeColumna(selladaEn(db, tablaDueno, reg), "cant"),
           filas,
@@ -183,6 +183,12 @@ function reponer(db: ObraDb, tabla: string, fila: FilaSustento, suyos: Sellos): 
   db.escribir(tabla, fila);
 }
 
+/** La dejó `ponerSuma`, justo después de lo último que suma. */
+function nadieLaEscribio(cantidad: Sellada): boolean {
+  const [ultima, previa] = historiaDe(cantidad, "cant").split(" ").map(parseHlc);
+  return !!ultima && !!previa && ultima.ms === previa.ms + 1;
+}
+
 /** La cantidad pasa a ser la que suman esas filas. Quien escribió la de antes, o la aprobó, lo lee. */
 function ponerSuma(
   db: ObraDb,
@@ -230,24 +236,24 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
  * Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella: si no,
  * quedaría una cantidad sin lo que la sustenta.
  */
-function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, borrado = ""): string[] {
-  const tabla = TABLA_SUSTENTO[ambito];
-  const cantidad = selladaEn(db, DUENO_SUSTENTO[ambito], reg);
-  const borrados = borrado.split(" ");
-  const volvio = borrado !== "" && !conoce(cantidad, BORRADA, borrados[0]!);
-  const hoja = volvio ? hojaDe(db, ambito, reg) : null;
+function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, borrado: SelloHlc = ""): string[] {
+  const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
+  const cantidad = selladaEn(db, tablaDueno, reg);
+  const hoja = borrado && !conoce(cantidad, BORRADA, borrado) ? hojaDe(db, ambito, reg) : null;
   if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
-  const contaba = (id: string) =>
-    quitadaSinVer(db, tabla, id) || conoce(cantidad, "cant", selloDeColumna(selladaEn(db, tabla, id), "reg"));
-  const suyas = db.sql
-    .filas<{ id: string; hlc: SelloHlc }>(`SELECT id, hlc FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
-    .filter(({ hlc }) => borrados.some(sello => autorDe(sello) === autorDe(hlc) && sello < hlc))
-    .filter(({ id }) => contaba(id));
-  // La trae quien siguió con él: la cantidad es de los dos.
-  const autor = autorDe(selloDeColumna(cantidad, "cant"));
-  for (const { id, hlc } of suyas)
-    db.corregir(tabla, id, {}, true, undefined, fmtHlc(parseHlc(hlc)!.ms + 1, 0, autor));
-  return suyas.length > 0 ? [tabla] : [];
+  // Las que también quitó otro, no.
+  const faltan = db.sql
+    .listas(`SELECT id, hlc FROM ${tabla} WHERE reg = ? AND deleted = 1 AND hlc > ?`, reg, borrado)
+    .filter(([, hlc]) => autorDe(String(hlc)) === autorDe(borrado))
+    .map(([id]) => String(id));
+  const planilla = [...hoja.filas, ...faltan.map(id => db.obtenerDb(tabla, id) as unknown as FilaSustento)];
+  const suma = hoja.total(planilla);
+  // La que otro escribió entre tanto no es la de esa planilla.
+  const sigue = mismaCantidad(suma, hoja.dueno.cant);
+  if (faltan.length === 0 || suma === null || !(sigue || nadieLaEscribio(cantidad))) return [];
+  for (const id of faltan) db.corregir(tabla, id, {}, true);
+  if (!sigue) ponerSuma(db, tablaDueno, hoja.dueno, suma, []);
+  return [tabla, tablaDueno];
 }
 
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
