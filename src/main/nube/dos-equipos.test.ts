@@ -335,6 +335,7 @@ it.each([
   // Lo que se escribió con la fecha del servidor adelantada se arregla una vez, y quien no lo conocía lo sabe.
   "Servidor adelanta 3, Beto crea R3 9, Beto sube, Servidor adelanta -3, Carla cotiza R3 22",
   "Ana borra P1, Servidor adelanta 3, Carla metra P1 44, Carla sube, Servidor adelanta -3",
+  "Beto borra R1, Beto sube, Ana crea R3 45, Carla cotiza R3 46, Carla sube, Carla analiza P1 R3 52, Carla nombra R3 R1",
   // Cada partida tiene su ítem, aunque una conexión se corte antes de que se arregle.
   "Beto crea P3 18, Beto sube 3 antes, Ana crea P3 28, Ana sube 2 antes, Beto sube, Beto baja 0",
   "Ana crea P4 3, Ana sube, Beto sube, Ana deshace, Beto nombra P4 P3, Beto sube, Ana crea P3 17",

@@ -104,11 +104,12 @@ export class LoDeAqui {
       this.#porSubir.set(String(tabla), suyas.set(String(id), JSON.parse(String(base ?? "null"))));
     }
     const codigos = db.sql.listas(
-      `SELECT tbl, row_id, valor ->> '$.data.cod' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+      `SELECT tbl, row_id, valor ->> '$.base.cod', valor ->> '$.data.cod' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
        WHERE tbl IN (SELECT value FROM json_each(?)) ORDER BY seq`,
       JSON.stringify(CITADAS),
     );
-    for (const [tabla, id, cod] of codigos) this.#tuvieron.set(`${tabla} ${clave(cod)}`, String(id));
+    for (const [tabla, id, ...suyos] of codigos)
+      for (const cod of suyos) this.#tuvieron.set(`${tabla} ${clave(cod)}`, String(id));
     for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
     this.#hasta = db.reloj.last();
   }
