@@ -107,21 +107,26 @@ const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean
 /** Mueve o quita un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
 function dejaSinTitulo(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): boolean {
   const lugarDe = (fila: FilaObra, item = texto(fila.item)) => `${clave(fila.subp)} ${item}`;
-  const movidas = cambios.flatMap(({ tbl, id, antes, despues }) => {
+  const [dejados, tomados] = [new Set<string>(), new Set<string>()];
+  let hecho = "\uffff";
+  for (const { tbl, id, antes, despues } of cambios) {
     const [desde, hasta] = alReves ? [despues, antes] : [antes, despues];
-    if (tbl !== "partidas" || !desde?.item || (hasta && lugarDe(desde) === lugarDe(hasta))) return [];
-    return [{ id, lugares: [desde, ...(hasta ? [hasta] : [])].map(fila => lugarDe(fila)) }];
-  });
-  if (movidas.length === 0) return false;
-  const suyos = new Set(movidas.flatMap(({ lugares }) => lugares));
+    if (tbl !== "partidas" || !desde?.item || (hasta && lugarDe(desde) === lugarDe(hasta))) continue;
+    dejados.add(lugarDe(desde));
+    if (hasta?.item) tomados.add(lugarDe(hasta));
+    const sello = selloDe(db, tbl, id, "item");
+    if (sello < hecho) hecho = sello;
+  }
+  if (dejados.size === 0) return false;
   const ids = new Set(cambios.map(({ id }) => id));
-  const hecho = movidas.map(({ id }) => selloDe(db, "partidas", id, "item")).sort()[0]!;
-  return (db.listado("partidas") as readonly FilaObra[]).some(
-    fila =>
-      !ids.has(fila.id) &&
-      [texto(fila.item), padreDe(texto(fila.item))].some(item => suyos.has(lugarDe(fila, item))) &&
-      selloDe(db, "partidas", fila.id, "item") > hecho,
-  );
+  return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
+    if (ids.has(fila.id)) return false;
+    const sello = () => selloDe(db, "partidas", fila.id, "item");
+    return (
+      (tomados.has(lugarDe(fila)) && autorDe(sello()) !== db.nodeId) ||
+      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && sello() > hecho)
+    );
+  });
 }
 
 /** Alguna tomó el código que otra dejaba en el mismo paso. */

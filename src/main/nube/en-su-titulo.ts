@@ -197,28 +197,36 @@ export class EnSuTitulo {
   /** Dos pusieron algo en el mismo lugar sin saberlo: lo último toma el que quedó libre, o el que sigue. */
   #separar(nivel: number, movidas: Set<string>): void {
     const filas = this.#conItem().filter(fila => nivelDe(fila) === nivel);
+    const ultimos = new Map<string, string>();
     for (const iguales of agruparPor(filas, lugarDe).values()) {
       if (iguales.length < 2) continue;
       const quedan: FilaObra[] = [];
       for (const fila of iguales.sort((a, b) => (this.#sello(a.id) < this.#sello(b.id) ? -1 : 1))) {
         if (quedan.every(otra => this.#seVieron(fila, otra))) quedan.push(fila);
         else {
-          this.db.escribir("partidas", { id: fila.id, item: this.#libre(fila) });
+          this.db.escribir("partidas", { id: fila.id, item: this.#libre(fila, ultimos) });
           movidas.add(fila.id);
         }
       }
     }
   }
 
-  #libre(fila: FilaObra): string {
-    const [ambito, padre] = [this.#ambito(fila), itemDelTitulo(fila)];
-    const movida = this.#habia.has(fila.id) && !this.#nuevas.has(fila.id);
-    const libre = [...(movida ? this.#habia.values() : [])].find(
-      otra =>
-        clave(otra.subp) === clave(fila.subp) &&
-        itemDelTitulo(otra) === padre &&
-        !ambito.some(({ item }) => item === otra.item),
-    );
-    return texto(libre?.item) || siguienteItem(ambito, padre);
+  /** `ultimos`, lo último que se dio en cada título: miles se numeran de una pasada. */
+  #libre(fila: FilaObra, ultimos: Map<string, string>): string {
+    const padre = itemDelTitulo(fila);
+    const donde = lugarDe({ ...fila, item: padre });
+    if (this.#habia.has(fila.id) && !this.#nuevas.has(fila.id)) {
+      const ocupados = new Set<unknown>(this.#ambito(fila).map(({ item }) => item));
+      const libre = [...this.#habia.values()].find(
+        otra =>
+          clave(otra.subp) === clave(fila.subp) && itemDelTitulo(otra) === padre && !ocupados.has(otra.item),
+      );
+      ultimos.delete(donde);
+      if (libre) return texto(libre.item);
+    }
+    const ultimo = ultimos.get(donde);
+    const item = siguienteItem(ultimo ? [{ item: ultimo }] : this.#ambito(fila), padre);
+    ultimos.set(donde, item);
+    return item;
   }
 }
