@@ -122,6 +122,23 @@ it("la respuesta que se perdió no cambia por otra la versión que se guardó de
   ]);
 });
 
+it("dos equipos que la crean a la vez tienen la misma, y nunca la de otra cuenta", async () => {
+  // A los dos se les contestó que no había ninguna.
+  const atender = servidor.atender.bind(servidor);
+  servidor.atender = (metodo, ruta, ...pedido) =>
+    ruta.endsWith("/obras") ? { status: 200, cuerpo: '{"obras":[]}' } : atender(metodo, ruta, ...pedido);
+  const deQuienes = async (equipo: string) => {
+    const archivo = join(p.escritorio.raiz, `${equipo}.db`);
+    p.app.servicios.biblioteca = new Biblioteca(p.app.SQL, archivo, equipo, EJEMPLO);
+    await p.pedir("bib:sincronizar");
+    return [...servidor.obras.values()].map(({ miembros }) => [...miembros.keys()].join());
+  };
+  expect([await deQuienes("oficina"), await deQuienes("casa")]).toEqual([["ana"], ["ana"]]);
+  // Ana se fue, y otra persona usa ahora ese nombre.
+  for (const obra of servidor.obras.values()) obra.miembros = new Map([["ana-anterior", "propietario"]]);
+  expect(await deQuienes("nueva")).toEqual(["ana-anterior", "ana"]);
+});
+
 it("la que el servidor olvidó se crea otra vez, con todo lo suyo", async () => {
   const { biblioteca, guardar } = await otroEquipo();
   guardar(biblioteca, "CEM");

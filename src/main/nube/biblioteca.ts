@@ -1,6 +1,7 @@
 // La biblioteca de precios de una cuenta, la misma en todos sus equipos.
 import { randomUUID } from "node:crypto";
 import { mensajeDe } from "@marevia/shared/errores";
+import { idComun } from "@marevia/shared/id-comun";
 import { esRegistro } from "@marevia/shared/leer";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import { crearEnNube, exigirCampos, SyncClient } from "@marevia/shared/nube/sincronizar";
@@ -108,8 +109,10 @@ class BibliotecaNube {
     const suya = (respuesta.obras as unknown[])
       .filter(esRegistro)
       .find(({ tipo, rol }) => tipo === "biblioteca" && rol === PROPIETARIO);
-    const id = suya ? String(suya.id) : randomUUID();
-    if (!suya) await crearEnNube(nube.cliente(), id, "Biblioteca", "biblioteca");
+    // Dos equipos que la crean a la vez crean la misma.
+    let id = suya ? String(suya.id) : idComun("biblioteca", nube.cuenta?.usuario);
+    // Ese id puede tenerlo quien usó antes el mismo nombre.
+    if (!suya && !(await this.#crear(id))) await this.#crear((id = randomUUID()));
     biblioteca.base.transaccion(() => {
       // Lo que subió a otra cuenta falta en esta.
       if (conocida) almacenBiblioteca(biblioteca, "").encolarTodo([], 0);
@@ -117,6 +120,16 @@ class BibliotecaNube {
       for (const [nombre, valor] of Object.entries(marcas)) biblioteca.setMetaSync(nombre, valor);
     });
     return id;
+  }
+
+  /** Dice si es de esta cuenta. */
+  async #crear(id: string): Promise<boolean> {
+    try {
+      return (await crearEnNube(this.nube.cliente(), id, "Biblioteca", "biblioteca")) === PROPIETARIO;
+    } catch (error) {
+      if (error instanceof ApiError && error.codigo === "sin_acceso") return false;
+      throw error;
+    }
   }
 
   /** La biblioteca cambió: se dice, y sube sola si así se eligió. */
