@@ -4,6 +4,7 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { texto } from "@marevia/shared/leer";
 import { cerrar, juntaDe } from "@marevia/shared/nube/respuestas";
+import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
@@ -52,7 +53,11 @@ import { MOTIVO_REPETIDA } from "./repetidas";
 
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
-const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
+/** Su rol pudo cambiar después de cerrarlo. */
+export const comoCerrarDeNuevo = (db: ObraDb): string =>
+  puedeCerrar(db.rolGuardado().rol ?? "admin")
+    ? "Revise el período y vuelva a cerrarlo."
+    : "Pida al Residente o al Administrador que revise el período y lo cierre.";
 const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los cierres.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 
@@ -152,7 +157,12 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
   return gana.borrada ? [{ campo: "El registro", quedo: "No está", perdio: "" }, ...campos] : campos;
 }
 
-function motivoDe(conflicto: FilaConflicto, hoy: DatosSync | null, cerrados: ReadonlySet<number>): string {
+function motivoDe(
+  db: ObraDb,
+  conflicto: FilaConflicto,
+  hoy: DatosSync | null,
+  cerrados: ReadonlySet<number>,
+): string {
   const { tbl, origen } = conflicto;
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
   const per = DE_MES_CERRADO.exec(detalle)?.[1];
@@ -162,7 +172,7 @@ function motivoDe(conflicto: FilaConflicto, hoy: DatosSync | null, cerrados: Rea
   const reabria = JSON.parse(conflicto.perdedor).borrada;
   const cerraba = tbl === "cierres" && !reabria;
   if (cerraba && hoy) return MSG_DOS_CIERRES;
-  const despues = cerraba ? MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
+  const despues = cerraba ? comoCerrarDeNuevo(db) : comoVuelve(conflicto);
   return [motivo, despues].filter(Boolean).join(" ");
 }
 
@@ -276,7 +286,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       motivo:
         motivoAjeno ??
         (!porAprobar
-          ? motivoDe(conflicto, hoy, cerrados)
+          ? motivoDe(db, conflicto, hoy, cerrados)
           : conflicto.origen?.startsWith(RECHAZADA)
             ? MSG_SIN_APROBAR
             : MSG_POR_APROBAR),
@@ -315,7 +325,7 @@ export function conflictoDe({ db }: ObraSesion, id: unknown): FilaConflicto {
 /** Vuelve solo lo que se perdió, por la misma vía que una edición: con sus reglas y con deshacer. Da lo que conviene saber. */
 export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto): string[] {
   const { tbl: tabla, row_id: fila } = conflicto;
-  if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
+  if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(comoCerrarDeNuevo(sesion.db));
   const { db } = sesion;
   const todas = versionesDe(db, conflicto);
   const actual = filaQueRecibe(db, conflicto, todas);

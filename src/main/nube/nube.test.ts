@@ -358,7 +358,7 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
   await p.pedir("sync:ahora");
   expect(sesion.db.listado("cierres")).toEqual([]);
   expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
-    "La nube no aceptó el cierre del período 1, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.",
+    "La nube no aceptó el cierre del período 1, que quedó abierto otra vez. Revise el período y vuelva a cerrarlo.",
   ]);
   expect(await p.pedir("sync:conflictos")).toMatchObject([
     {
@@ -370,6 +370,13 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
       recuperable: false,
     },
   ]);
+  // Entre tanto pudo dejar de cerrar períodos.
+  const rol = sesion.db.getLocal("rol_nube");
+  sesion.db.setLocal("rol_nube", "lector");
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    { motivo: expect.stringContaining("Pida al Residente o al Administrador que revise el período") },
+  ]);
+  sesion.db.setLocal("rol_nube", rol);
   await otro.sincronizar();
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado", neto: 1300 }));
   await otro.sincronizar();

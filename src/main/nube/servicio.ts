@@ -18,7 +18,7 @@ import { MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { crearAlmacen } from "./almacen";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { nombreDe, rotuloDe, visible } from "./como-se-lee";
-import { conflictosResueltos, motivosDeRechazo } from "./conflictos";
+import { comoCerrarDeNuevo, conflictosResueltos, motivosDeRechazo } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
 import { type ResultadoObra, sincronizarObra } from "./sincronizar";
 
@@ -399,7 +399,7 @@ export class ServicioNube {
     // Lo que se deshizo antes de saber que no quedó no se perdió.
     if (!abierto && motivos.length === 0) return;
     const texto = abierto
-      ? `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.`
+      ? `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. ${comoCerrarDeNuevo(sesion.db)}`
       : "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.";
     this.app.aviso(ventana, "aviso", texto, (motivos.length > 0 ? motivos : rechazos).join("\n"));
   }
