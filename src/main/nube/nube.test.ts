@@ -610,7 +610,9 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   const { carpetaObras } = p.app.ent;
   expect(existsSync(carpetaObras) ? readdirSync(carpetaObras) : []).toEqual([]);
 
-  servidor.cortar = () => undefined;
+  // Cortada a medio bajar, sigue.
+  let pedidos = 0;
+  servidor.cortar = (_, ruta) => (ruta.endsWith("/cambios") && ++pedidos === 2 ? "despues" : undefined);
   const estado = await p.pedir<EstadoObra>("sync:descargarObra", { id: "o1", nombre: "Canal" });
   expect(estado).toMatchObject({ nombre: "Canal Norte", rol: "supervisor", soloLectura: false });
   // Empieza en el mes que sigue al cerrado, y en él termina lo que escribe aunque otro lo cierre.

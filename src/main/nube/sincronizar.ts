@@ -1,4 +1,5 @@
 // Una obra al día con la nube: sube, baja, y deja en ella el rol y una sola fila por clave.
+import { setTimeout as esperar } from "node:timers/promises";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -175,9 +176,31 @@ function completar(db: ObraDb, datos: ReadonlyMap<string, unknown>): boolean {
   return faltan.length > 0;
 }
 
-/** Llena una base recién creada con la obra de la nube. */
+const REINTENTOS = 5;
+const PAUSA_MS = 2000;
+
+/** La misma conexión, que repite el pedido que se cortó. Si el servidor no contestó nunca, se dice enseguida. */
+function conPaciencia(nube: NubeClient): NubeClient {
+  let contesto = false;
+  const pedir: NubeClient["pedir"] = async (...pedido) => {
+    for (let intento = 0; ; intento++) {
+      try {
+        const respuesta = await nube.pedir(...pedido);
+        contesto = true;
+        return respuesta;
+      } catch (error) {
+        const seCorto = error instanceof ApiError && error.status === 0;
+        if (!seCorto || !contesto || intento === REINTENTOS) throw error;
+        await esperar(intento * PAUSA_MS);
+      }
+    }
+  };
+  return Object.assign(Object.create(nube), { pedir });
+}
+
+/** Llena una base recién creada con la obra de la nube. Hasta tenerla entera no hay archivo: un corte no la empieza de nuevo. */
 export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
-  fijarRol(db, (await clienteDe(nube, db).pull()).rol);
+  fijarRol(db, (await clienteDe(conPaciencia(nube), db).pull()).rol);
   anotar(db, SERVIDOR, nube.servidor);
   new MesesPresentados(db).alDia();
   elegirPeriodo(db);
