@@ -129,7 +129,7 @@ function penalidadesTardias(
   return tardias;
 }
 
-/** El documento que se anuló después de cerrar el mes regía en él. Null si no hay ninguno. */
+/** El documento que se anuló después de cerrar el mes regía en él: así lo sabe un cierre que no los guardó. */
 const documentosDe = memorizar(
   (documentos: Filas, registro: Registro, { per }: Readonly<Fila<"cierres">>) => {
     const anulaciones = registro
@@ -262,6 +262,7 @@ function obraAlCerrar(
       return suyas?.has(fila.id) || !(tardia || posterior(fecha));
     };
   };
+  const susDocumentos = guardadasEn(cierre, "modif_docs");
   const docConstaba = constaba("modif_docs");
   const ampliacionConstaba = constaba("ampliaciones");
   const formulas = basesDeFormulas(cierre);
@@ -292,7 +293,8 @@ function obraAlCerrar(
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
     modificaciones: modificaba,
-    modif_docs: fila => documentos.has(clave(fila.cod)) || docConstaba(fila),
+    // Uno que se había quitado puede volver, anulado o con otros gastos generales.
+    modif_docs: fila => (!susDocumentos && documentos.has(clave(fila.cod))) || docConstaba(fila),
     // La que está en trámite puede aprobarse antes de la fecha del informe.
     ampliaciones: fila => !fila.res_fecha || ampliacionConstaba(fila),
     suspensiones: constaba("suspensiones", "f_ini"),
@@ -317,7 +319,7 @@ function obraAlCerrar(
     tabla === "cierre_detalle" ? detalleHasta(filas, cierre) : filas.filter(quedan[tabla]);
   const otras: Partial<Record<string, Filas | null>> = {
     ...leidas,
-    modif_docs: documentosDe(leida("modif_docs"), registro, cierre) ?? leidas.modif_docs,
+    ...(!susDocumentos && { modif_docs: documentosDe(leida("modif_docs"), registro, cierre) }),
     ...(version && {
       programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
     }),

@@ -524,7 +524,13 @@ it("y con el programa con que se cerró, aunque entonces no fuera el de su versi
 
 it("lo que otro escribe sin saber que el mes se cerró no cambia sus papeles", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
-    llenarObra(sesion, { proyecto: [{ regimen: "Ley 32069", cui: "245", infobras: "77" }] });
+    const aprobado = { estado: "Aprobado", fecha: "2024-03-20" } as const;
+    llenarObra(sesion, {
+      proyecto: [{ regimen: "Ley 32069", cui: "245", infobras: "77" }],
+      contrato: EN_TRAMITE.contrato!.map(fila => ({ ...fila, ...aprobado })),
+      modificaciones: [{ ...EN_TRAMITE.modificaciones![0], ...aprobado }],
+      modif_docs: [{ id: "ad", cod: "AD-01", tipo: "Adicional", ...resuelto, ...aprobado, gg_monto: 9 }],
+    });
     aprobarPrograma(sesion, new PuenteMotor(sesion, () => {}));
   });
   const tarde = (sesion: ObraSesion, monto: number) =>
@@ -537,17 +543,21 @@ it("lo que otro escribe sin saber que el mes se cerró no cambia sus papeles", a
   for (const monto of [10, 20, 30, 40]) luego(() => tarde(ana.sesion, monto));
   const puente = new PuenteMotor(ana.sesion, () => {});
   ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+  luego(() => ana.sesion.borrarFilas("modif_docs", ["ad"]));
   expect(luego(() => puente.cerrarPeriodo({ usuario: "Ana", fecha: "2024-05-02" }))).toMatchObject({
     ok: true,
   });
   const abril = await papeles(ana.sesion, puente, 2);
 
   luego(() => tarde(beto.sesion, 70));
+  const anulado = { id: "ad", estado: "Anulado", motivo_anula: "Laudo" } as const;
+  luego(() => beto.sesion.guardarFilas("modif_docs", [anulado]));
   guardarPrograma(beto.sesion, new PuenteMotor(beto.sesion, () => {}));
   const [tramo] = beto.sesion.db.listado("programa");
   luego(() => beto.sesion.guardarFilas("programa", [{ id: tramo!.id, ini: 3, dur: 1 }]));
   await alDia();
   expect(ana.sesion.db.listado("programa")[0]).toMatchObject({ ini: 3 });
+  expect(ana.sesion.db.listado("modif_docs")).toMatchObject([anulado]);
   expect(await papeles(ana.sesion, puente, 2)).toEqual(abril);
 });
 
