@@ -265,6 +265,8 @@ function obraAlCerrar(
   const susDocumentos = guardadasEn(cierre, "modif_docs");
   const docConstaba = constaba("modif_docs");
   const ampliacionConstaba = constaba("ampliaciones");
+  const garantiaConstaba = constaba("garantias", "emision");
+  const renovacionConstaba = constaba("garantia_renov", "fecha");
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
   const subpresupuestos = guardadasEn(cierre, "subpresupuestos");
@@ -299,8 +301,8 @@ function obraAlCerrar(
     ampliaciones: fila => !fila.res_fecha || ampliacionConstaba(fila),
     suspensiones: constaba("suspensiones", "f_ini"),
     adelantos: ({ id, fecha }) => !posterior(fecha) && (entregados?.includes(id) ?? true),
-    garantias: ({ emision }) => !posterior(emision),
-    garantia_renov: ({ fecha }) => !posterior(fecha),
+    garantias: fila => !posterior(fila.emision) && garantiaConstaba(fila),
+    garantia_renov: fila => !posterior(fila.fecha) && renovacionConstaba(fila),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     planilla_avance: ({ id, reg }) => !borradores?.has(reg) || susPlanillas?.has(id) === true,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),

@@ -398,7 +398,13 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
         { cod: "SU-02", f_ini: "2024-04-20", f_reinicio: "2024-04-25" },
       ]);
       sesion.aplicarOperacion("Aplicar al plazo", { proyecto: [{ id: "proyecto", dias_susp: 10 }] }, {});
-      sesion.guardarFilas("garantias", [{ id: "g", monto: 1900, vence: "2025-10-10" }]);
+      sesion.guardarFilas("garantias", [
+        { id: "g", monto: 1900, vence: "2025-10-10" },
+        { ...fianza, numero: "8", monto: 300, emision: "2024-03-10", vence: "2025-04-10" },
+      ]);
+      sesion.guardarFilas("garantia_renov", [
+        { garantia: "7", fecha: "2024-04-12", monto: 1800, vence: "2025-04-10" },
+      ]);
       concederPermiso(sesion.db, "parametros", { doc: "Laudo 2", motivo: "Penalidad" });
       sesion.guardarFilas("penalidades", [{ id: "pe", monto: 80, doc: "Carta 5", supuesto: "Sin seguro" }]);
       sesion.guardarFilas("modif_docs", [
