@@ -17,6 +17,7 @@ import { conPlazo } from "../nube/antes-de-cerrar";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
+import { obraDelCorte } from "../puente/al-cerrar";
 import { informeSemanal } from "../reportes/informes/gestion/informe-semanal-pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion/gestion";
@@ -221,7 +222,8 @@ async function exportar(p: Pedido) {
   if (!ruta) return null;
   if (extname(ruta).toLowerCase() !== ".xlsx") throw new ErrorUsuario("Elija un archivo .xlsx.");
   exigirMismaObra(p);
-  await escribirSalida(ruta, await libroGestion(p.app, p.s, g, p.motor.resultado()));
+  const delMes = obraDelCorte(p.s, p.motor, p.motor.hoyIso());
+  await escribirSalida(ruta, await libroGestion(p.app, p.s, g, delMes));
   return { ruta };
 }
 

@@ -111,7 +111,10 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
 
   caov: c => pdfCaov(c.sesion, c.resultado(), c.np),
   adquisicion: c => pdfAdquisicion(c.sesion, c.resultado(), c.np),
-  balance_materiales: c => pdfBalanceMateriales(c.sesion, c.resultado(), leerGestion(c.sesion)),
+  balance_materiales: c =>
+    comoAlCerrar(({ sesion, resultado }) => pdfBalanceMateriales(sesion, resultado(), leerGestion(c.sesion)))(
+      c,
+    ),
   kardex: c => pdfKardex(leerGestion(c.sesion), c.moneda),
   garantias: c => pdfGarantias(c.sesion, c.resultado(), c.hoy),
   adelantos: comoAlCerrar((c, fecha) => pdfAdelantos(c.sesion, c.resultado(), fecha)),

@@ -14,6 +14,7 @@ import { PuenteMotor } from "../puente/puente";
 import { construirVista, type Vistas } from "../puente/vistas/index";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
+import { ejecutarGestion } from "../servicios/gestion/servicio";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { armar } from "./armar-de-prueba";
 import type { ClaveCuerpo } from "./claves";
@@ -22,6 +23,7 @@ import { abrirLibro } from "./xlsx/recalculo-de-prueba";
 const INFORMES: readonly ClaveCuerpo[] = [
   ...(["informe", "informe_supervisor", "infobras", "f12b", "calendario", "cierre"] as const),
   ...(["reajuste", "reajuste_deducciones", "adelantos", "penalidades", "sustento_avances"] as const),
+  "balance_materiales",
 ];
 
 const HOY = "2024-02-20";
@@ -127,6 +129,15 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
     garantias: [{ ...fianza, numero: "7", monto: 1500, emision: "2024-02-10", vence: "2024-10-10" }],
   });
   aprobarPrograma(obra, new PuenteMotor(obra, () => {}));
+  const cemento = { codigo: "MT1", nombre: "Cemento", unidad: "m3", minimo: 0 };
+  const alta = {
+    id: "alta-cemento",
+    revision: 0,
+    accion: "guardar",
+    tabla: "materiales",
+    datos: cemento,
+  } as const;
+  ejecutarGestion(obra, alta, "Ana");
   const { sesion, puente } = cerrarMeses(obra, 1);
   const marzo = () => papeles(sesion, puente, 1);
   const antes = await marzo();
@@ -134,6 +145,7 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
   expect(antes).toMatchObject({
     informe: expect.stringContaining("22.38%"),
     adelantos: expect.stringMatching(/1,000\.00.*776\.19/),
+    balance_materiales: expect.stringContaining("233.32"),
   });
 
   concederPermiso(sesion.db, "parametros", { doc: "Resolución 8", motivo: "Ampliación" });

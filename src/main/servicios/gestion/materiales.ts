@@ -1,8 +1,7 @@
 // Los materiales del almacén y los recursos del presupuesto de que salen.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
-import type { ObraSesion } from "../../db/sesion";
-import { texto } from "../filas";
+import { type Lectura, texto } from "../filas";
 
 export interface MaterialPorGuardar {
   /** Si ya está en el catálogo. */
@@ -17,7 +16,7 @@ type ConMateriales = Pick<DocumentoGestion, "materiales">;
 const identidad = (nombre: unknown, unidad: unknown) =>
   `${normalizarCodigo(nombre)}\n${normalizarCodigo(unidad) || "UND"}`;
 
-const recursosMaterial = ({ db }: Pick<ObraSesion, "db">) =>
+const recursosMaterial = ({ db }: Lectura) =>
   db
     .listado("recursos")
     .filter(({ tipo, cod }) => tipo === "Material" && texto(cod) !== "")
@@ -28,7 +27,7 @@ const recursosMaterial = ({ db }: Pick<ObraSesion, "db">) =>
  * que tiene su nombre y su unidad o, si nadie más lo reclama, el de su código.
  */
 export function recursosDeMateriales(
-  sesion: Pick<ObraSesion, "db">,
+  sesion: Lectura,
   { materiales }: ConMateriales,
 ): ReadonlyMap<string, string> {
   const recursos = new Map(
@@ -62,7 +61,7 @@ export function recursosDeMateriales(
  * Los recursos que el catálogo del almacén todavía no tiene. Si su código lo conserva en el catálogo un material que en
  * Recursos ya tiene otro, ese va antes, con el suyo.
  */
-export function materialesPorCrear(sesion: Pick<ObraSesion, "db">, g: ConMateriales): MaterialPorGuardar[] {
+export function materialesPorCrear(sesion: Lectura, g: ConMateriales): MaterialPorGuardar[] {
   const recursos = recursosMaterial(sesion);
   const deMateriales = recursosDeMateriales(sesion, g);
   const conMaterial = new Set(deMateriales.values());

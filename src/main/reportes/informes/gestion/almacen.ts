@@ -8,9 +8,8 @@ import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { importeVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { nombreMoneda, SOLES, simboloMoneda } from "../../../../common/moneda";
-import type { ObraSesion } from "../../../db/sesion";
 import { calendarioAdquisicion } from "../../../servicios/contrato/adquisicion";
-import { proyectoDe, texto } from "../../../servicios/filas";
+import { type Lectura, proyectoDe, texto } from "../../../servicios/filas";
 import { recursosDeMateriales } from "../../../servicios/gestion/materiales";
 import { topeHorizonte } from "../../../servicios/horizonte";
 import { fecha2 } from "../../pagina";
@@ -163,7 +162,7 @@ function movidos(movimientos: readonly MovimientoAlmacen[]): {
 }
 
 export function balanceMateriales(
-  sesion: ObraSesion,
+  sesion: Lectura,
   r: ResultadoMotor,
   g: DocumentoGestion,
 ): LineaBalanceMaterial[] {
@@ -215,7 +214,7 @@ const TITULOS_BALANCE = [
   ...["Recibido", "Consumido", "Saldo"],
 ];
 
-export function pdfBalanceMateriales(sesion: ObraSesion, r: ResultadoMotor, g: DocumentoGestion): string {
+export function pdfBalanceMateriales(sesion: Lectura, r: ResultadoMotor, g: DocumentoGestion): string {
   const proyecto = proyectoDe(sesion);
   const filas = balanceMateriales(sesion, r, g).map(l => {
     const cifras = [l.contrato, l.programado, l.requerido, l.comprado, l.recibido, l.consumido, l.saldo];

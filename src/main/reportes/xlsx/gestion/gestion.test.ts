@@ -15,7 +15,7 @@ it("el libro trae una hoja por lista, y en otra moneda solo cambian los textos d
   });
   const s = obraVacia();
   escribir(s, "proyecto", { id: "proyecto", moneda: "USD" });
-  const libro = await abrirLibro(await libroGestion(APP, s, obra.g, calcular(s)));
+  const libro = await abrirLibro(await libroGestion(APP, s, obra.g, { r: calcular(s), contractual: s }));
   expect(libro.worksheets).toHaveLength(25);
   const movimientos = libro.getWorksheet("Movimientos")!;
   const [, titulos, fila] = [0, 1, 2].map(n => (n ? movimientos.getRow(n).values : [])) as unknown[][];

@@ -1,5 +1,4 @@
 // El libro con todos los registros de la gestión de obra.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { inventario } from "@marevia/shared/gestion/modelo-almacen";
@@ -8,6 +7,7 @@ import { hoyGestion } from "../../../../common/hora-local";
 import { type ConfigIdentidad, identidadDeApp } from "../../../../common/membrete";
 import { textoEnMoneda } from "../../../../common/moneda";
 import type { ObraSesion } from "../../../db/sesion";
+import type { ObraDelMes } from "../../../puente/al-cerrar";
 import { proyectoDe, texto } from "../../../servicios/filas";
 import { balanceMateriales, kardex } from "../../informes/gestion/almacen";
 import { Libro } from "../documento";
@@ -64,7 +64,7 @@ export async function libroGestion(
   app: { readonly ent: { readonly config: ConfigIdentidad } },
   sesion: ObraSesion,
   g: DocumentoGestion,
-  resultado: ResultadoMotor,
+  { r, contractual }: Pick<ObraDelMes, "r" | "contractual">,
 ): Promise<Uint8Array> {
   const proyecto = proyectoDe(sesion);
   // Solo lo que escribe el programa cambia de moneda: lo que anotó una persona queda como está.
@@ -117,7 +117,7 @@ export async function libroGestion(
     );
   };
   poner("Kárdex en soles", kardex(g), KARDEX);
-  poner("Balance de materiales", balanceMateriales(sesion, resultado, g), BALANCE);
+  poner("Balance de materiales", balanceMateriales(contractual, r, g), BALANCE);
   poner("Cronograma", cronograma(g));
   poner(
     "Inventario",
