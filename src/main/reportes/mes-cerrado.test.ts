@@ -48,8 +48,9 @@ async function papeles(sesion: ObraSesion, puente: PuenteMotor, corte: number) {
   sesion.guardarFilas("proyecto", [{ id: "proyecto", corte }]);
   const dice: Record<string, unknown> = {};
   for (const clave of INFORMES) dice[clave] = (await armar(puente, clave, { delMes: true })).cuerpo;
-  // Su carátula dice el contrato a la fecha de impresión.
+  // Lo demás de su carátula es el contrato a la fecha de impresión.
   const { cuerpo } = await armar(puente, "valorizacion", { bloque: "OP" });
+  dice.suspension = /Suspensión del plazo.*?<\/tr>/.exec(cuerpo)?.[0];
   dice.residente = armarInforme(sesion, puente, corte, { hoy: puente.hoyIso(), conBytes: false });
   dice.principal = cuerpo.slice(cuerpo.indexOf('<div class="salto">'));
   return { ...dice, ...enPantalla(sesion, puente) };

@@ -16,8 +16,9 @@ const o = (valor: unknown): string => texto(valor) || "—";
 const entreParentesis = (nombre: unknown, dato: unknown): string =>
   o(nombre) + (texto(dato) && ` (${texto(dato)})`);
 
+/** `contractual`: la obra al cerrar ese mes; una suspensión posterior no es suya. */
 export function caratulaValorizacion(
-  sesion: Lectura,
+  { sesion, contractual }: { readonly sesion: Lectura; readonly contractual: Lectura },
   r: ResultadoMotor,
   p: Proyecto,
   queReune: string,
@@ -58,7 +59,7 @@ export function caratulaValorizacion(
         "Plazo original / vigente a la fecha de impresión",
         `${dias(p.plazo_orig)} / ${dias(p.plazo)} días calendario`,
       ],
-      ...filaSuspension(sesion),
+      ...filaSuspension(contractual),
       ["Valorización", `N° ${n ?? "—"} · ${queReune}`],
       ["Período", fechas ? `del ${fechas} (${periodo!.mes})` : o(periodo?.mes)],
     ],

@@ -36,8 +36,9 @@ export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
   const { sesion, motor, resultado, hoy, proyecto, opciones } = c;
   const r = resultado();
   // Lo que se modificó después de cerrar el mes no cambia qué parte era de la obra principal.
-  const principal =
-    opciones.bloque === "OP" ? valorizacionPrincipal(obraDelCorte(sesion, motor, hoy).contractual, r) : null;
+  const { contractual } = obraDelCorte(sesion, motor, hoy);
+  const caratula = (queReune: string) => caratulaValorizacion({ sesion, contractual }, r, proyecto, queReune);
+  const principal = opciones.bloque === "OP" ? valorizacionPrincipal(contractual, r) : null;
   const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas, r.config.corte);
   const titulo = textoApp(r.valorizacion.titulo);
   const totales = principal ? totalesDe(lineas) : r.valorizacion.totales;
@@ -48,9 +49,9 @@ export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
   const hoja = planilla(conLineas, titulos(sesion, r.config.corte), moneda, principal?.redondeo);
   return {
     cuerpo: principal
-      ? `${caratulaValorizacion(sesion, r, proyecto, "Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`
+      ? `${caratula("Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`
       : [
-          caratulaValorizacion(sesion, r, proyecto, queReune(independientes)),
+          caratula(queReune(independientes)),
           `<div class="salto">${hoja}${cierreValorizacion(conLineas, moneda, igv)}</div>`,
           resumenTresColumnas(sesion, r, igv),
           htmlIndependientes(independientes),
