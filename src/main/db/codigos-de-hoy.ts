@@ -27,6 +27,8 @@ export interface PasoEntreVarios {
   sinCodigo?: ReadonlySet<string>;
 }
 
+const VERSIONES = ["antes", "despues"] as const;
+
 /** El mismo paso con los códigos de hoy; nulo, si no nombra ninguno que cambiara. */
 export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): PasoEntreVarios | null {
   const { cambios } = paso;
@@ -37,13 +39,20 @@ export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): Paso
         nombran.set(cita, [...(nombran.get(cita) ?? []), [campo, citada]]);
   if (!cambios.some(({ tbl }) => nombran.has(tbl) || renombrados.has(tbl))) return null;
 
+  /** Las que tenían cada código antes y después del paso: sus líneas no siguen a otra que también lo tuvo. */
+  const propias = VERSIONES.map(
+    version => new Map(cambios.map(({ tbl, id, [version]: fila }) => [`${tbl} ${codigoDe(fila)}`, id])),
+  );
   const sueltas = new Set(paso.sueltas);
   const sinCodigo = new Set(paso.sinCodigo);
-  const deHoy = ({ tbl, antes, despues }: CambioFila, fila: FilaObra | null): FilaObra | null => {
+  const deHoy = ({ tbl, antes, despues }: CambioFila, version: 0 | 1): FilaObra | null => {
+    const fila = [antes, despues][version];
     if (!fila) return null;
     const nuevos: Record<string, string> = {};
     for (const [campo, citada] of nombran.get(tbl) ?? []) {
-      const suya = renombrados.get(citada)!.get(clave(fila[campo]));
+      const codigo = clave(fila[campo]);
+      const suya = renombrados.get(citada)!.get(codigo);
+      if (suya && suya.id !== (propias[version]!.get(`${citada} ${codigo}`) ?? suya.id)) continue;
       if (suya?.hoy === "") sueltas.add(fila.id);
       else if (suya) nuevos[campo] = suya.hoy;
     }
@@ -56,8 +65,8 @@ export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): Paso
   };
   const deAhora = cambios.map(cambio => ({
     ...cambio,
-    antes: deHoy(cambio, cambio.antes),
-    despues: deHoy(cambio, cambio.despues),
+    antes: deHoy(cambio, 0),
+    despues: deHoy(cambio, 1),
   }));
   return { cambios: deAhora, sueltas, sinCodigo };
 }

@@ -425,6 +425,18 @@ export class SalidaDb extends FilasDb {
       .map(([id]) => String(id));
   }
 
+  /** Las que tienen aquí un código que nadie más les conoce. */
+  conCodigoSinSubir(tabla: string): string[] {
+    return this.sql
+      .listas(
+        `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE tbl = ? AND json_type(valor, '$.base') IS NOT NULL
+           AND valor ->> '$.base.cod' IS NOT valor ->> '$.data.cod'`,
+        tabla,
+      )
+      .map(([id]) => String(id));
+  }
+
   hlcDe(tabla: string, id: string): SelloHlc | null {
     return this.leerParaSync(tabla, id)?.hlc ?? null;
   }

@@ -1,5 +1,6 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él: cada
 // línea sube con la fila que nombra, y al terminar de bajar sigue con ella.
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, BORRADA, conoce, IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
@@ -7,6 +8,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
+import { lectorDe } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { esLaMisma, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { CITADAS, type Citada, CON_NOMBRE, DEJADO, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
@@ -14,6 +16,9 @@ import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
 export const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
+
+/** Como vuelve al contrato lo que un cierre ya no admite: no se paga hasta que se apruebe con su documento. */
+const POR_DOCUMENTAR = { origen: "Adicional", estado: "Borrador" };
 
 interface Linea {
   cita: string;
@@ -184,7 +189,18 @@ export class CodigosCruzados {
     const suya = esDeAqui(db, selloDeColumna(db.selladaDe(tabla, id)!, BORRADA));
     const enUso = this.#hoy.de(tabla).llamadas(clave(codigo)).length > 0;
     const cod = enUso ? libres.seguirA(tabla, codigo) : codigo;
-    db.corregir(tabla, id, { cod }, suya, this.#vivas.get(id));
+    const previa = this.#vivas.get(id) ?? db.selladaDe(tabla, id)!;
+    const cambios = [{ cod }, ...(tabla === "contrato" ? [{ cod, ...POR_DOCUMENTAR }] : [])].find(
+      suyos =>
+        !rechazoDeCierre(lectorDe(db), {
+          tbl: tabla,
+          id,
+          antes: null,
+          despues: { ...(previa as FilaObra), ...suyos },
+        }),
+    );
+    if (!cambios) return;
+    db.corregir(tabla, id, cambios, suya, previa);
     const fila = db.obtener(tabla, id) as FilaObra;
     if (suya) db.registrarConflicto(tabla, id, fila, { ...fila, borrada: 1 }, null, null, MOTIVO_EN_USO);
   }

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { inventarGuion as inventarAvances, jugarAvances } from "../../../pruebas/avances-entre-varios";
 import { acortar, azarDe } from "../../../pruebas/azar";
+import { inventarContrato, jugarContrato } from "../../../pruebas/contrato-entre-varios";
 import { inventarGuion, jugar } from "../../../pruebas/dos-equipos";
 import { inventarGestion, jugarGestion } from "../../../pruebas/gestion-entre-varios";
 import { inventarPresupuesto, jugarPresupuesto } from "../../../pruebas/presupuesto-entre-varios";
@@ -18,6 +19,7 @@ const SEMILLAS = Array.from({ length: hasta - desde + 1 }, (_, i) => desde + i);
 it.each([
   ["varios escriben, cierran y registran", inventarGuion, jugar, 120],
   ["varios escriben el mismo presupuesto", inventarPresupuesto, jugarPresupuesto, 60],
+  ["varios escriben el mismo contrato", inventarContrato, jugarContrato, 60],
   ["varios escriben y mueven el avance de una partida", inventarAvances, jugarAvances, 60],
   ["varios llevan los partes, los registros y las fotos", inventarGestion, jugarGestion, 60],
 ] as const)(
@@ -345,4 +347,23 @@ it.each([
   "Carla crea P4 7, Ana baja 0, Carla sube, Ana baja 0, Ana sube 0 Beto sube, Ana deshace",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
+});
+
+it.each([
+  // Dos ampliaciones con el mismo número son dos, cada una con lo suyo.
+  "Ana crea AP-3 47, Beto crea AP-3 48, Beto gasta AP-3 51",
+  // También dos partidas, aunque ya se presentara una.
+  "Carla cierra 16, Ana crea AD-3 29, Carla crea AD-3 46, Ana gasta AD-3 50, Carla sube",
+  "Servidor respalda, Ana crea AD-3 9, Ana avanza AD-3 6, Ana cierra 7, Ana sube, Servidor vuelve, Beto crea AD-3 8, Beto gasta AD-3 4, Beto sube, Ana sube",
+  // Lo que se avanza de una partida no se queda sin ella, aunque otro la borre o le cambie el código.
+  "Carla avanza AD-2 22, Beto borra AD-2",
+  "Beto crea AP-3 2, Beto sube 1 Ana sube, Ana sube 3 vacia, Carla sube, Carla sube 1 Carla gasta AP-3 92, Ana nombra AP-3 AP-2",
+  // Lo que mide cada uno de una sola, aunque uno le cambiara el código, se paga una vez.
+  "Ana nombra AD-1 AD-3, Ana avanza AD-3 5, Beto avanza AD-1 7",
+  // El avance de la que tiene hoy un código no es el de la que lo tuvo antes.
+  "Beto avanza AD-2 36, Beto sube, Ana sube, Ana borra AD-2, Carla sube, Ana crea AD-2 92, Ana avanza AD-2 94, Carla avanza AD-2 96",
+  // Las líneas de un paso que se deshace siguen a la que tenía el código en ese paso.
+  "Beto gasta AD-2 8, Carla borra AD-2, Beto sube, Carla nombra AD-1 AD-2, Carla valora AD-2 67, Carla deshace, Carla sube, Carla deshace",
+])("%s", async guion => {
+  expect(await jugarContrato(SQL, guion.split(", "))).toEqual([]);
 });

@@ -7,6 +7,7 @@ import { BORRADA, conoce, LUGAR, lugarDe, type Sellada, selloDeColumna } from "@
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { codigosDeFuente } from "../db/fuentes";
 import type { ObraDb } from "../db/obra-db";
 import { planillaDe } from "../db/planilla-del-mes";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
@@ -62,7 +63,13 @@ export class MismoMes {
     const abiertos = db
       .listado(TABLA)
       .filter(fila => planillaDe(fila.id) && !avanceProtegido(db, fila, cerrados));
-    const juntos = agruparPor(abiertos, fila => `${planillaDe(fila.id)} ${enSuMes(fila)}`);
+    const codigos = codigosDeFuente(db, "contrato");
+    /** En qué planilla se escribió; si fue para otra partida, y no para esta con su código anterior, en qué línea. */
+    const nacio = ({ id, par }: FilaObra): string => {
+      const [linea, planilla, cod] = /^(planilla-\d+)-(.*)$/.exec(planillaDe(id)!)!;
+      return cod !== par && codigos.has(cod!) ? linea : planilla!;
+    };
+    const juntos = agruparPor(abiertos, fila => `${nacio(fila)} ${enSuMes(fila)}`);
     const sobran = [...juntos.values()].flatMap(filas =>
       filas.filter(fila => filas.some(otra => this.#reemplaza(otra.id, fila.id))),
     );

@@ -57,7 +57,7 @@ export class MismoNombre {
     else if (esNombrada(tabla) && misma && !otroNombre && !this.#sePresento(tabla, cede))
       tocar(tabla, () => quitarSobrante(db, tabla, queda, cede));
     // Dos papeles que ya estaban quedan, con su observación.
-    else if (DISTINTAS.includes(tabla)) tocar(tabla, () => this.#ceder(tabla, cede));
+    else if (DISTINTAS.includes(tabla)) this.#ceder(tabla, cede);
   }
 
   /** Un cierre la usó, y la nube no deja quitarla, o la presentó con su número. */
@@ -96,9 +96,12 @@ export class MismoNombre {
 
   #ceder(tabla: string, fila: FilaObra): void {
     const { db } = this;
-    const cod = this.libres.seguirA(tabla, texto(fila.cod));
+    const despues = { ...fila, cod: this.libres.seguirA(tabla, texto(fila.cod)) };
+    if (rechazoDeCierre(lectorDe(db), { tbl: tabla, id: fila.id, antes: fila, despues })) return;
     const suya = esDeAqui(db, selloDeColumna(db.selladaDe(tabla, fila.id)!, "cod"));
-    db.corregir(tabla, fila.id, { cod }, suya);
-    if (suya) db.registrarConflicto(tabla, fila.id, { ...fila, cod }, fila, null, null, MOTIVO_OTRO_CODIGO);
+    this.tocar(tabla, () => {
+      db.corregir(tabla, fila.id, { cod: despues.cod }, suya);
+      if (suya) db.registrarConflicto(tabla, fila.id, despues, fila, null, null, MOTIVO_OTRO_CODIGO);
+    });
   }
 }

@@ -2,6 +2,7 @@
 // partida, queda una cantidad y no su suma.
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { idComun } from "@marevia/shared/id-comun";
+import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { PasoEdicion } from "../../db/ediciones";
 import { planillaDe } from "../../db/planilla-del-mes";
 import type { ObraSesion } from "../../db/sesion";
@@ -13,21 +14,26 @@ type Mes = Pick<HojaAvancesPeriodo, "per" | "ini" | "fin">;
 
 export function idEnLaPlanilla(sesion: ObraSesion, mes: Mes, cod: string): string {
   const { db } = sesion;
-  let n = partidasSinSubir(sesion).get(cod) ?? 1;
-  const conSuNumero = () => `planilla-${mes.per}${n > 1 ? `/${n}` : ""}-${cod}`;
-  let id = conSuNumero();
+  const { id: partida = "", sinSubir = false } = partidasPorCodigo(sesion).get(cod) ?? {};
+  const sellada = db.selladaDe("contrato", partida);
+  const desde = sellada ? selloDeColumna(sellada, "cod") : "";
+  const numerado = (n: number) => `planilla-${mes.per}${n > 1 ? `/${n}` : ""}-${cod}`;
+  const guardado = (n: number) => db.obtenerDb("avances", numerado(n));
+  const [primero, propio] = [guardado(1), Number.parseInt(idComun(partida), 16)];
+  // Otra partida tiene ese código en otro equipo, o lo tuvo en este: su avance no es el de esta.
+  const esDeOtra = sinSubir || (!!primero?.deleted && primero.hlc < desde) || guardado(propio);
+  let n = esDeOtra ? propio : 1;
   // Si la planilla ya tuvo uno, es ese: de los que se agregaron aparte, quien escribe a la vez en otro equipo quizá no sabe.
-  const aparte = db.obtenerDb("avances", id) ? undefined : borradoAparte(sesion, mes, cod);
+  const aparte = guardado(n) ? undefined : borradoAparte(sesion, mes, cod, desde);
   if (aparte) return aparte;
   // El que pasó a otro mes conserva el suyo.
-  for (; db.obtener("avances", id); id = conSuNumero()) n++;
-  return id;
+  while (db.obtener("avances", numerado(n))) n++;
+  return numerado(n);
 }
 
-/** Las que nadie más conoce, con un número propio: otra persona pudo dar el mismo código a otra partida. */
-const partidasSinSubir = porEscritura(({ db }: ObraSesion): ReadonlyMap<unknown, number> => {
-  const nuevas = db.creadasSinSubir("contrato");
-  return new Map(nuevas.map(id => [db.obtener("contrato", id)?.cod, Number.parseInt(idComun(id), 16)]));
+const partidasPorCodigo = porEscritura(({ db }: ObraSesion) => {
+  const nuevas = new Set(db.conCodigoSinSubir("contrato"));
+  return new Map(db.listado("contrato").map(({ cod, id }) => [cod, { id, sinSubir: nuevas.has(id) }]));
 });
 
 /** Lo que se adjuntó al que se borró no sustenta el que se escribe después con su id. */
@@ -40,16 +46,22 @@ export function sinSustentoDeAntes({ db }: ObraSesion, nuevos: Iterable<string>)
 }
 
 /** El que se borró vuelve, porque otro pudo cambiarlo entre tanto; el de un parte de campo se va con él. */
-function borradoAparte(sesion: ObraSesion, { per, ini, fin }: Mes, cod: string): string | undefined {
+function borradoAparte(
+  sesion: ObraSesion,
+  { per, ini, fin }: Mes,
+  cod: string,
+  desde: string,
+): string | undefined {
   const esDeUnParte = (id: string) =>
     leerGestion(sesion).partes.some(p => [p.avanceId, p.avanceRetirado, referenciaDe(p)].includes(id));
   const deOtroMes = (id: string) => planillaDe(id)?.startsWith(`planilla-${per}-`) === false;
   return sesion.db.sql
     .listas(
-      "SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? ORDER BY hlc DESC",
+      `SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? AND hlc > ? ORDER BY hlc DESC`,
       cod,
       ini,
       fin,
+      desde,
     )
     .map(([id]) => String(id))
     .find(id => !deOtroMes(id) && !esDeUnParte(id));

@@ -1,0 +1,144 @@
+// Varios registran partidas adicionales y ampliaciones, les cambian el código y las borran, mientras otros anotan lo que
+// cuesta y se avanza. Cada línea sigue en la que alguien la puso, y lo que se presentó en un mes cerrado, como estaba.
+import type { NombreTabla } from "../src/common/schema/index";
+import type { FilaParcial } from "../src/main/db/filas-db";
+import type { MotorSql } from "../src/main/db/sqlite";
+import { idEnLaPlanilla } from "../src/main/servicios/ejecucion/avances-periodo-fila";
+import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
+
+type Fila = Readonly<Record<string, unknown>> & { id: string };
+
+const MARZO = { per: 1, ini: "2026-03-01", fin: "2026-03-31" };
+const APROBADA = { estado: "Aprobado", doc: "RD 1", fecha: MARZO.ini };
+/** Lo que nombra a las de cada tabla. */
+const LINEAS = { contrato: { costos: "par", avances: "par" }, ampliaciones: { mcd: "ampliacion" } } as const;
+const CITADAS = Object.keys(LINEAS) as (keyof typeof LINEAS)[];
+
+class Residente extends Persona {
+  readonly tablas = ["contrato", "ampliaciones", "costos", "avances", "mcd"];
+  readonly columnas = ["pu", "dias_apr", "importe", "cant", "monto"];
+
+  #filas = (tabla: NombreTabla): readonly Fila[] => this.db.listado(tabla) as readonly Fila[];
+  #tabla = (cod: string) => (cod.startsWith("AP") ? "ampliaciones" : "contrato");
+  #con = (cod: string) => this.#filas(this.#tabla(cod)).find(fila => fila.cod === cod);
+  #guardar = (tabla: string, fila: FilaParcial) => this.sesion.guardarFilas(tabla, [fila]);
+  /** De cada tabla, las que nombran ese código. */
+  #suyas = (cod: string) =>
+    Object.entries(LINEAS[this.#tabla(cod)]).map(([tabla, campo]) => ({
+      tabla,
+      campo,
+      ids: this.#filas(tabla as NombreTabla).flatMap(fila => (fila[campo] === cod ? fila.id : [])),
+    }));
+  #ids = (tabla: NombreTabla) => this.#filas(tabla).map(({ id }) => id);
+
+  readonly acciones: Persona["acciones"] = {
+    empieza: inicio => this.#guardar("proyecto", { id: "proyecto", inicio, plazo: 300 }),
+    crea: (cod = "", n = "") => {
+      if (this.#con(cod)) return;
+      const propio =
+        this.#tabla(cod) === "contrato"
+          ? { desc: `Muro ${n}`, und: "m3", pu: Number(n), origen: "Adicional", ...APROBADA }
+          : { f_ini: `2026-05-${10 + (Math.trunc(Number(n)) % 20)}`, dias_apr: Number(n) };
+      this.#guardar(this.#tabla(cod), { id: `fila-${n}`, cod, ...propio });
+    },
+    valora: (cod = "", n) => {
+      const fila = this.#con(cod);
+      const campo = this.#tabla(cod) === "contrato" ? "pu" : "dias_apr";
+      if (fila) this.#guardar(this.#tabla(cod), { id: fila.id, [campo]: Number(n) });
+    },
+    /** Quien cambia un código lo cambia también donde se usa. */
+    nombra: (cod = "", otro = "") => {
+      const fila = this.#con(cod);
+      if (!fila || this.#con(otro)) return;
+      this.sesion.editarVarias("Código", [
+        { tabla: this.#tabla(cod), filas: [{ id: fila.id, cod: otro }] },
+        ...this.#suyas(cod).map(({ tabla, campo, ids }) => ({
+          tabla,
+          filas: ids.map(id => ({ id, [campo]: otro })),
+        })),
+      ]);
+    },
+    borra: (cod = "") => {
+      const fila = this.#con(cod);
+      if (!fila) return;
+      const suyas = this.#suyas(cod).map(({ tabla, ids }) => ({ tabla, borrar: ids }));
+      this.sesion.editarVarias("Borrar", [...suyas, { tabla: this.#tabla(cod), borrar: [fila.id] }]);
+    },
+    gasta: (cod = "", n) => {
+      if (!this.#con(cod)) return;
+      if (this.#tabla(cod) === "contrato")
+        this.#guardar("costos", { id: `costo-${n}`, par: cod, fecha: "2026-04-05", importe: Number(n) });
+      else this.#guardar("mcd", { id: `mcd-${n}`, cod: `M${n}`, ampliacion: cod, monto: Number(n) });
+    },
+    /** En la planilla del mes. */
+    avanza: (par = "", n) => {
+      if (!this.#con(par)) return;
+      const suyo = this.#filas("avances").find(fila => fila.par === par);
+      const nuevo = !suyo && { par, fecha: MARZO.fin, estado: "Aprobado" };
+      this.#guardar("avances", {
+        id: suyo?.id ?? idEnLaPlanilla(this.sesion, MARZO, par),
+        ...nuevo,
+        cant: Number(n),
+      });
+    },
+    cierra: n => {
+      if (!this.db.obtener("proyecto", "proyecto") || this.db.contar("cierres") > 0) return;
+      const contrato = Object.fromEntries(this.#ids("contrato").map(id => [id, []]));
+      const bases_fad = JSON.stringify({ "~usado": { contrato } });
+      const cierres = [{ id: `c${n}`, per: 1, estado: "Cerrado", bases_fad }];
+      const registro = [{ id: `r${n}`, accion: "Cierre", per: 1 }];
+      this.sesion.aplicarOperacion("Cerrar", { cierres, registro }, {});
+    },
+    reabre: n => {
+      const registro = [{ id: `r${n}`, accion: "Reapertura", per: 1 }];
+      if (this.db.contar("cierres") > 0)
+        this.sesion.aplicarOperacion("Reabrir", { registro }, { cierres: this.#ids("cierres") });
+    },
+  };
+
+  override lugares = (): string[] => {
+    const enLaSuya = CITADAS.flatMap(citada =>
+      Object.entries(LINEAS[citada]).flatMap(([tabla, campo]) =>
+        this.#filas(tabla as NombreTabla).map(fila => {
+          // Dos avances del mismo mes son uno, con la última cantidad.
+          const cual = tabla === "avances" ? `cantidad ${fila.cant}` : fila.id;
+          const suya = this.#filas(citada).find(({ cod }) => cod === fila[campo]);
+          return `${cual} en ${suya?.desc ?? suya?.f_ini ?? NINGUNA}`;
+        }),
+      ),
+    );
+    const presentado = this.#filas("avances").map(
+      ({ par, cant }) => `${par} ${cant} a ${this.#con(String(par))?.pu}`,
+    );
+    const medidas = this.#filas("avances").map(({ par }) => par);
+    const dosVeces = medidas.filter((par, i) => medidas.indexOf(par) !== i).map(par => `${par} dos veces`);
+    return [...enLaSuya, ...dosVeces, ...this.#ids("cierres").map(id => `${id} con ${presentado.sort()}`)];
+  };
+}
+
+const PREPARAR = [
+  "empieza 2026-03-01",
+  "crea AD-1 0.1",
+  "crea AD-2 0.2",
+  "gasta AD-1 0.3",
+  "crea AP-1 0.4",
+].map(paso => `Ana ${paso}`);
+
+export const jugarContrato = (SQL: MotorSql, guion: readonly string[]): Promise<string[]> =>
+  new Partida(SQL, Residente).jugar(PREPARAR, ["Ana sube", "Beto sube", "Carla sube", ...guion]);
+
+/** Lo más frecuente está más veces. */
+const PASOS = [
+  ...["sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace", "queda L"],
+  ...["crea C N", "crea C N", "crea A N", "crea A N", "valora C N", "valora A N", "nombra C C", "nombra A A"],
+  ...["borra C", "borra A", "gasta C N", "gasta C N", "gasta A N", "gasta A N"],
+  ...["avanza C N", "avanza C N", "avanza C N", "cierra N", "reabre N"],
+];
+const OPCIONES = {
+  C: ["AD-1", "AD-2", "AD-3", "AD-4"],
+  A: ["AP-1", "AP-2", "AP-3"],
+  L: ["admin", "residente", "presupuestista", "supervisor", "lector", "fuera"],
+};
+
+export const inventarContrato = (azar: () => number, pasos: number): string[] =>
+  inventar(azar, pasos, PASOS, OPCIONES);
