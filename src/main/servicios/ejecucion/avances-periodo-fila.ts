@@ -2,7 +2,7 @@
 // partida, queda una cantidad y no su suma.
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { idComun } from "@marevia/shared/id-comun";
-import { selloDeColumna } from "@marevia/shared/nube/combinar";
+import { LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { PasoEdicion } from "../../db/ediciones";
 import { planillaDe } from "../../db/planilla-del-mes";
 import type { ObraSesion } from "../../db/sesion";
@@ -16,7 +16,7 @@ export function idEnLaPlanilla(sesion: ObraSesion, mes: Mes, cod: string): strin
   const { db } = sesion;
   const { id: partida = "", sinSubir = false } = partidasPorCodigo(sesion).get(cod) ?? {};
   const sellada = db.selladaDe("contrato", partida);
-  const desde = sellada ? selloDeColumna(sellada, "cod") : "";
+  const desde = sellada ? selloDeColumna(sellada, LAS_DEMAS) : "";
   const numerado = (n: number) => `planilla-${mes.per}${n > 1 ? `/${n}` : ""}-${cod}`;
   const guardado = (n: number) => db.obtenerDb("avances", numerado(n));
   const [primero, propio] = [guardado(1), Number.parseInt(idComun(partida), 16)];
