@@ -132,7 +132,7 @@ function dejaSinTitulo(db: ObraDb, cambios: readonly CambioFila[], alReves: bool
     if (ids.has(fila.id)) return false;
     const sello = () => selloDe(db, "partidas", fila.id, "item");
     return (
-      (tomados.has(lugarDe(fila)) && autorDe(sello()) !== db.nodeId) ||
+      (tomados.has(lugarDe(fila)) && !db.esPropio(sello())) ||
       (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && sello() > hecho)
     );
   });
