@@ -345,6 +345,8 @@ it.each([
   "Beto nombra P1 P3, Beto sube 0 Carla quita P1 R1, Carla sube 3 Beto baja 0, Beto borra P3, Carla analiza P3 R1 44",
   // No se deshace el cambio de un capítulo en que otro ya puso algo.
   "Carla crea P4 7, Ana baja 0, Carla sube, Ana baja 0, Ana sube 0 Beto sube, Ana deshace",
+  // Ni a medias.
+  "Carla baja 0, Ana sube 1 Carla baja 0, Carla sube, Carla deshace",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });
