@@ -244,8 +244,9 @@ it.each([
   // El avance medido que se borró, y vuelve porque otro lo cambiaba sin saberlo, vuelve con su planilla.
   "Ana mide 1 54, Ana agrega 1 6, Ana sube, Beto sube, Beto retira 1, Ana aprueba 1",
   "Beto escribe 1 89, Beto sube, Ana mide 1 54, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Beto sube, Beto recupera, Ana mueve 1 1",
-  // También si quien lo borró lo escribió de nuevo en su mes, o si otro recuperó entre tanto lo suyo.
+  // También si quien lo borró lo escribió de nuevo en su mes o ya no puede escribir, o si otro recuperó entre tanto lo suyo.
   "Carla mide 2 694063, Carla agrega 2 372683, Carla sube, Ana sube, Ana mueve 2 3, Carla retira 2, Carla mide 2 258413",
+  "Beto mide 3 388497, Beto corta, Beto agrega 3 398996, Carla sube, Beto retira 3, Carla mueve 3 3, Beto sube, Beto queda lector",
   "Carla mide 2 345704, Ana mide 2 933365, Ana sube 1 Carla sube, Ana deshace, Carla sube 5 Carla mide 2 225255, Carla recupera, Carla sube",
   // No, si ya tiene otra, o la cantidad se escribió sin ella.
   "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Carla sube 3 Ana retira 2, Beto retira 2, Carla escribe 2 218544",

@@ -112,7 +112,7 @@ export class Planillas {
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
           if (antes?.cuadraba === false) return [];
-          return [...traerla(db, ambito, reg, antes?.borrado), ...cuadrar(db, ambito, reg, antes)];
+          return [...traerla(db, ambito, reg, antes), ...cuadrar(db, ambito, reg, antes)];
         }),
       );
       return [...new Set(tablas)];
@@ -236,7 +236,8 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
  * Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella: si no,
  * quedaría una cantidad sin lo que la sustenta.
  */
-function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, borrado: SelloHlc = ""): string[] {
+function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
+  const { borrado = "", sello } = antes ?? {};
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const cantidad = selladaEn(db, tablaDueno, reg);
   const hoja = borrado && !conoce(cantidad, BORRADA, borrado) ? hojaDe(db, ambito, reg) : null;
@@ -250,7 +251,8 @@ function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, borrado: Sello
   const suma = hoja.total(planilla);
   // La que otro escribió entre tanto no es la de esa planilla.
   const sigue = mismaCantidad(suma, hoja.dueno.cant);
-  if (faltan.length === 0 || suma === null || !(sigue || nadieLaEscribio(cantidad))) return [];
+  const esLaDeAntes = selloDeColumna(cantidad, "cant") === sello || nadieLaEscribio(cantidad);
+  if (faltan.length === 0 || suma === null || !(sigue || esLaDeAntes)) return [];
   for (const id of faltan) db.corregir(tabla, id, {}, true);
   if (!sigue) ponerSuma(db, tablaDueno, hoja.dueno, suma, []);
   return [tabla, tablaDueno];
