@@ -66,6 +66,9 @@ function enPantalla(sesion: ObraSesion, puente: PuenteMotor) {
   return {
     pantallas: [ver("informe").informe, panel.kpis, avance, cdPeriodo, contrato, kpiGg],
     curvas: [delPanel, ver("calendario")].map(v => [v.calendarioCurva, v.cdVigente, v.planes]),
+    cuadro: ver("calendario")
+      .calendario.slice(0, Number(puente.resultado().config.corte))
+      .map(({ cdpa, spi }) => [cdpa, spi]),
     // Cada partida está en el capítulo que tiene hoy.
     porCapitulos: impactoCapitulos.reduce((suma, { cdVigente }) => suma + cdVigente, 0),
   };
@@ -278,6 +281,15 @@ const CON_PLAZO: Tablas = {
     { id: "mm", cod: "MM-01", tipo: "Mayor metrado" },
   ],
 };
+/** La obra termina en abril y una parte se programó para mayo. */
+const REPROGRAMADA: Tablas = {
+  proyecto: [{ plazo: 61, plazo_orig: 61 }],
+  programa: [
+    { par: "A", ini: 1, dur: 2 },
+    { par: "B", ini: 2, dur: 2 },
+  ],
+  programa_version: [{ cod: "V1", tipo: "Actualizado por ampliación", estado: "Aprobada", desde: 2 }],
+};
 const nueva = { fecha: "2024-04-20", estado: "Borrador" } as const;
 const EN_TRAMITE = {
   proyecto: [{}],
@@ -396,6 +408,14 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
       ];
       operarSustento(sesion, { amb: "avance", reg: "b1", op: "guardar", filas });
       sesion.borrarFilas("avances", ["b2"]);
+    },
+  ],
+  [
+    "una ampliación que alcanza lo que se programó tras el término",
+    REPROGRAMADA,
+    sesion => {
+      concederPermiso(sesion.db, "parametros", { doc: "Resolución 8", motivo: "Ampliación" });
+      sesion.guardarFilas("proyecto", [{ id: "proyecto", plazo: 92 }]);
     },
   ],
   [

@@ -1,6 +1,7 @@
 // Las vistas del contrato y de lo que lo cambia.
 
 import { tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { estadoModifVisible, tipoModifVisible } from "@marevia/shared/catalogo";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { esFormulaDeSubpresupuestos } from "@marevia/shared/cierres/formulas";
@@ -44,6 +45,13 @@ function filasModificaciones({ sesion, r }: Contexto) {
 const ordenados = (nombres: readonly unknown[]): string[] =>
   [...new Set(nombres.filter(n => typeof n === "string" && n !== ""))].sort() as string[];
 
+/** Hasta el mes que se mira, lo programado acumulado es el de sus papeles: una ampliación posterior lo cambia. */
+const programadoComo = ({ calendario, config }: ResultadoMotor, hoy: ResultadoMotor["calendario"]) =>
+  hoy.map((fila, i) => {
+    const { cdpa, spi } = calendario[i] ?? fila;
+    return cdpa === fila.cdpa || i >= Number(config.corte) ? fila : { ...fila, cdpa, spi };
+  });
+
 export const VISTAS_CONTRATO = {
   contrato: ({ sesion, r, proyecto }) => ({
     filas: unir(sesion, "contrato", r.contrato),
@@ -79,13 +87,14 @@ export const VISTAS_CONTRATO = {
   calendario: c => {
     const { sesion, r, proyecto } = c;
     const v2 = esV2(c);
+    const { r: delMes } = obraDelCorte(sesion, c.motor, c.hoy);
     const ingresado = (...campos: ("aavm" | "davm" | "drajm")[]) =>
       r.calendario.some(fila => campos.some(campo => typeof fila[campo] === "number"));
     const retiene =
       proyecto?.reaj === "Sí" && esPublico(proyecto.regimen) && proyecto.reaj_atraso !== "No aplicar";
     return {
-      calendario: r.calendario,
-      ...curvaDelPeriodo(sesion, obraDelCorte(sesion, c.motor, c.hoy).r),
+      calendario: programadoComo(delMes, r.calendario),
+      ...curvaDelPeriodo(sesion, delMes),
       manual: Object.fromEntries(sesion.db.listado("calendario_manual").map(({ per, id }) => [per, { id }])),
       amort: proyecto?.amort ?? null,
       amortMat: (v2 && proyecto?.amort_mat) || null,
