@@ -149,7 +149,11 @@ export function registrarReportes(
     "valorizacion:exportarSeace": async (remitente, { tipo, doc, carpeta: pedida }) => {
       const obra = obraDe(app, remitente);
       const { s, motor } = obra;
-      const armar = () => paqueteSeace(s, motor.resultado(), motor.hoyIso(), texto(tipo) || "OP", texto(doc));
+      const armar = () => {
+        const hoy = motor.hoyIso();
+        const alCerrar = obraDelCorte(s, motor, hoy).r;
+        return paqueteSeace(s, motor.resultado(), hoy, texto(tipo) || "OP", texto(doc), alCerrar);
+      };
       const previo = armar();
       const expediente = [previo.tipo, previo.doc].filter(Boolean).join(" ");
       const carpeta = await carpetaSalida(

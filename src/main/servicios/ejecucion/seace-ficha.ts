@@ -30,10 +30,18 @@ export const mesDeLaObra = (sesion: Lectura, per: number): string =>
 const monto = (v: unknown): number => numero(v) ?? 0;
 const notable = (v: unknown): boolean => Math.abs(monto(v)) >= 0.005;
 
+interface DeQueTrata {
+  tipo: TipoValorizacion;
+  per: number;
+  mayor: ValorizacionMayor | null;
+  /** Con el contrato de ese mes: su avance es sobre él. */
+  delMes: ResultadoMotor;
+}
+
 export function fichaSeace(
   sesion: Lectura,
   r: ResultadoMotor,
-  { tipo, per, mayor }: { tipo: TipoValorizacion; per: number; mayor: ValorizacionMayor | null },
+  { tipo, per, mayor, delMes }: DeQueTrata,
   bloque: BloqueValorizacion | null,
 ): CampoFicha[] {
   const campos: Campos = [
@@ -42,7 +50,10 @@ export function fichaSeace(
       ? deMayores(sesion, mayor, per)
       : tipo === "IL"
         ? deIntereses(sesion, per)
-        : delMes(sesion, r, tipo, per, bloque)),
+        : [
+            ...deValorizacion(sesion, r, per, bloque),
+            ...(tipo === "OP" ? deLaObra(delMes, per, bloque) : []),
+          ]),
   ];
   return campos.map(([campo, valor]) => ({ campo, valor }));
 }
@@ -72,10 +83,9 @@ function deIntereses(sesion: Lectura, per: number): Campos {
   ];
 }
 
-function delMes(
+function deValorizacion(
   sesion: Lectura,
   r: ResultadoMotor,
-  tipo: TipoValorizacion,
   per: number,
   bloque: BloqueValorizacion | null,
 ): Campos {
@@ -84,7 +94,6 @@ function delMes(
   return [
     ["Período", `${per} (${mesDeLaObra(sesion, per)})${fechas}`],
     ...(bloque ? delBloque(bloque, valorizacionesIndependientes(sesion, r)) : delCalendario(r, per)),
-    ...(tipo === "OP" ? deLaObra(r, per, bloque) : []),
   ];
 }
 

@@ -204,6 +204,8 @@ export function paqueteSeace(
   hoy: string,
   tipo: string,
   documento = "",
+  /** El resultado como era al cerrar el mes. */
+  alCerrar = r,
 ): ExpedienteSeace {
   if (!esTipoValorizacion(tipo)) throw new ErrorUsuario(`Tipo de valorización desconocido: ${tipo}.`);
   const doc = tipo === "AD" || esMayor(tipo) ? documento.trim() : "";
@@ -249,7 +251,12 @@ export function paqueteSeace(
     titulo: `${NOMBRE_TIPO_VALORIZACION[tipo]}${doc && ` ${doc}`} · período ${per}`,
     pdfs,
     fotos: tipo === "OP",
-    ficha: fichaSeace(sesion, r, { tipo, per, mayor }, bloque ?? principalDe(sesion, r, tipo, per)),
+    ficha: fichaSeace(
+      sesion,
+      r,
+      { tipo, per, mayor, delMes: alCerrar },
+      bloque ?? principalDe(sesion, r, tipo, per),
+    ),
     adjuntos: checklist.docs
       .filter(({ origen, clave: suya }) => origen === "Adjunto" && !yaIncluidos.includes(suya))
       .map(d => `${d.doc}${d.obligatorio ? "" : " (si corresponde)"}${d.marcado ? " · marcado" : ""}`),
