@@ -123,7 +123,7 @@ function dejaSinTitulo(db: ObraDb, cambios: readonly CambioFila[], alReves: bool
     if (tbl !== "partidas" || !desde?.item || (hasta && lugarDe(desde) === lugarDe(hasta))) continue;
     // Si lo que se movió junto volviera a medias, dos quedarían en el mismo lugar.
     const propio = db.sellosDe(tbl, id)?.item;
-    if (hasta && propio && autorDe(propio) !== db.nodeId) return true;
+    if (hasta && propio && !db.esPropio(propio)) return true;
     dejados.add(lugarDe(desde));
     if (hasta?.item) tomados.add(lugarDe(hasta));
     const sello = selloDe(db, tbl, id, "item");

@@ -35,7 +35,7 @@ const avisos = () => prueba.nativa.pagina.recibidos<AvisoVentana>("aviso").map((
 const enlazar = (sincronizar: () => Promise<unknown>) => {
   sesion.db.setMeta({ cloud_obra_id: "n1" });
   sesion.db.setLocal("rol_nube", "propietario");
-  Object.assign(prueba.app.nube!, { ponerAlDia: sincronizar });
+  Object.assign(prueba.app.nube!, { ponerValorizacionAlDia: sincronizar });
 };
 
 describe("cerrar un período", () => {

@@ -65,7 +65,7 @@ export function registrarOperaciones(app: AppVantrel): void {
 
 const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana) => {
   const { nube } = app;
-  return sincronizarAntesDeCerrar(s, nube && (() => nube.ponerAlDia(s, v)));
+  return sincronizarAntesDeCerrar(s, nube && (() => nube.ponerValorizacionAlDia(s, v)));
 };
 
 // ——— Cerrar ———

@@ -818,7 +818,7 @@ it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita"
   await p.pedir("sync:subirObra");
   const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
   const actividad = crear("A1", { partida: "01", unidad: "m2" });
-  const [parte, tarde] = [8, 5].map(cantidad => {
+  const [parte, tarde, ajeno] = [8, 5, 3].map(cantidad => {
     const datos = { actividad, responsable, fecha: LUNES, cantidad, horas: 8, horasEquipo: 0 };
     const id = obra.guardar("partes", { ...datos, evidencia: "Foto" });
     obra.operar("confirmar_parte", { id });
@@ -844,6 +844,17 @@ it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita"
   await p.pedir("sync:ahora");
   expect(avances()).toMatchObject([{ par: "01", cant: 12 }]);
   await enPlanilla(null);
+
+  // Si otro lo anula mientras aquí se aprueba su avance, no entra en el cierre.
+  await operar("marcar_avance", { id: ajeno });
+  const [obraEnNube, { gestion }] = [...servidor.obras][0]!;
+  const anular = { accion: "anular_parte", datos: { id: ajeno, motivo: "No se hizo" } };
+  const pedido = { id: randomUUID(), revision: gestion!.revision, ...anular };
+  const ruta = `/api/v1/obras/${obraEnNube}/gestion`;
+  expect(servidor.atender("POST", ruta, JSON.stringify(pedido), "clave-de-ana").status).toBe(200);
+  sesion.guardarFilas("avances", [{ id: avances()[0]!.id, estado: "Aprobado" }]);
+  await expect(p.pedir("ops:cerrarPeriodo", {})).rejects.toThrow("entran en la valorización (Avances)");
+  expect(avances()).toEqual([]);
 
   // En un mes ya cerrado no se pagaría nunca.
   sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));

@@ -232,14 +232,25 @@ export class ServicioNube {
     const sesion = exigirEnlazada(ventana);
     try {
       const resultado = await this.ponerAlDia(sesion, ventana);
-      await this.ponerGestionAlDia(sesion, ventana, async () => {
-        if (!sesion.estaCerrada && quitarAvancesAnulados(sesion)) await this.ponerAlDia(sesion, ventana);
-      });
+      await this.ponerGestionAlDia(sesion, ventana, () => this.#quitarAnulados(sesion, ventana));
       return resultado;
     } finally {
       // También tras un fallo: lo que el servidor alcanzó a responder no se repite.
       void sesion.autoguardar();
     }
+  }
+
+  /** Lo que entra en una valorización: quien la cierra no espera las evidencias de la gestión. */
+  async ponerValorizacionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<ResultadoSync> {
+    const resultado = await this.ponerAlDia(sesion, ventana);
+    await this.app.gestion?.traer(sesion);
+    await this.#quitarAnulados(sesion, ventana);
+    return resultado;
+  }
+
+  /** Un avance se paga según su parte de campo: con los dos al día se sabe si se anuló. */
+  async #quitarAnulados(sesion: ObraSesion, ventana: VentanaObra): Promise<void> {
+    if (!sesion.estaCerrada && quitarAvancesAnulados(sesion)) await this.ponerAlDia(sesion, ventana);
   }
 
   /** Mientras falle, la obra no está al día aunque sus datos lo estén. */

@@ -41,6 +41,8 @@ interface ServicioNube {
   sincronizar(ventana: VentanaObra): Promise<unknown>;
   /** Solo los datos de la obra. */
   ponerAlDia(sesion: ObraSesion, ventana?: VentanaObra): Promise<unknown>;
+  /** Los datos y los registros de gestión, sin sus evidencias. */
+  ponerValorizacionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<unknown>;
   /** Solo la gestión de obra. */
   ponerGestionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<void>;
   descargarIndices(sesion: ObraSesion): Promise<{ descargados: number }>;
@@ -48,6 +50,7 @@ interface ServicioNube {
 }
 
 interface ServicioGestion {
+  traer(sesion: ObraSesion): Promise<unknown>;
   refrescar(sesion: ObraSesion, conRegistros?: () => Promise<unknown>): Promise<unknown>;
 }
 
