@@ -245,6 +245,27 @@ it.each<[tabla: keyof typeof NOMBRAN, cod: string, suyo: FilaParcial, otro: Fila
   },
 );
 
+it.each([
+  ["Borrador", "Aprobada", "V4 V3"],
+  ["Aprobada", "Borrador", "V3 V4"],
+  // Distintas por su documento: ninguna se edita.
+  ["Aprobada", "Aprobada", "V3 V3"],
+])(
+  "dos versiones del programa con el mismo código, %s y %s: la aprobada lo conserva y nada queda por subir",
+  async (deAna, deBeto, quedan) => {
+    const { ana, beto, luego, alDia } = await obra();
+    luego(() => ana.sesion.guardarFilas("programa_version", [{ id: "a", cod: "V3", estado: deAna }]));
+    luego(() => beto.sesion.guardarFilas("programa_version", [{ id: "b", cod: "V3", estado: deBeto }]));
+    await luego(ana.subir);
+    await luego(beto.subir);
+    await alDia();
+    for (const { db } of [ana.sesion, beto.sesion]) {
+      expect(["a", "b"].map(id => db.obtener("programa_version", id)?.cod).join(" ")).toBe(quedan);
+      expect(db.contarPendientes()).toBe(0);
+    }
+  },
+);
+
 it("el documento que ya se presentó en un cierre conserva su número", async () => {
   const { ana, beto, luego, alDia } = await obra();
   const presentados = JSON.stringify({ "~mayores": { mgg: [{ id: "z", cod: "MGG-01" }] } });

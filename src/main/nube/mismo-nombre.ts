@@ -60,12 +60,15 @@ export class MismoNombre {
     else if (DISTINTAS.includes(tabla)) this.#ceder(tabla, cede);
   }
 
-  /** Un cierre la usó, y la nube no deja quitarla, o la presentó con su número. */
+  /** La nube no admite ese cambio: un cierre la usó, o está aprobada. Las partidas, que son miles, no se fijan. */
+  #seNiega = (tabla: string, antes: FilaObra, despues: FilaObra | null): boolean =>
+    tabla !== "partidas" &&
+    rechazoDeCierre(lectorDe(this.db), { tbl: tabla, id: antes.id, antes, despues }) !== null;
+
+  /** La nube no deja quitarla, o se presentó con su número. */
   #sePresento = (tabla: string, fila: FilaObra): boolean =>
-    esNombrada(tabla) &&
-    (rechazoDeCierre(lectorDe(this.db), { tbl: tabla, id: fila.id, antes: fila, despues: null }) !== null ||
-      ((tabla === "mgg" || tabla === "mcd") &&
-        mayoresGuardados(this)[tabla].some(({ id }) => id === fila.id)));
+    this.#seNiega(tabla, fila, null) ||
+    ((tabla === "mgg" || tabla === "mcd") && mayoresGuardados(this)[tabla].some(({ id }) => id === fila.id));
 
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
     return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];
@@ -96,12 +99,12 @@ export class MismoNombre {
 
   #ceder(tabla: string, fila: FilaObra): void {
     const { db } = this;
-    const despues = { ...fila, cod: this.libres.seguirA(tabla, texto(fila.cod)) };
-    if (rechazoDeCierre(lectorDe(db), { tbl: tabla, id: fila.id, antes: fila, despues })) return;
+    const conOtro = { ...fila, cod: this.libres.seguirA(tabla, texto(fila.cod)) };
+    if (this.#seNiega(tabla, fila, conOtro)) return;
     const suya = esDeAqui(db, selloDeColumna(db.selladaDe(tabla, fila.id)!, "cod"));
     this.tocar(tabla, () => {
-      db.corregir(tabla, fila.id, { cod: despues.cod }, suya);
-      if (suya) db.registrarConflicto(tabla, fila.id, despues, fila, null, null, MOTIVO_OTRO_CODIGO);
+      db.corregir(tabla, fila.id, { cod: conOtro.cod }, suya);
+      if (suya) db.registrarConflicto(tabla, fila.id, conOtro, fila, null, null, MOTIVO_OTRO_CODIGO);
     });
   }
 }
