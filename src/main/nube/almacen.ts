@@ -169,13 +169,26 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       const suyas = new Set(seqs);
       return entradas(seqs.length).filter(({ seq }) => suyas.has(seq));
     },
-    posponer: seq =>
+    posponer: ({ tbl, id }) =>
       sql.transaccion(() => {
-        sql.ejecutar(
-          "INSERT INTO outbox (tbl, row_id, hlc) SELECT tbl, row_id, hlc FROM outbox WHERE seq = ?",
-          seq,
-        );
-        db.borrarDelOutbox([seq]);
+        const suyas = sql
+          .listas("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ? ORDER BY seq", tbl, id)
+          .map(([seq]) => Number(seq));
+        const antes = "SELECT valor ->> '$.previa' FROM local WHERE clave = 'sync_fila:' || ?";
+        if (!db.obtener(tbl, id) && sql.valor(antes, suyas[0]!) === null) {
+          db.borrarDelOutbox(suyas);
+          return false;
+        }
+        for (const seq of suyas) {
+          const alFinal = Number(sql.valor("SELECT max(seq) FROM outbox")) + 1;
+          sql.ejecutar("UPDATE outbox SET seq = ? WHERE seq = ?", alFinal, seq);
+          sql.ejecutar(
+            "UPDATE local SET clave = 'sync_fila:' || ? WHERE clave = 'sync_fila:' || ?",
+            alFinal,
+            seq,
+          );
+        }
+        return true;
       }),
     envioPendiente,
     anotarEnvio(envio) {

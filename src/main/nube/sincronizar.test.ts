@@ -550,8 +550,14 @@ describe("lo que no cuadra", () => {
         .map(({ id }) => id)
         .sort(),
     ).toEqual(["acta", "foto"]);
-    expect(await a.sincronizar()).toMatchObject({ noCaben: [] });
+    // Lo cambia por otro más liviano, como se le pide.
+    a.db.borrar("adjuntos", "plano");
+    adjuntar("liviano", 300);
+    a.editar("p", { metd: 12 });
+    expect(await a.sincronizar(conLimite)).toMatchObject({ noCaben: [] });
     expect(a.db.contarPendientes()).toBe(0);
+    await b.sincronizar();
+    expect([b.fila("p")?.metd, b.db.contar("adjuntos")]).toEqual([12, 3]);
   });
 
   it("si lo que falta bajar no cabe en una respuesta, baja por partes", async () => {

@@ -64,8 +64,8 @@ export interface Almacen {
   leerEnviadas(seqs: readonly number[]): EntradaSalida[];
   envioPendiente(): Envio | null;
   anotarEnvio(envio: Envio | null): void;
-  /** Pasa detrás de lo demás que espera subir. */
-  posponer?(seq: number): void;
+  /** La fila pasa detrás de lo demás que espera subir. Falso si se borró sin haber subido: ya no espera. */
+  posponer?(fila: Pick<FilaNube, "tbl" | "id">): boolean;
   /** El lugar en la cola del último cierre de período que espera subir; 0 si no hay. */
   cierrePendiente(): number;
   /** El servidor respondió: salen de la cola y se toma lo que dejó distinto, si aquí no cambió después. */

@@ -205,10 +205,8 @@ export class SyncClient {
     if (!sustento) return false;
     almacen.anotarEnvio(null);
     this.#deUnoEnUno = true;
-    if (entradas.length === 1) {
+    if (entradas.length === 1 && almacen.posponer?.(sustento))
       this.#noCaben.set(sustento.id, soloTexto(sustento.data?.nombre));
-      almacen.posponer?.(sustento.seq);
-    }
     return true;
   }
 
