@@ -74,6 +74,11 @@ export class Memoria {
   /** Las que sumaba una planilla. */
   readonly #sumadas = new Set<string>();
 
+  /** Las filas de cada planilla que alguien borró con su avance, las que alguien quitó de la suya, y quiénes las veían. */
+  readonly #borradas: string[][] = [];
+  readonly #quitadas = new Set<string>();
+  readonly #vieron = new Map<string, Set<Autor>>();
+
   /** Cada cantidad que alguien tuvo a la vista como aprobada. */
   readonly #aprobadas = new Set<string>();
 
@@ -108,6 +113,12 @@ export class Memoria {
       if (!deleted && fila.estado === "Aprobado") this.#aprobadas.add(cuantoAprobado(fila));
     }
     const vivos = antes.filter(({ deleted }) => !deleted);
+    for (const { id } of vivos) this.#vieron.set(id, (this.#vieron.get(id) ?? new Set()).add(de));
+    const borrados = new Set(despues.flatMap(({ id, deleted }) => (deleted ? id : [])));
+    const seFueron = vivos.filter(({ id, reg }) => reg && borrados.has(id));
+    for (const { id, reg } of seFueron) if (!borrados.has(reg!)) this.#quitadas.add(id);
+    for (const avance of vivos.filter(({ id, reg }) => !reg && borrados.has(id)))
+      this.#borradas.push(seFueron.flatMap(({ id, reg }) => (reg === avance.id ? id : [])));
     const estaban = vivos.map(fila => fila.id + enSuMes(fila));
     const nuevas = despues.filter(
       fila => fila.cant && !fila.deleted && !estaban.includes(fila.id + enSuMes(fila)),
@@ -153,7 +164,14 @@ export class Memoria {
         .filter(otro => this.#seRepiten(uno, otro))
         .map(otro => `${enSuMes(uno)} y ${enSuMes(otro)}`),
     );
+    const estan = new Set(avances.map(({ id }) => id));
+    // La que solo veía quien la borró no la puede traer otro.
+    const vuelve = (id: string) => !this.#quitadas.has(id) && this.#vieron.get(id)!.size > 1;
+    const faltan = this.#borradas
+      .filter(filas => filas.some(id => estan.has(id)))
+      .flatMap(filas => filas.filter(id => !estan.has(id) && vuelve(id)));
     return [
+      ...faltan.map(id => `La planilla que se borró con su avance volvió sin ${id}`),
       ...avances
         .filter(fila => fila.estado === "Aprobado" && !this.#aprobadas.has(cuantoAprobado(fila)))
         .map(fila => `Nadie aprobó ${cuantoAprobado(fila)}`),

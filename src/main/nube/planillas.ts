@@ -277,21 +277,18 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     const hoy = db.obtener(tabla, fila.id);
     return !hoy || !mismaCantidad(total([hoy]), total([fila]));
   };
-  // Se borró con el registro, que después se escribió de nuevo: no es el que queda.
-  const seFueConOtro = ({ id }: FilaSustento): boolean => {
+  // Se borró con el registro, que después volvió: porque se escribió de nuevo, o porque otro lo cambiaba sin saberlo.
+  const seFueConEl = ({ id }: FilaSustento): boolean => {
     const hoy = db.selladaDe(tabla, id);
-    return (
-      !!hoy?.deleted &&
-      !!cantidad.sellos?.[BORRADA] &&
-      conoce(cantidad, BORRADA, selloDeColumna(hoy, BORRADA))
-    );
+    const vuelta = cantidad.sellos?.[BORRADA] && selloDeColumna(cantidad, BORRADA);
+    return !!hoy?.deleted && !!vuelta && selloDeColumna(hoy, BORRADA) < vuelta;
   };
   // De lo que había, lo que otro quitó cuando la cantidad era suya, o cambió creyendo que era de otro mes.
   const faltan =
     deAqui?.filter(fila =>
       filas.length > 0 && corrigieronTras(selladaEn(db, tabla, fila.id), cantidad).length > 0
         ? sumaOtra(fila)
-        : quitadaSinVer(db, tabla, fila.id) || seFueConOtro(fila),
+        : quitadaSinVer(db, tabla, fila.id) || seFueConEl(fila),
     ) ?? [];
   if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
 
