@@ -45,12 +45,12 @@ export class Arreglos {
   readonly #todos: readonly Arreglo[];
 
   constructor(db: ObraDb, meses: MesesPresentados) {
-    this.codigos = new CodigosCruzados(db);
+    this.#titulos = new EnSuTitulo(db);
+    this.codigos = new CodigosCruzados(db, this.#titulos.cambiaDeSubpresupuesto);
     this.deLosDos = new DeLosDos(db);
     this.numeradas = new Numeradas(db);
     this.planillas = new Planillas(db);
     this.#asientos = new AsientosCitados(db);
-    this.#titulos = new EnSuTitulo(db);
     this.#todos = [
       meses,
       new IndicesDeOtroIu(db),

@@ -40,7 +40,11 @@ export class CodigosCruzados {
   /** Las que otro borra, como estaban aquí. */
   readonly #vivas = new Map<string, FilaSellada>();
 
-  constructor(private readonly db: ObraDb) {
+  constructor(
+    private readonly db: ObraDb,
+    /** La partida irá con su título a otro subpresupuesto: el que tiene no está en uso. */
+    private readonly cambiaDeSubpresupuesto: (partida: FilaObra) => boolean,
+  ) {
     this.#hoy = new VistasDeHoy(db);
   }
 
@@ -172,6 +176,7 @@ export class CodigosCruzados {
     const vuelven = new Set<string>();
     for (const { cita, campo, fila, id } of this.#lineas(tabla)) {
       if (ahora.fila(id) || vuelven.has(id) || !db.obtenerDb(tabla, id)) continue;
+      if (campo === "subp" && cita === "partidas" && this.cambiaDeSubpresupuesto(fila)) continue;
       const [relevo] = ahora.llamadas(clave(fila[campo]));
       const borrada = db.obtenerDb(tabla, id) as unknown as FilaObra;
       if (tabla === "partidas" && (relevo || this.#sinNada(id))) {

@@ -2,7 +2,8 @@
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { contextoDe } from "../servicios/metrados/metrados-operar";
-import { crearPartida, mover } from "../servicios/metrados/metrados-operar-partidas";
+import { crearPartida, crearTitulo, mover } from "../servicios/metrados/metrados-operar-partidas";
+import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 
 const MOVIDO = "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Muro, 02.02 Tarrajeo";
 
@@ -60,13 +61,28 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     ["repite", "suben", "sube"],
     "01 MUROS, 01.01 Muro, 01.01 Piso, 02 PISOS",
   ],
+  [
+    "uno divide por especialidades y otro le agrega una",
+    ["mueve", "suben", "sube", "agrega", "especialidades"],
+    "001 01 PISOS, 001 01.01 Piso, 002 01 MUROS, 002 01.01 Muro, 002 01.02 Tarrajeo",
+  ],
+  [
+    "al dividir, su ítem es el mismo",
+    ["especialidades", "suben", "agrega"],
+    "001 01 MUROS, 001 01.01 Muro, 001 01.02 Tarrajeo, 002 01 PISOS, 002 01.01 Piso",
+  ],
+  [
+    "uno vuelve a un solo presupuesto y otro le agrega una",
+    ["mueve", "especialidades", "suben", "sube", "agrega", "subtitula", "une"],
+    `${MOVIDO}, 02.03 ZÓCALOS, 02.03.01 Zócalo`,
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
     sesion.guardarFilas("partidas", [
-      { id: "muros", item: "01", tipo: "Título", desc: "MUROS" },
+      { id: "muros", item: "01", tipo: "Título", desc: "MUROS", esp: "Estructuras" },
       { id: "muro", item: "01.01", tipo: "Partida", cod: "M1", desc: "Muro", und: "m2" },
-      { id: "pisos", item: "02", tipo: "Título", desc: "PISOS" },
+      { id: "pisos", item: "02", tipo: "Título", desc: "PISOS", esp: "Arquitectura" },
       { id: "piso", item: "02.01", tipo: "Partida", cod: "P1", desc: "Piso", und: "m2" },
     ]),
   );
@@ -81,6 +97,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
         desc: "Tarrajeo",
         und: "m2",
       }),
+    subtitula: () => {
+      const obra = () => contextoDe(beto.sesion, null as never, null);
+      const { id } = crearTitulo(obra(), { padre: "muros", desc: "ZÓCALOS" });
+      crearPartida(obra(), { padre: id, cod: "Z1", desc: "Zócalo", und: "m" });
+    },
     repella: () =>
       crearPartida(contextoDe(ana.sesion, null as never, null), {
         padre: "muros",
@@ -123,6 +144,8 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
       ana.sesion.borrarFilas("partidas", ["muros", "muro"]);
       ana.sesion.guardarFilas("partidas", [{ item: "01", tipo: "Título", desc: "CERCOS", ord: 1 }]);
     },
+    especialidades: () => operarSubpresupuestos(ana.sesion, { op: "dividir" }, null),
+    une: () => operarSubpresupuestos(ana.sesion, { op: "quitar", confirmado: true }, null),
     sube: () => beto.subir(),
     suben: () => ana.subir(),
     respalda: () => void (respaldo = servidor.copiar()),
@@ -130,11 +153,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
   };
   for (const paso of pasos) await luego(acciones[paso]!);
   await alDia();
-  for (const { sesion } of [ana, beto])
-    expect(
-      sesion.db
-        .listado("partidas")
-        .map(({ item, desc }) => `${item} ${desc}`)
-        .join(", "),
-    ).toBe(quedan);
+  for (const { sesion } of [ana, beto]) {
+    const partidas = sesion.db.listado("partidas");
+    const lista = partidas.map(({ subp, item, desc }) => `${subp ? `${subp} ` : ""}${item} ${desc}`);
+    expect(lista.join(", ")).toBe(quedan);
+    const subpresupuestos = sesion.db.listado("subpresupuestos").map(({ cod }) => cod);
+    expect(new Set(subpresupuestos)).toEqual(new Set(partidas.flatMap(({ subp }) => subp ?? [])));
+  }
 });

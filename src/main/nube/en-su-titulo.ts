@@ -21,8 +21,8 @@ const titulosPorLugar = (filas: readonly FilaObra[]): Map<string, FilaObra> =>
   new Map(filas.flatMap(fila => (fila.tipo === "Título" ? [[lugarDe(fila), fila]] : [])));
 const nivelDe = ({ item }: FilaObra): number => texto(item).split(".").length;
 
-/** De qué título era una partida para quien la escribió, y el ítem que este tenía. */
-type Suyo = readonly [titulo: string, item: string, movida?: boolean];
+/** De qué título era una partida para quien la escribió, y el ítem y el subpresupuesto que este tenía. */
+type Suyo = readonly [titulo: string, item: string, movida?: boolean, subp?: unknown];
 
 export class EnSuTitulo {
   readonly #titulos = new Map<string, Suyo>();
@@ -74,8 +74,9 @@ export class EnSuTitulo {
       this.#habia.set(id, fila);
       const item = itemDelTitulo(fila);
       const titulo = item ? titulos.get(lugarDe({ ...fila, item }))?.id : "";
-      if (titulo !== undefined && this.#titulos.get(id)?.[1] !== item)
-        this.#titulos.set(id, [titulo, item, movida]);
+      const [, antes, , subp] = this.#titulos.get(id) ?? [];
+      if (titulo !== undefined && (antes !== item || clave(subp) !== clave(fila.subp)))
+        this.#titulos.set(id, [titulo, item, movida, fila.subp]);
     }
   }
 
@@ -86,7 +87,7 @@ export class EnSuTitulo {
     const fila = this.#habia.get(id);
     const item = itemDelTitulo(fila ?? null);
     const titulo = item && this.#titulosDeAntes.get(lugarDe({ ...fila, item }));
-    return titulo ? [titulo.id, item] : undefined;
+    return titulo ? [titulo.id, item, false, titulo.subp] : undefined;
   }
 
   /** Cada fila que llega, antes de escribirla. */
@@ -95,11 +96,12 @@ export class EnSuTitulo {
     const aqui = this.#fila(id);
     if (deleted) {
       // Si alguien trabajaba en ella, vuelve con su título.
-      const [titulo, item] = (aqui && this.#deAntes(id)) || [];
-      if (titulo && !this.#titulos.has(id)) this.#titulos.set(id, [titulo, item!, true]);
+      const [titulo, item, , subp] = (aqui && this.#deAntes(id)) || [];
+      if (titulo && !this.#titulos.has(id)) this.#titulos.set(id, [titulo, item!, true, subp]);
     } else if (!aqui || lugarDe(aqui) !== lugarDe(data)) {
       this.#llegaron.set(id, citas?.[IGUALES] ?? "");
-      if (citas?.item !== undefined) this.#titulos.set(id, [citas.item, itemDelTitulo(data), true]);
+      if (citas?.item !== undefined)
+        this.#titulos.set(id, [citas.item, itemDelTitulo(data), true, data?.subp]);
     }
   }
 
@@ -144,10 +146,21 @@ export class EnSuTitulo {
 
   /** Su título se movió, o se borró, sin ella. */
   #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>): boolean {
-    const [titulo, antes] = this.#suyo(fila.id);
-    if (!titulo || itemDelTitulo(fila) !== antes) return false;
-    return (movidas.has(titulo) || this.#titulos.has(fila.id)) && this.#fila(titulo)?.item !== antes;
+    const [id, antes, , subp] = this.#suyo(fila.id);
+    if (!id || itemDelTitulo(fila) !== antes || !(movidas.has(id) || this.#titulos.has(fila.id)))
+      return false;
+    const titulo = this.#fila(id);
+    if (titulo?.item !== antes) return true;
+    return clave(fila.subp) === clave(subp) && clave(titulo.subp) !== clave(subp);
   }
+
+  /** Su título está en otro subpresupuesto, al que irá con él. */
+  cambiaDeSubpresupuesto = (fila: FilaObra): boolean => {
+    const titulo = this.#fila(this.#suyo(fila.id)[0]);
+    if (!titulo) return false;
+    const seVa = clave(titulo.subp) !== clave(fila.subp) && this.#quedoSinEl(fila, new Set());
+    return seVa || (nivelDe(titulo) < nivelDe(fila) && this.cambiaDeSubpresupuesto(titulo));
+  };
 
   #seguir(nivel: number, movidas: Set<string>): void {
     const { db } = this;
@@ -158,7 +171,7 @@ export class EnSuTitulo {
     const quietas = (db.listado("partidas") as readonly FilaObra[]).filter(fila => !sueltas.has(fila));
     const ocupados = new Set(quietas.map(lugarDe));
     for (const fila of [...sueltas].sort((a, b) => compararItem(a.item, b.item))) {
-      const [titulo, antes] = this.#suyo(fila.id);
+      const [titulo, antes, , subpDeAntes] = this.#suyo(fila.id);
       const estaba = this.#fila(titulo) !== null;
       if (!estaba) {
         const hayOtro = ocupados.has(lugarDe({ ...fila, item: antes }));
@@ -169,12 +182,13 @@ export class EnSuTitulo {
       }
       const suyo = texto(this.#fila(titulo)?.item);
       if (!suyo) continue;
-      let item = suyo + texto(fila.item).slice(antes.length);
-      if ((!estaba && suyo !== antes) || ocupados.has(lugarDe({ ...fila, item })))
-        item = siguienteItem(this.#ambito(fila), suyo);
-      ocupados.add(lugarDe({ ...fila, item }));
-      if (item === fila.item) continue;
-      db.escribir("partidas", { id: fila.id, item });
+      const { subp = null } = clave(fila.subp) === clave(subpDeAntes) ? this.#fila(titulo)! : fila;
+      const movida = { ...fila, subp, item: suyo + texto(fila.item).slice(antes.length) };
+      if ((!estaba && suyo !== antes) || ocupados.has(lugarDe(movida)))
+        movida.item = siguienteItem(this.#ambito(movida), suyo);
+      ocupados.add(lugarDe(movida));
+      if (lugarDe(movida) === lugarDe(fila)) continue;
+      db.escribir("partidas", { id: fila.id, item: movida.item, subp });
       movidas.add(fila.id);
     }
   }
