@@ -6,6 +6,7 @@ import { crearPartida, crearTitulo, mover } from "../servicios/metrados/metrados
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 
 const MOVIDO = "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Muro, 02.02 Tarrajeo";
+const PULIDO = "01 MUROS, 01.01 Muro, 01.02 Repello, 01.03 Tarrajeo, 02 PISOS, 02.01 Losa, 02.02 Piso";
 
 it.each<[caso: string, pasos: string[], quedan?: string]>([
   ["quien la agrega sube antes", ["agrega", "sube", "mueve"]],
@@ -76,6 +77,16 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     ["mueve", "especialidades", "suben", "sube", "agrega", "subtitula", "une"],
     `${MOVIDO}, 02.03 ZÓCALOS, 02.03.01 Zócalo`,
   ],
+  [
+    "uno ordena otro capítulo y otro le agrega una",
+    ["enlosa", "repella", "suben", "sube", "pule", "agrega"],
+    PULIDO,
+  ],
+  [
+    "quien la agrega sube antes de que otro ordene",
+    ["enlosa", "repella", "suben", "sube", "agrega", "sube", "pule"],
+    PULIDO,
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
@@ -115,6 +126,7 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     mueve: () => bajar(ana),
     tambien: () => bajar(beto),
     ordena: () => bajar(beto, "muro"),
+    pule: () => bajar(ana, "piso"),
     sigue: () => bajar(beto, "pisos"),
     divide: () =>
       ana.sesion.guardarFilas("partidas", [
