@@ -34,6 +34,9 @@ export interface Ganchos {
   /** Antes de subir toda la obra a un servidor que volvió a un respaldo. */
   mirarRespaldo?(respaldo: readonly FilaNube[]): void;
   cambiaUnMes?(filas: readonly FilaNube[]): boolean;
+  /** Si aquí se presentó un mes y la nube no lo sabe. */
+  hayRecienPresentados?(): boolean;
+  reabreUnPresentado?(filas: readonly FilaNube[]): boolean;
 }
 
 export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
@@ -150,9 +153,12 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     respaldo: {
       leido() {
         const leido = db.getLocal(RESPALDO);
-        return leido === null ? null : Number(leido);
+        if (leido !== null) return Number(leido);
+        return ganchos.hayRecienPresentados?.() ? db.meta().last_pull_seq : null;
       },
-      cambiaUnMes: filas => filas.some(cierraUnMes) || !!ganchos.cambiaUnMes?.(filas),
+      cambiaUnMes: filas =>
+        !!ganchos.reabreUnPresentado?.(filas) ||
+        (db.getLocal(RESPALDO) !== null && (filas.some(cierraUnMes) || !!ganchos.cambiaUnMes?.(filas))),
       olvidar: () => db.setLocal(RESPALDO, null),
     },
 

@@ -1,4 +1,5 @@
 // Lo que se perdió cuando dos equipos cambiaron lo mismo, y cómo se trae de vuelta.
+import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -13,7 +14,7 @@ import type { ConflictoVisible } from "../../common/nube";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
-import { comprobarRolDeEscritura } from "../db/permisos";
+import { comprobarRolDeEscritura, lectorDe } from "../db/permisos";
 import { periodosCerrados, verificarPeriodos } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
@@ -167,9 +168,11 @@ function motivoDe(
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
   const per = DE_MES_CERRADO.exec(detalle)?.[1];
   if (per && !cerrados.has(Number(per))) return `El período ${per} estaba cerrado, y ya se reabrió.`;
-  const motivo = MOTIVOS[detalle] ?? detalle;
-  if (SIN_VUELTA.includes(motivo)) return motivo;
   const reabria = JSON.parse(conflicto.perdedor).borrada;
+  const presentado =
+    tbl === "cierres" && reabria && hoy && rechazoDeReapertura(lectorDe(db), Number(hoy.per));
+  const motivo = presentado || (MOTIVOS[detalle] ?? detalle);
+  if (SIN_VUELTA.includes(motivo)) return motivo;
   const cerraba = tbl === "cierres" && !reabria;
   if (cerraba && hoy) return MSG_DOS_CIERRES;
   const despues = cerraba ? comoCerrarDeNuevo(db) : comoVuelve(conflicto);

@@ -447,29 +447,33 @@ const reabrir = ({ sesion }: Persona): void => {
 
 const PRESENTADA = ["val_estado", { f_presenta: "2026-04-02" }] as const;
 const COBRADA = ["cobros", { concepto: "Valorización", importe: 1500, estado: "Confirmado" }] as const;
+const PORQUE = { val_estado: "está presentada ante la entidad", cobros: "ya se cobró (1,500.00)" };
 
 it.each([
-  ["se presentó", PRESENTADA, "está presentada ante la entidad", false],
-  ["se cobró", COBRADA, "ya se cobró (1,500.00)", false],
-  ["se presentó, si el servidor también lo olvidó", PRESENTADA, "quedó lo último", true],
+  ["se presentó", PRESENTADA, true, true, false],
+  ["se cobró", COBRADA, true, true, false],
+  ["se presentó, si el servidor también lo olvidó", PRESENTADA, true, false, true],
+  ["se presentó, aunque lo reabra antes de que se sepa", PRESENTADA, false, false, false],
+  ["se presentó, aunque lo cierre otra vez antes de que se sepa", PRESENTADA, false, true, false],
+  ["se cobró, aunque lo cierre otra vez antes de que se sepa", COBRADA, false, true, false],
 ] as const)(
   "no reabre ni cierra otra vez el mes quien no sabía que %s: vuelve como estaba, y él lo lee",
-  async (_, [tabla, fila], porque, olvido) => {
+  async (_, [tabla, fila], seSabe, otraVez, olvido) => {
     const { servidor, ana, beto, luego, alDia } = await conUnAvance();
     luego(() => cerrar(ana));
     await alDia();
     const presentado = delMes(ana);
     const respaldo = servidor.copiar();
     luego(() => escribir(ana.sesion, tabla, { per: 1, ...fila }));
-    await ana.subir();
+    if (seSabe) await ana.subir();
     luego(() => reabrir(beto));
+    if (otraVez) luego(() => cerrar(beto));
     if (olvido) servidor.restaurar(respaldo);
-    else luego(() => cerrar(beto));
     await beto.subir();
     await alDia();
     expect([ana, beto].map(delMes)).toEqual([presentado, presentado]);
     expect(listarConflictos(beto.sesion)).toContainEqual(
-      expect.objectContaining({ motivo: expect.stringContaining(porque) }),
+      expect.objectContaining({ motivo: expect.stringContaining(PORQUE[tabla]) }),
     );
     expect(listarConflictos(ana.sesion)).toEqual([]);
   },

@@ -1,5 +1,6 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
-// cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió.
+// cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió. Lo mismo si otro lo
+// reabrió antes de que la nube supiera que se presentó.
 import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { rechazoDeCierre, valorRegistro } from "@marevia/shared/cierres/contrato";
@@ -32,6 +33,13 @@ const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, ...TRAMITE, "registr
 const EPOCA = "sync_epoca_meses";
 const POSICION = new Set(["ord"]);
 
+const comoCambio = ({ tbl, id, deleted, data }: FilaNube): CambioFila => ({
+  tbl,
+  id,
+  antes: null,
+  despues: deleted ? null : ({ ...jsonAFila(data ?? {}), id } as FilaObra),
+});
+
 function cambiosDe(tbl: string, antes: readonly FilaObra[], despues: readonly FilaObra[]): CambioFila[] {
   const previas = new Map(antes.map(fila => [fila.id, fila]));
   const hay = despues.map(fila => ({ tbl, id: fila.id, antes: previas.get(fila.id) ?? null, despues: fila }));
@@ -62,6 +70,8 @@ export class MesesPresentados {
   readonly #antes = new Map<string, readonly FilaObra[]>();
   /** Lo que aquí se escribió y la nube todavía no aceptó, quizá sin conocer el cierre de su mes, y lo que ella tenía. */
   readonly #sinSubir = new Map<string, FilaObra | null>();
+  /** Los cierres que otro quitó sin saber que aquí se presentaron. */
+  readonly #reabiertos = new Set<string>();
   /** Lo que tenía la obra antes de una sincronización que se cortó. */
   readonly memoria = { deAntes: new Map<string, CambioFila>() };
 
@@ -70,6 +80,7 @@ export class MesesPresentados {
   /** Los meses suben ya como se presentaron: después de su cierre, solo los cambia quien puede cerrar. */
   mirarRespaldo(respaldo: readonly FilaNube[]): void {
     const { db } = this;
+    for (const { id } of this.#reabiertosSinSaber(respaldo)) this.#reabiertos.add(id);
     for (const [{ tbl, id, hlc, data }, cambio] of this.#loDeOtros(respaldo)) {
       db.escribirRemota(tbl, id, hlc, false, data);
       this.#reponer(cambio);
@@ -97,12 +108,7 @@ export class MesesPresentados {
     );
     const tablas = new Map(
       [...this.#antes].map(([tabla, suyas]) => {
-        const cambios = otras
-          .filter(({ tbl }) => tbl === tabla)
-          .map(({ tbl, id, deleted, data }) => {
-            const despues = deleted ? null : ({ ...jsonAFila(data ?? {}), id } as FilaObra);
-            return { tbl, id, antes: null, despues };
-          });
+        const cambios = otras.filter(({ tbl }) => tbl === tabla).map(comoCambio);
         return [tabla, conCambios(suyas, cambios, "despues")];
       }),
     );
@@ -118,7 +124,39 @@ export class MesesPresentados {
     if (this.#antes.size === 0 && db.getLocal(EPOCA) !== crearAlmacen(db).epoca()) this.#recordar();
   }
 
-  #recordar(): void {
+  /** Los cierres que aquí se presentaron o se cobraron sin que la nube lo sepa, con lo que otros le subieron. */
+  #recienPresentados(llegan: readonly FilaNube[] = []): readonly FilaObra[] {
+    const { db } = this;
+    const esperan = TRAMITE.some(tabla => db.listado(tabla).some(({ id }) => db.pendienteDe(tabla, id)));
+    if (!esperan) return [];
+    this.#mirarSinSubir();
+    const aqui = lectorDe(db);
+    const enNube = (tabla: string): FilaObra[] => {
+      const tenia = [...this.#sinSubir]
+        .filter(([clave]) => clave.startsWith(`${tabla} `))
+        .map(([clave, despues]) => ({ tbl: tabla, id: clave.slice(tabla.length + 1), antes: null, despues }));
+      const suyas = llegan.filter(({ tbl }) => tbl === tabla).map(comoCambio);
+      return conCambios(aqui.listar(tabla), [...tenia, ...suyas], "despues");
+    };
+    const nube: LectorObra = { ...aqui, listar: enNube };
+    return aqui
+      .listar("cierres")
+      .filter(({ per }) => rechazoDeReapertura(aqui, Number(per)) && !rechazoDeReapertura(nube, Number(per)));
+  }
+
+  hayRecienPresentados = (): boolean => this.#recienPresentados().length > 0;
+
+  /** Los que otro reabrió sin saberlo. */
+  #reabiertosSinSaber(filas: readonly FilaNube[]): readonly FilaObra[] {
+    const quitados = filas.filter(({ tbl, deleted }) => tbl === "cierres" && deleted).map(({ id }) => id);
+    return quitados.length === 0
+      ? []
+      : this.#recienPresentados(filas).filter(({ id }) => quitados.includes(id));
+  }
+
+  reabreUnPresentado = (filas: readonly FilaNube[]): boolean => this.#reabiertosSinSaber(filas).length > 0;
+
+  #mirarSinSubir(): void {
     const { db } = this;
     const editadas = db.sql.filas<{ tbl: string; id: string; base: string }>(
       `SELECT tbl, row_id AS id, valor -> '$.base' AS base FROM outbox JOIN local ON clave = 'sync_fila:' || seq
@@ -128,6 +166,11 @@ export class MesesPresentados {
       const tenia: DatosSync | null = JSON.parse(base);
       this.#sinSubir.set(`${tbl} ${id}`, tenia && ({ ...jsonAFila(tenia), id } as FilaObra));
     }
+  }
+
+  #recordar(): void {
+    const { db } = this;
+    this.#mirarSinSubir();
     for (const tabla of MIRADAS) {
       const deAntes = [...this.memoria.deAntes.values()].filter(({ tbl }) => tbl === tabla);
       const suyas = conCambios(db.listado(tabla), deAntes, "despues");
@@ -147,7 +190,9 @@ export class MesesPresentados {
     const abierto = (per: unknown) => quedan.every(otro => otro.per !== per);
     const ultimo = aceptados.findLastIndex(
       ({ id, per }) =>
-        lector.obtener("cierres", id) || (abierto(per) && rechazoDeReapertura(lector, Number(per))),
+        lector.obtener("cierres", id) ||
+        this.#reabiertos.has(id) ||
+        (abierto(per) && rechazoDeReapertura(lector, Number(per))),
     );
     const cede = this.#presentoOtro(lector);
     return aceptados.slice(0, ultimo + 1).filter(({ per }) => Number(per) < cede);

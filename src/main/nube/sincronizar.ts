@@ -94,6 +94,8 @@ export async function sincronizarObra(
       arreglos.mirarRespaldo(filas);
     },
     cambiaUnMes: meses.cambiaUnMes,
+    hayRecienPresentados: meses.hayRecienPresentados,
+    reabreUnPresentado: meses.reabreUnPresentado,
   });
   try {
     let resultado: ResultadoSync | undefined;

@@ -50,7 +50,7 @@ export interface Almacen {
   reiniciar(): void;
   /** `respaldo` es lo que ese servidor tiene hasta `leido`, sin los adjuntos. */
   encolarTodo(respaldo: readonly FilaNube[], leido: number): void;
-  /** Mientras eso no termina de subir, otro puede cambiar lo que un mes cerrado tenía. */
+  /** Mientras eso no termina de subir, o la nube no sabe que un mes se presentó, otro puede cambiar lo que tenía. */
   readonly respaldo?: {
     /** Nulo si no falta nada. */
     leido(): number | null;
