@@ -244,9 +244,12 @@ function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
   // Las que también quitó otro, no.
   const faltan = db.sql
-    .listas(`SELECT id, hlc FROM ${tabla} WHERE reg = ? AND deleted = 1 AND hlc > ?`, reg, borrado)
-    .filter(([, hlc]) => autorDe(String(hlc)) === autorDe(borrado))
-    .map(([id]) => String(id));
+    .listas(`SELECT id FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
+    .map(([id]) => String(id))
+    .filter(id => {
+      const cuando = selloDeColumna(db.selladaDe(tabla, id)!, BORRADA);
+      return cuando > borrado && autorDe(cuando) === autorDe(borrado);
+    });
   const planilla = [...hoja.filas, ...faltan.map(id => db.obtenerDb(tabla, id) as unknown as FilaSustento)];
   const suma = hoja.total(planilla);
   // La que otro escribió entre tanto no es la de esa planilla.
