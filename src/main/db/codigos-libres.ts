@@ -4,7 +4,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 import { NOMBRAN, tieneCitas } from "./seguir-codigos";
 
-const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
+const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD|AD|DV|RD|MM)-)(\d+)$/i;
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {

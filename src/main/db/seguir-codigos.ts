@@ -44,6 +44,16 @@ export const NOMBRAN = {
   suspensiones: [["mgg", "amp"]],
   mgg: [["mgg_comprobantes", "mgg"]],
   mcd: [["mcd_comprobantes", "mcd"]],
+  modif_docs: [
+    ["contrato", "doc"],
+    ["modificaciones", "doc"],
+    ["modif_docs", "vinculado"],
+    ["ampliaciones", "vinculado"],
+    ["subpresupuestos", "doc"],
+    ["programa_version", "doc"],
+    ["reajuste_monomio", "formula"],
+    ["reajuste_indice", "formula"],
+  ],
 } satisfies Readonly<Record<string, readonly Cita[]>>;
 
 /** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
@@ -54,6 +64,7 @@ const IDENTIDADES: Readonly<Record<string, readonly string[]>> = {
   suspensiones: ["f_ini"],
   mgg: ["amp", "origen", "desde"],
   mcd: ["ampliacion", "concepto"],
+  modif_docs: ["tipo", "causal", "f_necesidad", "f_presenta", "gg_monto", "resolucion"],
 };
 
 export const tieneCitas = (tabla: string): tabla is keyof typeof NOMBRAN => Object.hasOwn(NOMBRAN, tabla);
@@ -137,9 +148,12 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
   despues !== null && texto(antes?.cod) !== texto(despues.cod);
 
 /** La que no tenía código tampoco tenía nada suyo. */
-export const esLaMisma = ({ tbl, antes, despues }: CambioFila): boolean =>
-  codigoDe(antes) === "" ||
-  (IDENTIDADES[tbl] ?? IDENTIDAD).every(campo => texto(antes![campo]) === texto(despues![campo]));
+export const esLaMisma = ({ tbl, antes, despues }: CambioFila): boolean => {
+  const igual = (campo: string) => texto(antes?.[campo]) === texto(despues?.[campo]);
+  // Una resolución aprueba un solo documento, aunque uno de los dos lo anotara con menos datos.
+  const porResolucion = tbl === "modif_docs" && texto(antes?.resolucion) !== "" && igual("resolucion");
+  return codigoDe(antes) === "" || porResolucion || (IDENTIDADES[tbl] ?? IDENTIDAD).every(igual);
+};
 
 function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]): CambioFila[] {
   const ids = new Set(otros.map(({ id }) => id));

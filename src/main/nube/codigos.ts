@@ -118,7 +118,8 @@ export class CodigosCruzados {
       for (const fila of this.db.listado(cita) as readonly FilaObra[]) {
         const codigo = clave(fila[campo]);
         if (!codigo) continue;
-        const llego = this.#llegaron.get(cita)?.get(fila.id);
+        // La que vuelve después de borrada está como aquí.
+        const llego = this.#vivas.has(fila.id) ? undefined : this.#llegaron.get(cita)?.get(fila.id);
         const id =
           llego && this.#aqui!.reciente(cita, campo, tabla, fila.id) === undefined
             ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))

@@ -97,7 +97,7 @@ const pagado = ({ sesion }: Persona): string =>
 const perdio = ({ sesion }: Persona): string[] =>
   listarConflictos(sesion).flatMap(({ tabla, campos }) =>
     campos.flatMap(c =>
-      /^(Código|N°|Cantidad|La fila)/.test(c.campo) && c.perdio !== "Con sus datos"
+      /^(Código|N°|Documento \(AD|Cantidad|La fila)/.test(c.campo) && c.perdio !== "Con sus datos"
         ? `${tabla}: ${c.campo} ${c.perdio}`
         : [],
     ),
@@ -214,11 +214,12 @@ it("lo que se rehace después va con su partida, aunque tomara otro código", as
 });
 
 it.each<[tabla: keyof typeof NOMBRAN, cod: string, suyo: FilaParcial, otro: FilaParcial, siguiente: string]>([
-  ["contrato", "AD-02", { desc: "Muro" }, { desc: "Cuneta" }, "AD-02-2"],
+  ["contrato", "AD-02", { desc: "Muro" }, { desc: "Cuneta" }, "AD-03"],
   ["ampliaciones", "AP-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "AP-03"],
   ["suspensiones", "SU-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "SU-03"],
   ["mgg", "MGG-02", { desde: "2026-04-01" }, { desde: "2026-05-01" }, "MGG-03"],
   ["mcd", "MCD-02", { concepto: "Andamios" }, { concepto: "Bombeo" }, "MCD-03"],
+  ["modif_docs", "AD-02", { resolucion: "R.G. 50" }, { resolucion: "R.G. 61" }, "AD-03"],
 ])(
   "dos registran en %s con el código %s: todo lo que nombra a cada una sigue con la suya",
   async (tabla, cod, suyo, otro, siguiente) => {
@@ -266,25 +267,76 @@ it.each([
   },
 );
 
-it("el documento que ya se presentó en un cierre conserva su número", async () => {
-  const { ana, beto, luego, alDia } = await obra();
-  const presentados = JSON.stringify({ "~mayores": { mgg: [{ id: "z", cod: "MGG-01" }] } });
-  luego(() => ana.sesion.guardarFilas("mgg", [{ id: "z", cod: "MGG-01", desde: "2026-03-02" }]));
-  luego(() =>
-    ana.sesion.aplicarOperacion(
-      "Cerrar",
-      { cierres: [{ per: 1, estado: "Cerrado", bases_fad: presentados }] },
-      {},
-    ),
-  );
-  await luego(ana.subir);
-  luego(() => beto.sesion.guardarFilas("mgg", [{ id: "b", cod: "MGG-01", desde: "2026-04-02" }]));
-  await alDia();
-  for (const { sesion } of [ana, beto])
-    expect(
-      sesion.db
-        .listado("mgg")
-        .map(({ id, cod }) => `${id} ${cod}`)
-        .sort(),
-    ).toEqual(["b MGG-02", "z MGG-01"]);
+it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string]>([
+  ["distintos y aprobados", { resolucion: "R 50" }, { resolucion: "R 61" }, "a AD-02, b AD-03"],
+  ["uno en borrador", { estado: "Borrador" }, { resolucion: "R 61" }, "a AD-03, b AD-02"],
+  ["de la misma resolución", { resolucion: "R 50", causal: "Emergencia" }, { resolucion: "R 50" }, "a AD-02"],
+])("dos adicionales con el mismo código, %s: cada partida con el suyo", async (_, deAna, deBeto, quedan) => {
+  for (const orden of ["ana", "beto"] as const) {
+    const juntos = await obra();
+    const { ana, beto, luego, alDia } = juntos;
+    const bases_fad = JSON.stringify({ "~filas": { modif_docs: {} } });
+    luego(() =>
+      ana.sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado", bases_fad }] }, {}),
+    );
+    await alDia();
+    for (const [{ sesion }, id, suyo] of [
+      [ana, "a", deAna],
+      [beto, "b", deBeto],
+    ] as const) {
+      luego(() => sesion.guardarFilas("modif_docs", [{ id, cod: "AD-02", estado: "Aprobado", ...suyo }]));
+      const partida = { id, cod: "N-1", desc: id, und: "m", cbase: 0, pu: 5, origen: "Adicional" };
+      luego(() => sesion.guardarFilas("contrato", [{ ...partida, ...APROBADA, doc: "AD-02" }]));
+      const linea = { id, num: id, tipo: "Adicional", par: "N-1", cant: 1, ...APROBADA, doc: "AD-02" };
+      luego(() => sesion.guardarFilas("modificaciones", [linea]));
+    }
+    await luego(juntos[orden].subir);
+    await alDia();
+    for (const { db } of [ana.sesion, beto.sesion]) {
+      const documentos = db.listado("modif_docs").map(({ id, cod }) => `${id} ${cod}`);
+      expect(documentos.sort().join(", ")).toBe(quedan);
+      const suyos = ["a", "b"].map(id => db.obtener("modif_docs", id)?.cod ?? "AD-02");
+      for (const tabla of ["contrato", "modificaciones"] as const)
+        expect(["a", "b"].map(id => db.obtener(tabla, id)?.doc)).toEqual(suyos);
+      expect(db.contarPendientes()).toBe(0);
+    }
+  }
 });
+
+it.each([
+  ["mgg", "MGG", "~mayores", [{ id: "z", cod: "MGG-01" }]],
+  ["modif_docs", "AD", "~filas", { z: { cod: "AD-01" } }],
+] as const)(
+  "el documento de %s que ya se presentó en un cierre conserva su número",
+  async (tabla, serie, base, suyos) => {
+    const { ana, beto, luego, alDia } = await obra();
+    const documento = (id: string, desde: string) => ({
+      ...{ id, cod: `${serie}-01`, estado: "Aprobado", resolucion: id },
+      ...(tabla === "mgg" && { desde }),
+    });
+    const presentados = JSON.stringify({ [base]: { [tabla]: suyos } });
+    luego(() => ana.sesion.guardarFilas(tabla, [documento("z", "2026-03-02")]));
+    luego(() =>
+      ana.sesion.aplicarOperacion(
+        "Cerrar",
+        { cierres: [{ per: 1, estado: "Cerrado", bases_fad: presentados }] },
+        {},
+      ),
+    );
+    await luego(ana.subir);
+    luego(() => beto.sesion.guardarFilas(tabla, [documento("b", "2026-04-02")]));
+    luego(() =>
+      beto.sesion.guardarFilas("modificaciones", [
+        { num: "1", tipo: "Adicional", par: "C-1", cant: 1, ...APROBADA, doc: "AD-01" },
+      ]),
+    );
+    await alDia();
+    for (const { sesion } of [ana, beto])
+      expect(
+        sesion.db
+          .listado(tabla)
+          .map(({ id, cod }) => `${id} ${cod}`)
+          .sort(),
+      ).toEqual([`b ${serie}-02`, `z ${serie}-01`]);
+  },
+);

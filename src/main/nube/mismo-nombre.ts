@@ -1,6 +1,6 @@
 // Dos filas que dos personas llamaron igual sin saberlo: son la misma, una toma otro código o una reemplaza a la otra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
+import { ESTADOS_APROBACION, rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { texto } from "@marevia/shared/leer";
 import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
@@ -16,6 +16,9 @@ export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila
 export const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
 
 export type Tocar = (tabla: string, hacer: () => void) => void;
+
+const estaAprobada = (tabla: string, { estado }: FilaObra): boolean =>
+  !!ESTADOS_APROBACION[tabla]?.includes(texto(estado));
 
 export class MismoNombre {
   constructor(
@@ -33,7 +36,8 @@ export class MismoNombre {
     );
     for (const [nombre, filas] of iguales) {
       if (!nombre || filas.length < 2) continue;
-      const orden = (fila: FilaObra) => `${this.#sePresento(tabla, fila) ? 0 : 1} ${fila.id}`;
+      const orden = (fila: FilaObra) =>
+        `${this.#conservaSuCodigo(tabla, fila) ? 0 : estaAprobada(tabla, fila) ? 1 : 2} ${fila.id}`;
       const quedan = filas.toSorted((a, b) => (orden(a) < orden(b) ? -1 : 1));
       while (quedan.length > 1) {
         const ultima = quedan.pop()!;
@@ -70,6 +74,9 @@ export class MismoNombre {
     this.#seNiega(tabla, fila, null) ||
     ((tabla === "mgg" || tabla === "mcd") && mayoresGuardados(this)[tabla].some(({ id }) => id === fila.id));
 
+  #conservaSuCodigo = (tabla: string, fila: FilaObra): boolean =>
+    this.#sePresento(tabla, fila) || this.#seNiega(tabla, fila, { ...fila, cod: `${fila.cod}-` });
+
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
     return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];
   }
@@ -97,10 +104,20 @@ export class MismoNombre {
     return previas.some(fila => fila && nombreUnico(tabla, fila) !== nombre);
   }
 
+  /** Un servidor con las reglas de antes no da otro código a un documento aprobado: no se intenta otra vez. */
+  #seNego = (tabla: string, fila: FilaObra): boolean =>
+    tabla === "modif_docs" &&
+    this.db
+      .conflictosDe(tabla, fila.id)
+      .some(
+        ({ ganador, perdedor, hlc_perdedor }) =>
+          hlc_perdedor && JSON.parse(ganador).cod === fila.cod && JSON.parse(perdedor).cod !== fila.cod,
+      );
+
   #ceder(tabla: string, fila: FilaObra): void {
     const { db } = this;
     const conOtro = { ...fila, cod: this.libres.seguirA(tabla, texto(fila.cod)) };
-    if (this.#seNiega(tabla, fila, conOtro)) return;
+    if (this.#seNiega(tabla, fila, conOtro) || this.#seNego(tabla, fila)) return;
     const suya = esDeAqui(db, selloDeColumna(db.selladaDe(tabla, fila.id)!, "cod"));
     this.tocar(tabla, () => {
       db.corregir(tabla, fila.id, { cod: conOtro.cod }, suya);

@@ -1,7 +1,7 @@
 // Los documentos de modificación aprobados cuyas partidas ya se valorizaron.
-import { clave, numero, texto, vacio } from "../leer";
+import { clave, esRegistro, numero, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { fueUsado } from "./bases";
+import { fueUsado, leerBase } from "./bases";
 import { cantidadVigente, partidasCerradas, TOLERANCIA_CANTIDAD } from "./cantidades";
 import { camposCambiados, conCambios, difieren, difierenNum } from "./comparar";
 import { partidasConCierre, ROTULOS } from "./partidas";
@@ -101,17 +101,27 @@ function seValorizo(
   return documento.entro;
 }
 
+/** De dos con el mismo código, uno toma otro: el que el último cierre no tenía. */
+function puedeCederSuCodigo(lector: LectorObra, id: string, codigo: string): boolean {
+  if (!lector.listar("modif_docs").some(otro => otro.id !== id && clave(otro.cod) === codigo)) return false;
+  const cierres = lector.listar("cierres").toSorted((a, b) => Number(a.per) - Number(b.per));
+  const filas = cierres.length > 0 ? leerBase(cierres.at(-1)!, "~filas") : { modif_docs: {} };
+  const guardados = esRegistro(filas) && filas.modif_docs;
+  return esRegistro(guardados) && !Object.hasOwn(guardados, id);
+}
+
 function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): void {
   const valorizadas = partidasConCierre(lector);
   const documentos = documentosAntes(lector, "modif_docs", cambios);
-  for (const { antes, despues } of cambios) {
+  for (const { id, antes, despues } of cambios) {
     const anula = texto(despues?.estado) === "Anulado" && vacio(despues?.motivo_anula);
     if (anula && (difieren(antes?.estado, despues?.estado) || !vacio(antes?.motivo_anula)))
       throw rechazoPeriodo("Para anular un documento de modificación, registre el motivo de la anulación.");
     const doc = texto((antes ?? despues)?.cod);
     const documento = documentos.get(clave(doc));
     if (!documento) continue;
-    if (antes && despues && clave(antes.cod) !== clave(despues.cod) && documento.estado === "Aprobado")
+    const renombra = antes && despues && clave(antes.cod) !== clave(despues.cod);
+    if (renombra && documento.estado === "Aprobado" && !puedeCederSuCodigo(lector, id, clave(doc)))
       throw rechazoPeriodo(
         `El documento ${doc} está aprobado y sus filas de Contrato y Modificaciones lo citan por su código: no se renombra. Si el código está mal, anúlelo con su motivo y registre el documento con el código correcto.`,
       );
