@@ -226,6 +226,8 @@ it.each([
   // O lo devolvió a su mes quien veía los dos, pero no la cantidad que otro le puso.
   "Carla escribe 3 409223, Carla mueve 3 1, Ana escribe 3 409974, Carla escribe 3 686178, Carla mueve 1 3",
   "Beto mide 1 280142, Ana mide 1 554887, Beto aprueba 1, Ana aprueba 1, Ana mueve 1 3, Ana corta, Carla sube, Ana deshace, Ana deshace, Beto corrige 1 928533, Carla mide 1 696691",
+  // Ni, al pasarlo al mes donde él escribió, la que otro ya había puesto allí en su lugar.
+  "Beto escribe 1 619541, Beto mueve 1 3, Beto sube, Ana sube 4 antes, Carla sube, Ana retira 3, Carla mide 1 373790, Ana escribe 1 409222, Carla mueve 3 1",
   // Si lo sabía, están los dos, también cuando no llegó la respuesta.
   "Beto escribe 1 824, Beto mueve 1 2, Beto corta, Ana sube, Ana mide 1 927, Ana aprueba 2",
   "Carla escribe 2 850, Carla mueve 2 3, Carla sube, Carla escribe 2 313, Ana corta, Ana agrega 3 581, Beto sube, Beto escribe 2 157",

@@ -13,7 +13,7 @@ import { planillaDe } from "../db/planilla-del-mes";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
 import type { Memoria } from "./a-medias";
 import { MOTIVO_MEDIDA } from "./planillas";
-import { editables, quitarSinVer, selladaEn } from "./repetidas";
+import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
 
 const TABLA = "avances";
 const PLANILLA = "planilla_avance";
@@ -29,14 +29,6 @@ function nacio(avance: Avance): SelloHlc {
   const creado = vuelta && vuelta <= selloDeColumna(avance, "ord") ? vuelta : selloDeColumna(avance, "par");
   // De dos que lo crearon a la vez, la cantidad es de uno.
   return conoce(avance, "cant", creado) ? creado : escrito(avance);
-}
-
-/** Quien escribió su cantidad, o la pasó a este mes, veía el otro. */
-function contaba(avance: Avance, otro: Avance): boolean {
-  const laPaso = conoce(avance, LUGAR, escrito(avance));
-  const veia = ["cant", ...(laPaso ? [LUGAR] : [])].some(columna => conoce(avance, columna, nacio(otro)));
-  // Un programa anterior no lo dice: lo veía quien lo numeró después.
-  return veia || (!avance.sellos?.cant && avance.id > otro.id);
 }
 
 export class MismoMes {
@@ -85,9 +77,19 @@ export class MismoMes {
 
   #avance = (id: string): Avance => ({ id, ...selladaEn(this.db, TABLA, id) });
 
+  /** Quien escribió su cantidad, o la pasó a este mes, veía el otro. */
+  #contaba(avance: Avance, otro: Avance): boolean {
+    // Aquí se pasó la que había entonces, y después llegó otra.
+    const esOtra = this.#llegaron.has(avance.id) && esDeAqui(this.db, selloDeColumna(avance, LUGAR));
+    const laPaso = !esOtra && conoce(avance, LUGAR, escrito(avance));
+    const veia = ["cant", ...(laPaso ? [LUGAR] : [])].some(columna => conoce(avance, columna, nacio(otro)));
+    // Un programa anterior no lo dice: lo veía quien lo numeró después.
+    return veia || (!avance.sellos?.cant && avance.id > otro.id);
+  }
+
   #reemplaza(id: string, previo: string): boolean {
     if (id === previo || ![id, previo].some(uno => this.#llegaron.has(uno))) return false;
     const [avance, otro] = [this.#avance(id), this.#avance(previo)];
-    return escrito(avance) > escrito(otro) && !contaba(avance, otro) && !contaba(otro, avance);
+    return escrito(avance) > escrito(otro) && !this.#contaba(avance, otro) && !this.#contaba(otro, avance);
   }
 }
