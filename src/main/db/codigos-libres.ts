@@ -4,7 +4,9 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 import { NOMBRAN, tieneCitas } from "./seguir-codigos";
 
-const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD|AD|DV|RD|MM)-)(\d+)$/i;
+const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
+/** Una partida se puede llamar igual, y no se numera así. */
+const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {
@@ -17,7 +19,8 @@ export class CodigosLibres {
   seguirA(tabla: string, cod: string): string {
     const usados = this.#usados.get(tabla) ?? this.#leer(tabla);
     this.#usados.set(tabla, usados);
-    const [, serie = `${cod}-`, desde = "1"] = NUMERADO.exec(cod) ?? [];
+    const [, serie = `${cod}-`, desde = "1"] =
+      (tabla === "modif_docs" ? DOCUMENTO : NUMERADO).exec(cod) ?? [];
     const cual = `${tabla} ${clave(serie)}`;
     let n = Math.max(Number(desde), this.#ultimos.get(cual) ?? 0);
     let libre: string;

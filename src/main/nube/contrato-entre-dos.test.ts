@@ -214,7 +214,7 @@ it("lo que se rehace después va con su partida, aunque tomara otro código", as
 });
 
 it.each<[tabla: keyof typeof NOMBRAN, cod: string, suyo: FilaParcial, otro: FilaParcial, siguiente: string]>([
-  ["contrato", "AD-02", { desc: "Muro" }, { desc: "Cuneta" }, "AD-03"],
+  ["contrato", "AD-02", { desc: "Muro" }, { desc: "Cuneta" }, "AD-02-2"],
   ["ampliaciones", "AP-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "AP-03"],
   ["suspensiones", "SU-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "SU-03"],
   ["mgg", "MGG-02", { desde: "2026-04-01" }, { desde: "2026-05-01" }, "MGG-03"],
