@@ -4,6 +4,7 @@ import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { texto } from "@marevia/shared/leer";
+import { REVISADAS } from "@marevia/shared/nube/combinar";
 import { cerrar, juntaDe } from "@marevia/shared/nube/respuestas";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
@@ -69,6 +70,7 @@ const MSG_SIN_FILA =
 const MSG_POR_APROBAR =
   "Otra persona cambió el avance mientras usted lo aprobaba: con esa cantidad, quedó por aprobar.";
 const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
+const MSG_CAMBIO_AL_APROBAR = "Otra persona lo cambió mientras usted lo aprobaba: así, quedó por aprobar.";
 const MSG_JUNTO_A_LAS_DEMAS =
   "Lo que se recuperó está en la tabla junto a lo que ya tenía. Si es otra versión de la misma fila, quite la que sobre.";
 /** Lo que dice la regla que no dejó entrar algo en un mes cerrado. */
@@ -125,7 +127,7 @@ function camposDe(
   }
   if (pierde.borrada) return [{ campo: "La fila", quedo: "Con sus datos", perdio: "Borrada" }];
   // Se aprueba la cantidad que se ve.
-  const columnas = tabla === "avances" && esAprobacion(versiones) ? ["cant", ...difieren] : difieren;
+  const columnas = esAprobacion(versiones) ? [...(REVISADAS[tabla] ?? []), ...difieren] : difieren;
   return columnas.map(columna => {
     const [quedo, perdio] = [hoy ?? gana, pierde].map(version => version[columna]);
     const campo = fieldOf(tabla, columna);
@@ -269,7 +271,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const yaSeDijo = SIN_VUELTA.includes(conflicto.origen ?? "");
-    const porAprobar = tbl === "avances" && !yaSeDijo && esAprobacion(versiones);
+    const porAprobar = tbl in REVISADAS && !yaSeDijo && esAprobacion(versiones);
     const sinVuelta = yaSeDijo || esDeMas(conflicto);
     const motivoAjeno =
       (yaSeDijo ? null : motivoMesCerrado(db, tbl, datos, versiones)) ??
@@ -290,9 +292,11 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
         motivoAjeno ??
         (!porAprobar
           ? motivoDe(db, conflicto, hoy, cerrados)
-          : conflicto.origen?.startsWith(RECHAZADA)
-            ? MSG_SIN_APROBAR
-            : MSG_POR_APROBAR),
+          : tbl !== "avances"
+            ? MSG_CAMBIO_AL_APROBAR
+            : conflicto.origen?.startsWith(RECHAZADA)
+              ? MSG_SIN_APROBAR
+              : MSG_POR_APROBAR),
       recuperable: !sinVuelta && !motivoAjeno && (esEditable(tbl) || listaPerdida(conflicto) !== undefined),
       accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
     };

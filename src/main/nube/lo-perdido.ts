@@ -2,7 +2,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave } from "@marevia/shared/leer";
-import { lugarDe } from "@marevia/shared/nube/combinar";
+import { estaAprobado, lugarDe } from "@marevia/shared/nube/combinar";
 import { abrir, juntaDe } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
@@ -110,7 +110,7 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
 }
 
 export const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
-  difieren.length === 1 && difieren[0] === "estado" && pierde.estado === "Aprobado";
+  difieren.length === 1 && difieren[0] === "estado" && estaAprobado(pierde.estado);
 
 /**
  * Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. De un período vale el cierre

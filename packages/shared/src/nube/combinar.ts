@@ -224,7 +224,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
     tomadas[columna] = sellos && mismoValor(final[columna], valor) ? unir(mia, suya) : mia;
     if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
   }
-  if (tbl === "avances") soloLaRevisada(actual, cambio, final, tomadas);
+  if (tbl in REVISADAS) soloLaRevisada(actual, cambio, final, tomadas);
   if (Object.keys(tomadas).length === 0) return null;
   for (const junta of Object.keys(tomadas).map(juntaDe).filter(Boolean))
     tomadas[junta] = tomadas[deTodas(junta)] = unir(historiaDe(actual, junta), historiaDe(cambio, junta));
@@ -263,7 +263,19 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
   return Object.keys(citas).length > 0 ? citas : undefined;
 }
 
-/** Se aprueba la cantidad que se vio: si otro la cambió a la vez, el avance sigue como estaba antes de esa aprobación. */
+/** De lo que se aprueba, lo que se revisa para aprobarlo. */
+export const REVISADAS: Readonly<Record<string, readonly string[]>> = {
+  avances: ["cant"],
+  modificaciones: ["cant"],
+  contrato: ["cbase", "pu"],
+  ampliaciones: ["dias_apr"],
+  modif_docs: ["gg_monto"],
+  mgg: ["monto"],
+  mcd: ["monto"],
+};
+export const estaAprobado = (estado: unknown): boolean => /^Aprobad[ao]/.test(texto(estado));
+
+/** Se aprueba lo que se vio: si otro lo cambió a la vez, la fila sigue como estaba antes de esa aprobación. */
 function soloLaRevisada(
   actual: FilaNube,
   cambio: CambioNube,
@@ -273,8 +285,10 @@ function soloLaRevisada(
   const viene = tomadas.estado !== undefined;
   const [aprobada, otra] = viene ? [cambio, actual] : [actual, cambio];
   const estado = otra.data?.estado ?? null;
-  if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada.data?.cant))
-    return;
+  const comoSeVio = REVISADAS[cambio.tbl]!.every(columna =>
+    mismoValor(final[columna], aprobada.data?.[columna]),
+  );
+  if (!estaAprobado(final.estado) || estaAprobado(estado) || comoSeVio) return;
   final.estado = estado;
   // Sin esa aprobación entre lo que se sabe: quien la dio leerá que no valió.
   if (viene) delete tomadas.estado;

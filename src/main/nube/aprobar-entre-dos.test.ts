@@ -1,0 +1,46 @@
+import { expect, it } from "vitest";
+import { dosPersonas } from "../../../pruebas/dos-personas";
+import { escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
+
+it.each([
+  [
+    "modificaciones",
+    { num: "MA-01", tipo: "Mayor metrado", par: "P", doc: "RD 1", fecha: "2026-03-05", estado: "Borrador" },
+    "cant",
+    "Aprobado",
+  ],
+  [
+    "contrato",
+    {
+      cod: "AD-1",
+      desc: "Muro",
+      und: "m2",
+      doc: "RD 1",
+      fecha: "2026-03-05",
+      origen: "Adicional",
+      estado: "Borrador",
+    },
+    "pu",
+    "Aprobado",
+  ],
+  ["ampliaciones", { cod: "AP-01", f_ini: "2026-04-01", estado: "En trámite" }, "dias_apr", "Aprobada"],
+  ["modif_docs", { cod: "AD-01", tipo: "Adicional", estado: "Borrador" }, "gg_monto", "Aprobado"],
+  ["mcd", { cod: "MCD-01", concepto: "Andamio", estado: "Borrador" }, "monto", "Aprobado"],
+] as const)(
+  "en %s se aprueba lo que se vio: si otra persona lo cambió a la vez, queda por aprobar y quien aprobó lo lee",
+  async (tabla, fila, campo, aprobado) => {
+    for (const primero of ["ana", "beto"] as const) {
+      const juntos = await dosPersonas(sesion => escribir(sesion, tabla, { id: "x", ...fila, [campo]: 10 }));
+      const { ana, beto, luego, alDia } = juntos;
+      luego(() => ana.sesion.guardarFilas(tabla, [{ id: "x", estado: aprobado }]));
+      luego(() => beto.sesion.guardarFilas(tabla, [{ id: "x", [campo]: 100 }]));
+      await juntos[primero].subir();
+      await alDia();
+      for (const { sesion } of [ana, beto])
+        expect(sesion.db.obtener(tabla, "x")).toMatchObject({ estado: fila.estado, [campo]: 100 });
+      expect(listarConflictos(ana.sesion)).toMatchObject([{ accion: "aprobar", recuperable: true }]);
+      expect(listarConflictos(beto.sesion)).toEqual([]);
+    }
+  },
+);
