@@ -3,7 +3,7 @@
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, BORRADA, conoce, IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
-import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
+import { type Citas, type FilaNube, SIN_FILA } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
@@ -12,6 +12,7 @@ import { lectorDe } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { esLaMisma, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { CITADAS, type Citada, CON_NOMBRE, DEJADO, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
+import { RECHAZADA } from "./lo-perdido";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
@@ -107,6 +108,7 @@ export class CodigosCruzados {
         if (this.#llegaron.has(tabla)) nombres.arreglar(tabla);
         if (!tieneCitas(tabla)) continue;
         this.#enUso(tabla, libres, tocar);
+        this.#conOtroCodigo(tabla, libres, tocar);
         this.#seguir(tabla, tocar);
       }
     });
@@ -187,6 +189,27 @@ export class CodigosCruzados {
         vuelven.add(id);
         tocar(tabla, () => this.#traer(tabla, id, texto(fila[campo]), libres));
       }
+    }
+  }
+
+  /** La nueva que la nube no aceptó solo porque otra, que aquí no se conocía, ya tenía su código. */
+  #conOtroCodigo(tabla: Citada, libres: CodigosLibres, tocar: Tocar): void {
+    const { db } = this;
+    const sinFila = `SELECT * FROM "${tabla}" WHERE deleted = 1 AND hlc = ?`;
+    for (const fila of db.sql.filas<FilaObra>(sinFila, SIN_FILA)) {
+      const { id } = fila;
+      const codigo = clave(fila.cod);
+      const suyas = this.#hoy.de(tabla).llamadas(codigo);
+      const rechazo = (cod: FilaObra[string]) =>
+        rechazoDeCierre(lectorDe(db), { tbl: tabla, id, antes: null, despues: { ...fila, cod } });
+      if (
+        suyas.some(otra => !this.#aqui!.tenia(tabla, codigo, otra.id)) &&
+        !suyas.some(otra => esLaMisma({ tbl: tabla, id, antes: fila, despues: otra })) &&
+        db.conflictosDe(tabla, id).some(({ origen }) => origen?.startsWith(RECHAZADA)) &&
+        rechazo(fila.cod!) &&
+        !rechazo(null)
+      )
+        tocar(tabla, () => this.#traer(tabla, id, texto(fila.cod), libres));
     }
   }
 

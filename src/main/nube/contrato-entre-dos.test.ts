@@ -35,7 +35,20 @@ const medir = ({ sesion }: Persona, cod: string, cant: number | null, per = 1) =
     "admin",
   );
 
-/** Una partida adicional, con su modificación y lo que se avanzó de ella en el mes. */
+/** Una partida adicional. */
+function registrar({ sesion }: Persona, id: string, desc: string, pu: number, otro?: FilaParcial): void {
+  const suya = { id, item: "02", cod: "AD-02", desc, und: "m2", cbase: 0, pu, origen: "Adicional" };
+  sesion.guardarFilas("contrato", [{ ...suya, ...APROBADA, ...otro }]);
+}
+
+/** Su modificación, y lo que se avanzó de ella en el mes. */
+function ejecutar(persona: Persona, cod: string, cant: number, otro?: FilaParcial, per?: number): void {
+  persona.sesion.guardarFilas("modificaciones", [
+    { num: "MA-01", tipo: "Adicional", par: cod, cant: 100, ...APROBADA, ...otro },
+  ]);
+  if (cant) medir(persona, cod, cant, per);
+}
+
 function agregar(
   persona: Persona,
   id: string,
@@ -44,23 +57,8 @@ function agregar(
   cant: number,
   otro?: FilaParcial,
 ): void {
-  const { sesion } = persona;
-  const suya = {
-    id,
-    item: "02",
-    cod: "AD-02",
-    desc,
-    und: "m2",
-    cbase: 0,
-    pu,
-    origen: "Adicional",
-    ...APROBADA,
-  };
-  sesion.guardarFilas("contrato", [{ ...suya, ...otro }]);
-  sesion.guardarFilas("modificaciones", [
-    { num: "MA-01", tipo: "Adicional", par: "AD-02", cant: 100, ...APROBADA, ...otro },
-  ]);
-  if (cant) medir(persona, "AD-02", cant);
+  registrar(persona, id, desc, pu, otro);
+  ejecutar(persona, "AD-02", cant, otro);
 }
 
 const cerrar = ({ sesion }: Persona) =>
@@ -166,25 +164,27 @@ it.each<
       luego(() => agregar(ana, "a", "Muro", 25, 0));
       await alDia();
       luego(() => ana.sesion.borrarFilas("contrato", ["a"]));
-      luego(() =>
-        ana.sesion.guardarFilas("contrato", [
-          {
-            id: "b",
-            item: "02",
-            cod: "AD-02",
-            desc: "Cuneta",
-            und: "m2",
-            cbase: 0,
-            pu: 4,
-            origen: "Adicional",
-            ...APROBADA,
-          },
-        ]),
-      );
+      luego(() => registrar(ana, "b", "Cuneta", 4));
       luego(() => medir(beto, "AD-02", 7));
     },
     "Muro #N/A de 0 a 25",
     ["Contrato: La fila Borrada"],
+  ],
+  [
+    "dos partidas sin nada suyo todavía, con un mes cerrado: se pagan las dos",
+    async ({ ana, beto, luego, alDia }) => {
+      const despues = { doc: "RD 9", fecha: "2026-04-05" };
+      luego(() => ana.sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {}));
+      await alDia();
+      luego(() => registrar(ana, "a", "Muro", 25, despues));
+      luego(() => registrar(beto, "b", "Cuneta", 4, despues));
+      await alDia();
+      luego(() => ejecutar(ana, "AD-02", 3, despues, 2));
+      luego(() => ejecutar(beto, "AD-02-2", 7, despues, 2));
+    },
+    "Cuneta 7 de 100 a 4, Muro 3 de 100 a 25",
+    [],
+    ["Contrato: Código AD-02"],
   ],
 ])("el mismo código para %s", async (_, hacer, queda, deAna = [], deBeto = []) => {
   for (const orden of ["ana", "beto"] as const) {

@@ -368,14 +368,14 @@ it("de los datos de la obra vuelve solo lo que usó el mes que el servidor olvid
 });
 
 const ADICIONAL = {
-  ...{ cod: "AD1-01", desc: "Losa", und: "m3", cbase: 100, fecha: "2026-04-06" },
+  ...{ cod: "AD1-01", desc: "Losa", und: "m3", pu: 5, fecha: "2026-04-06" },
   ...{ origen: "Adicional", doc: "AD-01", estado: "Aprobado" },
 };
 const INDICE = { per: 1, num: 1, formula: "AD-01" };
 
 it.each([
-  ["la partida de un adicional, y Ana sube primero", "contrato", ADICIONAL, "pu", false],
-  ["la partida de un adicional, y Beto sube primero", "contrato", ADICIONAL, "pu", true],
+  ["la partida de un adicional, y Ana sube primero", "contrato", ADICIONAL, "cbase", false],
+  ["la partida de un adicional, y Beto sube primero", "contrato", ADICIONAL, "cbase", true],
   ["un índice, y Ana sube primero", "reajuste_indice", INDICE, "valor", false],
 ] as const)(
   "los dos registran lo mismo y el servidor olvida lo de Ana: %s; queda lo de ella",
