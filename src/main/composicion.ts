@@ -5,6 +5,7 @@ import { instalarGanchos } from "./db/ganchos";
 import { verificarAprobacionModificacion } from "./servicios/contrato/incidencia-reglas";
 import { verificarAprobacionIntervenida } from "./servicios/contrato/mayores-reglas";
 import { seguirSustentos, verificarSustentos } from "./servicios/ejecucion/sustentos-reglas";
+import { ordenesDeLosDos } from "./servicios/presupuesto/orden-partidas";
 
 /** La llaman el arranque del programa y las pruebas que editan obras. */
 export function componer(): void {
@@ -12,6 +13,7 @@ export function componer(): void {
   instalarGanchos({
     verificarSustentos,
     seguirSustentos,
+    ordenesDeLosDos,
     verificarAprobacionModificacion,
     verificarAprobacionIntervenida,
   });

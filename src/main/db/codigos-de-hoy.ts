@@ -7,6 +7,7 @@ import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
 import type { ObraDb } from "./obra-db";
 import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
+import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
 
@@ -25,6 +26,7 @@ export interface PasoEntreVarios {
   sueltas?: ReadonlySet<string>;
   /** Tenían un código que otra persona dio a otra fila. */
   sinCodigo?: ReadonlySet<string>;
+  titulos?: TitulosDeEntonces;
 }
 
 const VERSIONES = ["antes", "despues"] as const;
@@ -107,7 +109,8 @@ export function segunOtros(
     const suyos = nuevos.get(tbl) ?? new Map<string, { id: string; hoy: string }>();
     nuevos.set(tbl, suyos.set(codigo, { id, hoy: libres.seguirA(tbl, texto(hasta.cod)) }));
   }
-  return { cambios: pasoDeHoy(paso, nuevos)?.cambios ?? cambios, ajenas };
+  const conCodigo = pasoDeHoy(paso, nuevos)?.cambios ?? cambios;
+  return { cambios: enSuTituloDeHoy(db, conCodigo, paso.titulos, alReves), ajenas };
 }
 
 const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>
@@ -115,7 +118,6 @@ const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean
 
 /** Mueve o quita un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
 function dejaSinTitulo(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): boolean {
-  const lugarDe = (fila: FilaObra, item = texto(fila.item)) => `${clave(fila.subp)} ${item}`;
   const [dejados, tomados] = [new Set<string>(), new Set<string>()];
   let hecho = "\uffff";
   for (const { tbl, id, antes, despues } of cambios) {

@@ -24,6 +24,7 @@ import { sellarAprobaciones } from "./registro";
 import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
 import { type FilasQueSiguen, quienesSiguieron, seguirCodigos } from "./seguir-codigos";
 import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
+import { titulosDeEntonces } from "./titulo-de-entonces";
 import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./validar-filas";
 import {
   conocida,
@@ -421,7 +422,8 @@ export class SesionEdiciones extends SesionArchivo {
   // ——— Deshacer ———
 
   registrarHistorial(etiqueta: string, cambios: readonly CambioFila[], versiones?: Versiones): void {
-    if (this.#enOperacion === 0) this.historial.registrar(etiqueta, cambios, versiones);
+    if (this.#enOperacion > 0) return;
+    this.historial.registrar(etiqueta, cambios, versiones, titulosDeEntonces(this.db, cambios));
   }
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {

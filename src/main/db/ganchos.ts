@@ -1,4 +1,4 @@
-import type { CambioFila } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 
 type Verificacion = (db: ObraDb, tabla: string, cambios: readonly CambioFila[]) => void;
@@ -14,6 +14,11 @@ export interface GanchosPuerta {
   verificarSustentos: VerificacionAlDeshacer;
   /** Lo que falta cambiar después de deshacer o rehacer esos cambios. */
   seguirSustentos: (db: ObraDb, cambios: readonly CambioFila[]) => CambioFila[];
+  /** Dónde van en la lista las partidas que llegan a un lugar que cambió. */
+  ordenesDeLosDos: (
+    filas: readonly FilaObra[],
+    esNueva: (fila: FilaObra) => boolean,
+  ) => ReadonlyMap<FilaObra, number>;
   verificarAprobacionModificacion: VerificacionAlDeshacer;
   verificarAprobacionIntervenida: Verificacion;
 }

@@ -21,6 +21,7 @@ import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
 import type { FilaConflicto } from "./remotas";
 import { quienesSiguieron, sigueAUnCodigo } from "./seguir-codigos";
+import type { TitulosDeEntonces } from "./titulo-de-entonces";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -69,13 +70,19 @@ export class Historial {
 
   constructor(readonly limite = 100) {}
 
-  registrar(etiqueta: string, cambios: readonly (CambioFila | null)[], versiones?: Versiones): void {
+  registrar(
+    etiqueta: string,
+    cambios: readonly (CambioFila | null)[],
+    versiones?: Versiones,
+    titulos?: TitulosDeEntonces,
+  ): void {
     const propios = cambios
       .filter(c => c !== null)
       .map(sinQuitarSuFila)
       .filter(seDeshace);
     if (propios.length === 0) return;
-    this.#hechos.push({ etiqueta, cambios: propios, versiones, codigosEnEspera: this.codigosEnEspera });
+    const { codigosEnEspera } = this;
+    this.#hechos.push({ etiqueta, cambios: propios, versiones, titulos, codigosEnEspera });
     if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
   }

@@ -55,7 +55,21 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
   [
     "uno repone la que borró y el otro puso otra en su lugar",
     ["borra", "suben", "sube", "agrega", "sube", "suben", "deshace"],
-    "01 MUROS, 01.01 Muro, 01.02 Tarrajeo, 02 PISOS, 02.01 Piso",
+    "01 MUROS, 01.01 Tarrajeo, 01.02 Muro, 02 PISOS, 02.01 Piso",
+  ],
+  [
+    "uno repone la que borró y el otro movió su capítulo",
+    ["agrega", "sube", "suben", "borra", "suben", "sube", "tambien", "sube", "suben", "deshace"],
+  ],
+  [
+    "uno repone un capítulo y el otro puso otro en su lugar",
+    ["quita", "suben", "sube", "levanta", "sube", "suben", "deshace"],
+    "01 CERCOS, 02 PISOS, 02.01 Piso, 03 MUROS, 03.01 Muro",
+  ],
+  [
+    "uno repone la que borró y el otro dividió por especialidades",
+    ["agrega", "sube", "suben", "borra", "suben", "sube", "divididos", "sube", "suben", "deshace"],
+    "001 01 MUROS, 001 01.01 Muro, 001 01.02 Tarrajeo, 002 01 PISOS, 002 01.01 Piso",
   ],
   [
     "un ítem que una persona repite sigue como lo escribió",
@@ -122,6 +136,9 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
       }),
     borra: () => ana.sesion.borrarFilas("partidas", ["muro"]),
     repite: () => ana.sesion.guardarFilas("partidas", [{ id: "piso", item: "01.01", ord: 2.5 }]),
+    divididos: () => operarSubpresupuestos(beto.sesion, { op: "dividir" }, null),
+    levanta: () =>
+      beto.sesion.guardarFilas("partidas", [{ item: "01", tipo: "Título", desc: "CERCOS", ord: 1 }]),
     deshace: () => ana.sesion.deshacer(),
     mueve: () => bajar(ana),
     tambien: () => bajar(beto),

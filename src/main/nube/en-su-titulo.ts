@@ -8,6 +8,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
 import { padreDe, siguienteItem } from "../../common/metrados-planilla";
 import type { ObraDb } from "../db/obra-db";
+import { lugarDe, titulosPorLugar } from "../db/titulo-de-entonces";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
 import { MOTIVO_EN_USO } from "./codigos";
@@ -15,10 +16,6 @@ import { MISMO_ITEM } from "./lo-de-aqui";
 import { editables, esDeAqui } from "./repetidas";
 
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
-const lugarDe = (fila: Readonly<Record<string, unknown>> | null): string =>
-  `${clave(fila?.subp)} ${texto(fila?.item)}`;
-const titulosPorLugar = (filas: readonly FilaObra[]): Map<string, FilaObra> =>
-  new Map(filas.flatMap(fila => (fila.tipo === "Título" ? [[lugarDe(fila), fila]] : [])));
 const nivelDe = ({ item }: FilaObra): number => texto(item).split(".").length;
 
 /** De qué título era una partida para quien la escribió, y el ítem y el subpresupuesto que este tenía. */
@@ -169,7 +166,7 @@ export class EnSuTitulo {
     );
     if (sueltas.size === 0) return;
     const quietas = (db.listado("partidas") as readonly FilaObra[]).filter(fila => !sueltas.has(fila));
-    const ocupados = new Set(quietas.map(lugarDe));
+    const ocupados = new Set(quietas.map(fila => lugarDe(fila)));
     for (const fila of [...sueltas].sort((a, b) => compararItem(a.item, b.item))) {
       const [titulo, antes, , subpDeAntes] = this.#suyo(fila.id);
       const estaba = this.#fila(titulo) !== null;
