@@ -1,6 +1,5 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
 import { clave, texto } from "@marevia/shared/leer";
-import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
@@ -128,14 +127,14 @@ function dejaSinTitulo(db: ObraDb, cambios: readonly CambioFila[], alReves: bool
     if (hasta && propio && !db.esPropio(propio)) return true;
     dejados.add(lugarDe(desde));
     if (hasta?.item) tomados.add(lugarDe(hasta));
-    const sello = selloDe(db, tbl, id, "item");
+    const sello = db.selloDe(tbl, id, "item");
     if (sello < hecho) hecho = sello;
   }
   if (dejados.size === 0) return false;
   const ids = new Set(cambios.map(({ id }) => id));
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;
-    const sello = () => selloDe(db, "partidas", fila.id, "item");
+    const sello = () => db.selloDe("partidas", fila.id, "item");
     return (
       (tomados.has(lugarDe(fila)) && !db.esPropio(sello())) ||
       (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && sello() > hecho)
@@ -205,11 +204,6 @@ function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes
 
 // ——— Lo que otro agregó a lo que se deshace ———
 
-const selloDe = (db: ObraDb, tabla: string, id: string, columna: string): string => {
-  const fila = db.selladaDe(tabla, id);
-  return fila ? selloDeColumna(fila, columna) : "";
-};
-
 interface LineaAgregada {
   cita: string;
   campo: string;
@@ -233,10 +227,10 @@ export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): Lin
       const lineas = agrupadas(db, cita, campo);
       return renombradas.flatMap(de => {
         const codigo = clave(db.obtener(tabla, de.id)?.cod);
-        const desde = selloDe(db, tabla, de.id, "cod");
+        const desde = db.selloDe(tabla, de.id, "cod");
         // De dos con el mismo código no se sabe de cuál son.
         return (codigo && enUso.get(codigo)?.length === 1 ? (lineas.get(codigo) ?? []) : [])
-          .filter(({ id }) => !propias.has(id) && selloDe(db, cita, id, campo) > desde)
+          .filter(({ id }) => !propias.has(id) && db.selloDe(cita, id, campo) > desde)
           .map(({ id }) => ({ cita, campo, id, de, codigo }));
       });
     });

@@ -62,6 +62,12 @@ export class RemotasDb extends SalidaDb {
     return fila && ({ ...fila, sellos: this.sellosDe(tabla, id) } as FilaSellada);
   }
 
+  /** Cuándo se escribió esa columna; vacío, si la fila no está ni borrada. */
+  selloDe(tabla: string, id: string, columna: string): SelloHlc {
+    const fila = this.selladaDe(tabla, id);
+    return fila ? selloDeColumna(fila, columna) : "";
+  }
+
   /** Quien todavía la ve en pantalla puede estar escribiendo en ella. */
   laBorroOtro(tabla: string, id: string): boolean {
     const fila = this.obtenerDb(tabla, id);

@@ -1,6 +1,6 @@
 // La partida que se borró y vuelve: va a su título, donde otra persona lo haya puesto, y no toma un ítem ya ocupado.
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { BORRADA } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
 import { padreDe, siguienteItem } from "../../common/metrados-planilla";
@@ -50,10 +50,6 @@ export function enSuTituloDeHoy(
   const hoy = db.listado("partidas") as readonly FilaObra[];
   const quietas = hoy.filter(({ id }) => !delPaso.has(id));
   const ocupantes = new Map(quietas.map(fila => [lugarDe(fila), fila]));
-  const sello = (id: string, columna: string) => {
-    const fila = db.selladaDe("partidas", id);
-    return fila ? selloDeColumna(fila, columna) : "";
-  };
   /** Las que el mismo paso lleva a otro lugar, y las que ya volvieron. */
   const puestas = new Map(
     dePartidas.flatMap(({ id, [desde]: previa, [hasta]: fila }) =>
@@ -73,7 +69,7 @@ export function enSuTituloDeHoy(
     };
     const ocupante = ocupantes.get(lugarDe(nueva));
     // La que ya repetía su ítem cuando se borró lo sigue repitiendo.
-    if (ocupante && sello(ocupante.id, "item") > sello(fila.id, BORRADA)) {
+    if (ocupante && db.selloDe("partidas", ocupante.id, "item") > db.selloDe("partidas", fila.id, BORRADA)) {
       const suyas = [...quietas, ...puestas.values()].filter(({ subp }) => clave(subp) === clave(nueva.subp));
       nueva.item = siguienteItem(suyas, padre);
     }

@@ -84,7 +84,7 @@ export class AdjuntosSueltos {
   }
 
   /** Lo último que se escribió en él; el que volvió tras un borrado lleva, además, el sello de la nube. */
-  #sello = (id: string): SelloHlc => selloDeColumna(this.db.selladaDe(TABLA, id)!, LAS_DEMAS);
+  #sello = (id: string): SelloHlc => this.db.selloDe(TABLA, id, LAS_DEMAS);
 
   /** Si borró la fila quien lo había adjuntado, ya lo sabe. */
   #quedoSuelto(adjunto: Readonly<Record<string, unknown>>, sello: SelloHlc): boolean {

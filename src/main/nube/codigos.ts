@@ -215,7 +215,7 @@ export class CodigosCruzados {
 
   #traer(tabla: Citada, id: string, codigo: string, libres: CodigosLibres): void {
     const { db } = this;
-    const suya = esDeAqui(db, selloDeColumna(db.selladaDe(tabla, id)!, BORRADA));
+    const suya = esDeAqui(db, db.selloDe(tabla, id, BORRADA));
     const enUso = this.#hoy.de(tabla).llamadas(clave(codigo)).length > 0;
     const cod = enUso ? libres.seguirA(tabla, codigo) : codigo;
     const previa = this.#vivas.get(id) ?? db.selladaDe(tabla, id)!;

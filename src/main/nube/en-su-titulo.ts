@@ -203,7 +203,7 @@ export class EnSuTitulo {
     );
   }
 
-  #sello = (id: string) => selloDeColumna(this.db.selladaDe("partidas", id)!, "item");
+  #sello = (id: string) => this.db.selloDe("partidas", id, "item");
 
   /** Dos pusieron algo en el mismo lugar sin saberlo: lo último toma el que quedó libre, o el que sigue. */
   #separar(nivel: number, movidas: Set<string>): void {

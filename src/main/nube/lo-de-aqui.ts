@@ -7,6 +7,7 @@ import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { esLaMisma, llevaLoSuyo, NOMBRAN } from "../db/seguir-codigos";
+import { lugarDe } from "../db/titulo-de-entonces";
 import { editables, nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
 
 export type Citada = keyof typeof NOMBRAN;
@@ -50,8 +51,7 @@ export class Vista {
 
   /** Las que tienen el mismo ítem, donde lo haya. */
   conItem({ subp, item }: FilaObra): readonly FilaObra[] {
-    const lugarDe = (fila: Readonly<Record<string, unknown>>) => `${clave(fila.subp)} ${fila.item}`;
-    this.#porItem ??= agruparPor(this.filas, lugarDe);
+    this.#porItem ??= agruparPor(this.filas, fila => lugarDe(fila));
     return (item && this.#porItem.get(lugarDe({ subp, item }))) || [];
   }
 

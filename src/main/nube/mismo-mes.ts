@@ -57,11 +57,11 @@ export class MismoMes {
       .filter(fila => planillaDe(fila.id) && !avanceProtegido(db, fila, cerrados));
     const codigos = codigosDeFuente(db, "contrato");
     /** En qué planilla se escribió; si fue para otra partida, y no para esta con su código anterior, en qué línea. */
-    const nacio = ({ id, par }: FilaObra): string => {
+    const dondeSeEscribio = ({ id, par }: FilaObra): string => {
       const [linea, planilla, cod] = /^(planilla-\d+)-(.*)$/.exec(planillaDe(id)!)!;
       return cod !== par && codigos.has(cod!) ? linea : planilla!;
     };
-    const juntos = agruparPor(abiertos, fila => `${nacio(fila)} ${enSuMes(fila)}`);
+    const juntos = agruparPor(abiertos, fila => `${dondeSeEscribio(fila)} ${enSuMes(fila)}`);
     const sobran = [...juntos.values()].flatMap(filas =>
       filas.filter(fila => filas.some(otra => this.#reemplaza(otra.id, fila.id))),
     );

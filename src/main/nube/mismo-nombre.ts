@@ -1,8 +1,8 @@
 // Dos filas que dos personas llamaron igual sin saberlo: son la misma, una toma otro código o una reemplaza a la otra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { ESTADOS_APROBACION, rechazoDeCierre } from "@marevia/shared/cierres/contrato";
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { texto } from "@marevia/shared/leer";
-import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { estaAprobado, IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigosLibres } from "../db/codigos-libres";
@@ -16,9 +16,6 @@ export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila
 export const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
 
 export type Tocar = (tabla: string, hacer: () => void) => void;
-
-const estaAprobada = (tabla: string, { estado }: FilaObra): boolean =>
-  !!ESTADOS_APROBACION[tabla]?.includes(texto(estado));
 
 export class MismoNombre {
   constructor(
@@ -37,7 +34,7 @@ export class MismoNombre {
     for (const [nombre, filas] of iguales) {
       if (!nombre || filas.length < 2) continue;
       const orden = (fila: FilaObra) =>
-        `${this.#conservaSuCodigo(tabla, fila) ? 0 : estaAprobada(tabla, fila) ? 1 : 2} ${fila.id}`;
+        `${this.#conservaSuCodigo(tabla, fila) ? 0 : estaAprobado(fila.estado) ? 1 : 2} ${fila.id}`;
       const quedan = filas.toSorted((a, b) => (orden(a) < orden(b) ? -1 : 1));
       while (quedan.length > 1) {
         const ultima = quedan.pop()!;
@@ -118,7 +115,7 @@ export class MismoNombre {
     const { db } = this;
     const conOtro = { ...fila, cod: this.libres.seguirA(tabla, texto(fila.cod)) };
     if (this.#seNiega(tabla, fila, conOtro) || this.#seNego(tabla, fila)) return;
-    const suya = esDeAqui(db, selloDeColumna(db.selladaDe(tabla, fila.id)!, "cod"));
+    const suya = esDeAqui(db, db.selloDe(tabla, fila.id, "cod"));
     this.tocar(tabla, () => {
       db.corregir(tabla, fila.id, { cod: conOtro.cod }, suya);
       if (suya) db.registrarConflicto(tabla, fila.id, conOtro, fila, null, null, MOTIVO_OTRO_CODIGO);

@@ -76,9 +76,7 @@ export class Planillas {
         this.#antes.set(reg, {
           cuadraba: filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true),
           dueno: db.obtener(tablaDueno, reg),
-          borrado: db.obtenerDb(tablaDueno, reg)?.deleted
-            ? selloDeColumna(db.selladaDe(tablaDueno, reg)!, BORRADA)
-            : "",
+          borrado: db.obtenerDb(tablaDueno, reg)?.deleted ? db.selloDe(tablaDueno, reg, BORRADA) : "",
           sello: selloDeColumna(selladaEn(db, tablaDueno, reg), "cant"),
           filas,
           sellos: filas.map(fila => {
@@ -247,7 +245,7 @@ function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     .listas(`SELECT id FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
     .map(([id]) => String(id))
     .filter(id => {
-      const cuando = selloDeColumna(db.selladaDe(tabla, id)!, BORRADA);
+      const cuando = db.selloDe(tabla, id, BORRADA);
       return cuando > borrado && autorDe(cuando) === autorDe(borrado);
     });
   const planilla = [...hoja.filas, ...faltan.map(id => db.obtenerDb(tabla, id) as unknown as FilaSustento)];
