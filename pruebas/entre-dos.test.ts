@@ -190,6 +190,7 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
 
   await u.ir("Bitácora");
   await u.clic("Asistente asiento CDI");
+  await u.ve("Guardar borrador en Bitácora");
   const propuesto = () =>
     u.leer<number>(`Number(document.querySelector(".bita-campos [type=number]").value)`);
   const asiento = await propuesto();
