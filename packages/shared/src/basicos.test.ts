@@ -1,6 +1,7 @@
 import { describe, expect, it, test } from "vitest";
 import { base64Decode, base64Encode, base64urlEncode, utf8 } from "./codec";
 import { addDays, diffDays, isIsoDate, monthsBetween, parseIso, toIso } from "./dates";
+import { numeroDocumento } from "./leer";
 import { r2, roundHalfAwayFromZero } from "./round";
 
 describe("redondeo", () => {
@@ -47,4 +48,16 @@ test("base64: rellenos, los dos alfabetos y los textos rotos", () => {
   for (const t of ["Y", "Y=Q", "ñ"]) expect(() => base64Decode(t)).toThrow("Base64 inválido");
   const azar = Uint8Array.from({ length: 257 }, (_, i) => (i * 37) & 255);
   expect(base64Decode(base64Encode(azar))).toEqual(azar);
+});
+
+it.each([
+  [true, "R.G. 50", ["RG 50", "R.G. N° 50", "r.g. Nº050", "RG Nro.50", "R.G.No. 50", "R.G. N 50"]],
+  [true, "R.G.M. N° 033-2026-MDT", ["RGM 33/2026 MDT"]],
+  [true, "F001-00123", ["F001 - 123"]],
+  [false, "R.G. 50-2026", ["R.G. 50-2025", "R.G. 50", "R.G. 502026", "R.A. 50-2026", "50-2026"]],
+  [false, "001-5", ["N001-5", "0015", "1"]],
+  [false, "-", ["", "S/N"]],
+])("¿es el mismo documento? %s: «%s» y %j", (mismo, numero, otros) => {
+  for (const otro of otros)
+    expect([otro, numeroDocumento(otro) === numeroDocumento(numero)]).toEqual([otro, mismo]);
 });

@@ -1,6 +1,6 @@
 // Lo suyo del presupuesto sigue al código que se cambia.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, numeroDocumento, texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "./filas-db";
@@ -151,7 +151,8 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
 export const esLaMisma = ({ tbl, antes, despues }: CambioFila): boolean => {
   const igual = (campo: string) => texto(antes?.[campo]) === texto(despues?.[campo]);
   // Una resolución aprueba un solo documento, aunque uno de los dos lo anotara con menos datos.
-  const porResolucion = tbl === "modif_docs" && texto(antes?.resolucion) !== "" && igual("resolucion");
+  const [una, otra] = [antes, despues].map(fila => numeroDocumento(fila?.resolucion));
+  const porResolucion = tbl === "modif_docs" && una !== "" && una === otra;
   return codigoDe(antes) === "" || porResolucion || (IDENTIDADES[tbl] ?? IDENTIDAD).every(igual);
 };
 

@@ -270,7 +270,12 @@ it.each([
 it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string]>([
   ["distintos y aprobados", { resolucion: "R 50" }, { resolucion: "R 61" }, "a AD-02, b AD-03"],
   ["uno en borrador", { estado: "Borrador" }, { resolucion: "R 61" }, "a AD-03, b AD-02"],
-  ["de la misma resolución", { resolucion: "R 50", causal: "Emergencia" }, { resolucion: "R 50" }, "a AD-02"],
+  [
+    "de la misma resolución",
+    { resolucion: "R.G. 50", causal: "Emergencia" },
+    { resolucion: "RG N° 050" },
+    "a AD-02",
+  ],
 ])("dos adicionales con el mismo código, %s: cada partida con el suyo", async (_, deAna, deBeto, quedan) => {
   for (const orden of ["ana", "beto"] as const) {
     const juntos = await obra();
@@ -300,6 +305,39 @@ it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string]>
         expect(["a", "b"].map(id => db.obtener(tabla, id)?.doc)).toEqual(suyos);
       expect(db.contarPendientes()).toBe(0);
     }
+  }
+});
+
+it("un papel que dos anotan a su manera es uno, y lo que lo nombra sigue con él", async () => {
+  const { ana, beto, luego, alDia } = await obra();
+  for (const [{ sesion }, id, numero] of [
+    [ana, "a", "CF 001-2026"],
+    [beto, "b", "CF-1/2026"],
+  ] as const) {
+    const garantia = { id, tipo: "Fiel cumplimiento", numero } as const;
+    luego(() => sesion.guardarFilas("garantias", [garantia]));
+    luego(() =>
+      sesion.guardarFilas("garantia_renov", [
+        { id, garantia: numero, fecha: id === "a" ? "2026-04-01" : "2026-05-01" },
+      ]),
+    );
+    luego(() =>
+      sesion.guardarFilas("mgg_comprobantes", [
+        { id, mgg: "MGG-01", numero, fecha: "2026-04-01", importe: 9 },
+      ]),
+    );
+  }
+  await alDia();
+  for (const { db } of [ana.sesion, beto.sesion]) {
+    const suyos = (["garantias", "mgg_comprobantes"] as const).map(tabla =>
+      db.listado(tabla).map(({ id }) => id),
+    );
+    expect(suyos).toEqual([["a"], ["a"]]);
+    expect(db.listado("garantia_renov").map(({ garantia }) => garantia)).toEqual([
+      "CF 001-2026",
+      "CF 001-2026",
+    ]);
+    expect(db.contarPendientes()).toBe(0);
   }
 });
 

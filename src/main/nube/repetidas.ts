@@ -4,7 +4,7 @@ import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { clave } from "@marevia/shared/leer";
+import { clave, numeroDocumento } from "@marevia/shared/leer";
 import { autorDe, conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { permisoEscritura } from "@marevia/shared/permisos-rol";
@@ -45,11 +45,23 @@ const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
   liquidacion_tramite: ["f_presenta"],
   liq_conceptos: ["concepto", "monto"],
 };
+/** Los que son el número de un papel: cada uno lo escribe a su manera. */
+const NUMEROS: readonly string[] = ["numero", "doc", "garantia", "adelanto"];
+/** Lo que nombra un papel por su número. */
+const POR_SU_NUMERO: Readonly<Record<string, readonly (readonly [tabla: string, campo: string])[]>> = {
+  adelantos: [["adelanto_cam", "adelanto"]],
+  garantias: [
+    ["garantia_renov", "garantia"],
+    ["adelantos", "garantia"],
+    ["garantias", "renueva"],
+  ],
+};
 export const TABLAS_NOMBRADAS = Object.keys(NOMBRADAS);
 export const esNombrada = (tabla: string): boolean => Object.hasOwn(NOMBRADAS, tabla);
 
 export function nombreUnico(tabla: string, fila: FilaObra | null | undefined): string | null {
-  const partes = fila ? (NOMBRADAS[tabla] ?? ["cod"]).map(campo => clave(fila[campo])) : [""];
+  const leer = (campo: string) => (NUMEROS.includes(campo) ? numeroDocumento : clave)(fila?.[campo]);
+  const partes = (NOMBRADAS[tabla] ?? ["cod"]).map(leer);
   return partes.includes("") ? null : partes.join("\0");
 }
 const claveDe = (tabla: string, fila: FilaObra): string | null =>
@@ -164,6 +176,10 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
   const planilla = tablaSustentoDe(tabla);
   for (const { id } of planilla ? db.listarDonde(planilla, "reg", sobra.id) : [])
     db.escribir(planilla!, { id, reg: queda.id });
+  for (const [cita, campo] of POR_SU_NUMERO[tabla] ?? [])
+    for (const fila of db.listado(cita) as readonly FilaObra[])
+      if (clave(fila[campo]) === clave(sobra.numero) && clave(sobra.numero) !== clave(queda.numero))
+        db.escribir(cita, { id: fila.id, [campo]: queda.numero });
   // Si la que queda se borra después, quien escribió esta sabrá que no está.
   if (!esDeAqui(db, db.hlcDe(tabla, sobra.id))) db.ponerSinVer(tabla, sobra.id, null);
   else db.borrar(tabla, sobra.id);
