@@ -511,6 +511,8 @@ it("un mes cerrado nombra a quienes estaban entonces; los demás papeles, a los 
   const hoy = { nombre: "Puente Norte", cliente: "Región", contratista: "Costa", dist: "Lurín" };
   obra.guardarFilas("proyecto", [{ id: "proyecto", ...hoy, resp: "Eva Ríos", sup: "Hugo Paz" }]);
   const aparte = { entrega_terreno: "2024-02-25", igv_detalle: "Sí", spi_umbral: 3 } as const;
+  // Mueve los plazos de presentación y de registro.
+  obra.guardarFilas("proyecto", [{ id: "proyecto", dias_no_habiles: "2024-04-03" }]);
   obra.guardarFilas("proyecto", [{ id: "proyecto", ...aparte }]);
   expect(() => obra.guardarFilas("proyecto", [{ id: "proyecto", contrato_fecha: "2024-02-12" }])).toThrow(
     "«Fecha del contrato» es un parámetro del contrato",

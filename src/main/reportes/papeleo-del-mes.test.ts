@@ -115,7 +115,7 @@ it.each([
 ])("el cierre dice hasta cuándo se presenta: %s %j", (regimen, tramite, presentacion, presentarHasta) => {
   const sesion = abrir({ regimen });
   if ("f_presenta" in tramite) escribir(sesion, "val_estado", { per: 1, ...tramite });
-  expect(pieCierre(sesion, calcular(sesion), { regimen }, HOY)).toMatchObject({
+  expect(pieCierre(sesion, calcular(sesion), { regimen })).toMatchObject({
     presentacion,
     presentarHasta,
   });

@@ -48,9 +48,10 @@ export const parametrosAlCerrar = (proyecto: Fila): ParametrosDelCierre => ({
   ...conValor(proyecto, PARAMETROS_DEL_CIERRE),
 });
 
-/** Sin elegirlo, el IGV se imprime en una línea. */
+/** Sin elegirlo, el IGV se imprime en una línea. Los feriados de la obra, aunque no tuviera: mueven sus plazos. */
 export const identidadAlCerrar = (proyecto: Fila): Fila => ({
   igv_detalle: "No",
+  dias_no_habiles: texto(proyecto.dias_no_habiles),
   ...conValor(proyecto, CAMPOS_QUE_SE_IMPRIMEN),
 });
 
@@ -63,9 +64,14 @@ export function parametrosDelCierre(cierre: Fila | null | undefined): Parametros
 /** Con los nombres y las personas de entonces; lo que estaba vacío se pudo completar después. */
 export function conIdentidadDelCierre<P extends Fila>(proyecto: P, cierre: Fila | null | undefined): P {
   const guardados = parametrosDelCierre(cierre);
-  return guardados
-    ? Object.freeze({ ...proyecto, ...conValor(guardados, CAMPOS_QUE_SE_IMPRIMEN) })
-    : proyecto;
+  if (!guardados) return proyecto;
+  // Un cierre de antes no los guardaba.
+  const { dias_no_habiles = proyecto.dias_no_habiles } = guardados;
+  return Object.freeze({
+    ...proyecto,
+    ...conValor(guardados, CAMPOS_QUE_SE_IMPRIMEN),
+    dias_no_habiles: dias_no_habiles || null,
+  });
 }
 
 /** La obra como era al cerrar el período; null si el cierre no guardó sus parámetros. */

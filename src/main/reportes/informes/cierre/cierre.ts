@@ -19,7 +19,7 @@ export function cuerpoCierre({ sesion, resultado, proyecto, hoy }: CtxReporte): 
   const obra = { sesion, r, proyecto: proyectoDe(sesion), hoy };
   const { detalle, ...estado } = estadoCierre(obra, revisionDe(obra), cierrePresentado(sesion, r));
   const presentado = { ...r, cierre: { ...textosVista(estado), detalle } };
-  return cierre(presentado, pieCierre(sesion, r, proyecto, hoy), monedaDoc(proyecto));
+  return cierre(presentado, pieCierre(sesion, r, proyecto), monedaDoc(proyecto));
 }
 
 /** El cierre del resultado ya es el que se presenta: el guardado, si el período está cerrado. */

@@ -4,7 +4,6 @@ import { cita } from "@marevia/shared/regimen";
 import { esFecha } from "../../../../common/plazos-habiles";
 import { tramiteDelPeriodo } from "../../../servicios/ejecucion/expediente-documentos";
 import { limitePresentacion } from "../../../servicios/ejecucion/plazos-valorizacion";
-import { estadoValorizaciones } from "../../../servicios/ejecucion/valorizacion-tramite";
 import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";
 
 /** Cuándo se presenta la valorización y quiénes la firman. */
@@ -20,16 +19,13 @@ export interface PieCierre {
   supervisorCip: string;
 }
 
-export function pieCierre(sesion: Lectura, r: ResultadoMotor, p: Proyecto, hoy: string): PieCierre {
+export function pieCierre(sesion: Lectura, r: ResultadoMotor, p: Proyecto): PieCierre {
   const n = numero(r.cierre.periodo);
   const presentada = n === null ? null : tramiteDelPeriodo(sesion, n)?.f_presenta;
   const fin = n === null ? null : r.calendario[n - 1]?.fin;
   return {
     presentacion: esFecha(presentada) ? presentada.slice(0, 10) : null,
-    presentarHasta:
-      estadoValorizaciones(sesion, r, hoy).find(({ per }) => per === n)?.limPresentacion ||
-      (esFecha(fin) && limitePresentacion(p, fin)) ||
-      null,
+    presentarHasta: (esFecha(fin) && limitePresentacion(p, fin)) || null,
     cita: cita(p, "RLGCP 210.2", "RLCE 194.6"),
     residente: texto(p.resp),
     residenteCip: texto(p.resp_cip),
