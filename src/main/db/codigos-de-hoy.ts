@@ -1,11 +1,20 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
+import {
+  agrupadas,
+  codigoDe,
+  NOMBRAN,
+  quienesSiguieron,
+  SIGUEN,
+  sigueAUnCodigo,
+  tieneCitas,
+} from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
@@ -81,14 +90,11 @@ export function segunOtros(
   const { cambios, sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
   const renombradas = [...renombradasPorOtro(db, cambios)];
+  const enUso = quitadasEnUso(db, cambios, alReves ? "antes" : "despues");
   // De un intercambio a medias quedaría lo de uno sin su fila.
-  if ((renombradas.length > 0 && sePasanCodigos(cambios)) || dejaSinTitulo(db, cambios, alReves))
+  if ((renombradas.length > 0 && sePasanCodigos(cambios)) || mueveLoDeOtro(db, cambios, alReves, enUso))
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
-  const ajenas = new Set([
-    ...quitadasEnUso(db, cambios, alReves ? "antes" : "despues"),
-    ...renombradas,
-    ...siguenABorradas(db, cambios),
-  ]);
+  const ajenas = new Set([...enUso, ...renombradas, ...siguenABorradas(db, cambios)]);
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();
   const libres = new CodigosLibres(db);
   for (const { tbl, id, antes, despues } of cambios) {
@@ -115,29 +121,35 @@ export function segunOtros(
 const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>
   !!antes && !!despues && clave(antes.cod) !== clave(despues.cod);
 
-/** Mueve o quita un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
-function dejaSinTitulo(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): boolean {
+/** Mueve un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
+function mueveLoDeOtro(
+  db: ObraDb,
+  cambios: readonly CambioFila[],
+  alReves: boolean,
+  enUso: ReadonlySet<string>,
+): boolean {
   const [dejados, tomados] = [new Set<string>(), new Set<string>()];
   let hecho = "\uffff";
   for (const { tbl, id, antes, despues } of cambios) {
     const [desde, hasta] = alReves ? [despues, antes] : [antes, despues];
-    if (tbl !== "partidas" || !desde?.item || (hasta && lugarDe(desde) === lugarDe(hasta))) continue;
+    if (tbl !== "partidas" || !desde?.item || !hasta || lugarDe(desde) === lugarDe(hasta)) continue;
     // Si lo que se movió junto volviera a medias, dos quedarían en el mismo lugar.
     const propio = db.sellosDe(tbl, id)?.item;
-    if (hasta && propio && !db.esPropio(propio)) return true;
+    if (propio && !db.esPropio(propio)) return true;
     dejados.add(lugarDe(desde));
-    if (hasta?.item) tomados.add(lugarDe(hasta));
+    if (hasta.item) tomados.add(lugarDe(hasta));
     const sello = db.selloDe(tbl, id, "item");
     if (sello < hecho) hecho = sello;
   }
   if (dejados.size === 0) return false;
-  const ids = new Set(cambios.map(({ id }) => id));
+  const ids = new Set(cambios.flatMap(({ id }) => (enUso.has(id) ? [] : id)));
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;
-    const sello = () => db.selloDe("partidas", fila.id, "item");
+    const sello = db.selloDe("partidas", fila.id, "item");
+    const seQueda = enUso.has(fila.id);
     return (
-      (tomados.has(lugarDe(fila)) && !db.esPropio(sello())) ||
-      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && sello() > hecho)
+      (tomados.has(lugarDe(fila)) && (seQueda || !db.esPropio(sello))) ||
+      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && (seQueda || sello > hecho))
     );
   });
 }
@@ -182,24 +194,65 @@ function siguenABorradas(db: ObraDb, cambios: readonly CambioFila[]): string[] {
   return cambios.flatMap(cambio => (siguieron(cambio).length > 0 ? cambio.id : []));
 }
 
-/** Lo que el paso quitaría y tiene líneas de otra persona. */
+/** Lo que el paso quitaría y se queda, porque otra persona trabajó en ello: con su título, sus líneas y sus recursos. */
 function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes" | "despues"): Set<string> {
-  const quitadas = cambios.filter(cambio => !cambio[queda] && tieneCitas(cambio.tbl));
-  // La que otro corrigió después no se quita.
-  const suyas = new Set(
-    cambios.flatMap(cambio => {
-      const hoy = cambio[queda] ? null : db.obtener(cambio.tbl, cambio.id);
-      return hoy && !soloCambia(hoy, cambio.antes ?? cambio.despues, ["ord"]) ? [] : cambio.id;
+  const quitadas = cambios.flatMap(cambio => {
+    const fila = cambio[queda] ? null : (db.obtener(cambio.tbl, cambio.id) as FilaObra | null);
+    return fila ? { tbl: cambio.tbl, fila, previa: cambio.antes ?? cambio.despues } : [];
+  });
+  const seQuedan = new Set(
+    quitadas.flatMap(({ tbl, fila, previa }) => {
+      const deOtro = escritoPorOtro(db, tbl, fila.id);
+      return soloCambia(fila, previa, ["ord"]) && !Object.keys(fila).some(deOtro) ? [] : fila.id;
     }),
   );
-  const conLineas = new Map(
-    [...new Set(quitadas.map(({ tbl }) => tbl))].map(tabla => [tabla, codigosConLineas(db, tabla, suyas)]),
+  const tablas = [...new Set(quitadas.map(({ tbl }) => tbl))];
+  for (let eran = -1; eran !== seQuedan.size; ) {
+    eran = seQuedan.size;
+    const seVan = new Set(cambios.flatMap(({ id }) => (seQuedan.has(id) ? [] : id)));
+    const nombrados = new Map(tablas.map(tabla => [tabla, codigosConLineas(db, tabla, seVan)]));
+    const conAlgo = tablas.includes("partidas") ? titulosConAlgo(db, seVan, seQuedan) : () => false;
+    const enteras = new Set(
+      quitadas.flatMap(({ tbl, fila }) =>
+        tbl === "partidas" && seQuedan.has(fila.id) ? codigoDe(fila) : [],
+      ),
+    );
+    for (const { tbl, fila } of quitadas)
+      if (
+        nombrados.get(tbl)!.has(codigoDe(fila)) ||
+        (tbl === "partidas" && conAlgo(fila)) ||
+        (esDeSuPartida(tbl) && enteras.has(clave(fila.par)))
+      )
+        seQuedan.add(fila.id);
+  }
+  return seQuedan;
+}
+
+/** Los campos de esa fila en que escribió otra persona, aunque sea lo mismo. Una línea que sigue a un código no la escribió nadie. */
+export function escritoPorOtro(db: ObraDb, tabla: string, id: string): (campo: string) => boolean {
+  const sellos = db.registraOutbox ? db.sellosDe(tabla, id) : undefined;
+  return campo =>
+    campo !== "ord" && !sigueAUnCodigo(tabla, campo) && !!sellos?.[campo] && !db.esPropio(sellos[campo]);
+}
+
+/** Lo que se mide o se analiza de una partida. */
+const esDeSuPartida = (tabla: string): boolean =>
+  SIGUEN.partidas.some(([cita, campo]) => cita === tabla && campo === "par");
+
+/** Si debajo de ese título queda algo que se puso después, o que no se quita. */
+function titulosConAlgo(
+  db: ObraDb,
+  seVan: ReadonlySet<string>,
+  seQuedan: ReadonlySet<string>,
+): (titulo: FilaObra) => boolean {
+  const sello = ({ id }: FilaObra) => db.selloDe("partidas", id, "item");
+  const quedan = (db.listado("partidas") as readonly FilaObra[]).filter(
+    ({ id, item }) => item && !seVan.has(id),
   );
-  return new Set(
-    quitadas.flatMap(({ tbl, id, antes, despues }) =>
-      conLineas.get(tbl)!.has(clave((antes ?? despues)?.cod)) ? id : [],
-    ),
-  );
+  const debajo = agruparPor(quedan, fila => lugarDe(fila, padreDe(texto(fila.item))));
+  return titulo =>
+    !!titulo.item &&
+    !!debajo.get(lugarDe(titulo))?.some(fila => seQuedan.has(fila.id) || sello(fila) > sello(titulo));
 }
 
 // ——— Lo que otro agregó a lo que se deshace ———

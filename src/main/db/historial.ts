@@ -6,6 +6,7 @@ import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
 import {
+  escritoPorOtro,
   lineasAgregadas,
   llevarLineas,
   type PasoEntreVarios,
@@ -20,7 +21,7 @@ import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
 import type { FilaConflicto } from "./remotas";
-import { quienesSiguieron, sigueAUnCodigo } from "./seguir-codigos";
+import { quienesSiguieron } from "./seguir-codigos";
 import type { TitulosDeEntonces } from "./titulo-de-entonces";
 
 export type Sentido = "deshacer" | "rehacer";
@@ -227,11 +228,7 @@ function aplicar(
   const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
   if (bloqueo !== null) return { bloqueo };
 
-  const sellos = db.registraOutbox ? db.sellosDe(tbl, id) : undefined;
-  // Otra persona escribió lo mismo: es también suyo. Una línea que sigue a un código no la escribió nadie.
-  const deOtro = (campo: string) =>
-    campo !== "ord" && !sigueAUnCodigo(tbl, campo) && !!sellos?.[campo] && !db.esPropio(sellos[campo]);
-  const fila = combinar(tbl, actual, desde, hasta, deOtro);
+  const fila = combinar(tbl, actual, desde, hasta, escritoPorOtro(db, tbl, id));
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });

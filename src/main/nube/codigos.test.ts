@@ -360,6 +360,43 @@ it.each<[caso: string, suyo: Paso, deOtro: Paso[], queda: string, ajenos: number
   expect([ana, beto].flatMap(perdio)).toEqual([]);
 });
 
+it.each<[caso: string, paso: Paso, precio: number]>([
+  ["le puso su metrado", ["beto", "partidas", "P-1", { metd: 7 }], 90],
+  ["la midió", ["beto", "metrados", "", { par: "P-1", elem: "Eje 1", cdir: 4 }], 90],
+  ["corrigió su análisis", ["beto", "apu", "MO", { cant: 3 }], 110],
+])(
+  "de un capítulo pegado se deshace lo demás, si otro trabajó en una partida: %s",
+  async (_, paso, precio) => {
+    const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+      agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 50),
+    );
+    luego(() =>
+      ana.sesion.editarVarias("Pegar", [
+        { tabla: "recursos", filas: [{ ...PEON, precio: 20 }] },
+        {
+          tabla: "partidas",
+          filas: [
+            { item: "02", tipo: "Título", desc: "PISOS" },
+            { ...partida("P-1", "Piso"), item: "02.01" },
+            { ...partida("P-2", "Zócalo"), item: "02.02" },
+            { item: "03", tipo: "Título", desc: "TECHOS" },
+          ],
+        },
+        { tabla: "apu", filas: [linea("P-1", "MO", 2), linea("P-1", "R-C-1", 1), linea("P-2", "MO", 1)] },
+      ]),
+    );
+    await alDia();
+    luego(() => hacer(beto, paso));
+    await alDia();
+    luego(() => ana.sesion.deshacer());
+    await alDia();
+    for (const persona of [ana, beto]) {
+      expect(precios(persona)).toBe(`C-1 50, P-1 ${precio}`);
+      expect(persona.sesion.db.listado("partidas").map(({ item }) => item)).toEqual(["01.01", "02", "02.01"]);
+    }
+  },
+);
+
 it("el análisis que otro siguió queda en su partida cuando se deshace un intercambio de códigos", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
     agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
