@@ -1,14 +1,14 @@
 // La partida que se borró y vuelve: va a su título, donde otra persona lo haya puesto, y no toma un ítem ya ocupado.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
 import { padreDe, siguienteItem } from "../../common/metrados-planilla";
 import { ganchosPuerta } from "./ganchos";
 import type { ObraDb } from "./obra-db";
 
-/** El título de cada partida que un paso borró o creó, por sus id. */
-export type TitulosDeEntonces = ReadonlyMap<string, string>;
+/** De cada partida que un paso borró o creó: su título y las que repetían su ítem, por sus id. */
+export type TitulosDeEntonces = ReadonlyMap<string, { titulo: string; repetian: readonly string[] }>;
 
 export const lugarDe = (fila: Readonly<Record<string, unknown>> | null, item = texto(fila?.item)): string =>
   `${clave(fila?.subp)} ${item}`;
@@ -20,14 +20,16 @@ export function titulosDeEntonces(db: ObraDb, cambios: readonly CambioFila[]): T
   const dePartidas = cambios.filter(({ tbl }) => tbl === "partidas");
   const sueltas = dePartidas.filter(({ antes, despues }) => !antes !== !despues);
   if (sueltas.length === 0 || !db.registraOutbox) return undefined;
-  const hoy = titulosPorLugar(db.listado("partidas") as readonly FilaObra[]);
+  const filas = db.listado("partidas") as readonly FilaObra[];
+  const hoy = titulosPorLugar(filas);
+  const porLugar = agruparPor(filas, fila => lugarDe(fila));
   const previos = titulosPorLugar(dePartidas.flatMap(({ antes }) => antes ?? []));
   return new Map(
-    sueltas.flatMap(({ id, antes, despues }) => {
+    sueltas.map(({ id, antes, despues }) => {
       const fila = (antes ?? despues)!;
       const lugar = lugarDe(fila, padreDe(texto(fila.item)));
-      const titulo = (antes && previos.get(lugar)) ?? hoy.get(lugar);
-      return titulo ? [[id, titulo.id]] : [];
+      const titulo = ((antes && previos.get(lugar)) ?? hoy.get(lugar))?.id ?? "";
+      return [id, { titulo, repetian: (porLugar.get(lugarDe(fila)) ?? []).map(otra => otra.id) }];
     }),
   );
 }
@@ -49,7 +51,7 @@ export function enSuTituloDeHoy(
   const delPaso = new Set(dePartidas.map(({ id }) => id));
   const hoy = db.listado("partidas") as readonly FilaObra[];
   const quietas = hoy.filter(({ id }) => !delPaso.has(id));
-  const ocupantes = new Map(quietas.map(fila => [lugarDe(fila), fila]));
+  const ocupantes = agruparPor(quietas, fila => lugarDe(fila));
   /** Las que el mismo paso lleva a otro lugar, y las que ya volvieron. */
   const puestas = new Map(
     dePartidas.flatMap(({ id, [desde]: previa, [hasta]: fila }) =>
@@ -58,7 +60,7 @@ export function enSuTituloDeHoy(
   );
   const movidas = new Map<string, FilaObra>();
   for (const fila of vuelven.sort((a, b) => compararItem(a.item, b.item))) {
-    const id = titulos?.get(fila.id) ?? "";
+    const { titulo: id = "", repetian = [] } = titulos?.get(fila.id) ?? {};
     const titulo = puestas.get(id) ?? (db.obtener("partidas", id) as FilaObra | null);
     const antes = padreDe(texto(fila.item));
     const padre = texto(titulo?.item) || antes;
@@ -67,9 +69,8 @@ export function enSuTituloDeHoy(
       item: padre + texto(fila.item).slice(antes.length),
       subp: (titulo ?? fila).subp ?? null,
     };
-    const ocupante = ocupantes.get(lugarDe(nueva));
     // La que ya repetía su ítem cuando se borró lo sigue repitiendo.
-    if (ocupante && db.selloDe("partidas", ocupante.id, "item") > db.selloDe("partidas", fila.id, BORRADA)) {
+    if (ocupantes.get(lugarDe(nueva))?.some(otra => !repetian.includes(otra.id))) {
       const suyas = [...quietas, ...puestas.values()].filter(({ subp }) => clave(subp) === clave(nueva.subp));
       nueva.item = siguienteItem(suyas, padre);
     }

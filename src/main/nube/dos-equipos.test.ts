@@ -351,6 +351,10 @@ it.each([
   "Ana crea P4 3, Ana sube, Beto sube, Ana deshace, Beto nombra P4 P3, Beto sube, Ana crea P3 17",
   // La que otro borró y vuelve va con su capítulo, que él movió.
   "Beto nombra P1 P3, Beto sube 0 Carla quita P1 R1, Carla sube 3 Beto baja 0, Beto borra P3, Carla analiza P3 R1 44",
+  // También la que ya había subido, si a quien movió el capítulo se le cortó la conexión antes de verla.
+  "Ana baja 0, Carla crea P4 19, Carla sube, Ana sube 2 antes, Carla sube",
+  // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.
+  "Beto crea P3 5, Beto baja P1, Ana borra P2, Beto sube, Ana sube, Ana deshace, Ana sube 1 antes, Ana metra P3 22, Ana sube 3 antes, Ana metra P1 42",
   // No se deshace el cambio de un capítulo en que otro ya puso algo.
   "Carla crea P4 7, Ana baja 0, Carla sube, Ana baja 0, Ana sube 0 Beto sube, Ana deshace",
   // Ni a medias.

@@ -141,11 +141,12 @@ export class EnSuTitulo {
 
   #suyo = (id: string): Suyo => this.#titulos.get(id) ?? this.#deAntes(id) ?? ["", ""];
 
-  /** Su título se movió, o se borró, sin ella. */
-  #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>): boolean {
+  /** Su título se movió, o se borró, sin ella: quien lo hizo no la conocía. */
+  #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>, iguales: readonly FilaObra[] = []): boolean {
     const [id, antes, , subp] = this.#suyo(fila.id);
-    if (!id || itemDelTitulo(fila) !== antes || !(movidas.has(id) || this.#titulos.has(fila.id)))
-      return false;
+    if (!id || itemDelTitulo(fila) !== antes) return false;
+    const laTaparon = () => iguales.some(otra => otra !== fila && !this.#seVieron(fila, otra));
+    if (!movidas.has(id) && !this.#titulos.has(fila.id) && !laTaparon()) return false;
     const titulo = this.#fila(id);
     if (titulo?.item !== antes) return true;
     return clave(fila.subp) === clave(subp) && clave(titulo.subp) !== clave(subp);
@@ -161,8 +162,14 @@ export class EnSuTitulo {
 
   #seguir(nivel: number, movidas: Set<string>): void {
     const { db } = this;
+    const porLugar = agruparPor(
+      this.#conItem().filter(fila => nivelDe(fila) === nivel),
+      fila => lugarDe(fila),
+    );
     const sueltas = new Set(
-      this.#conItem().filter(fila => nivelDe(fila) === nivel && this.#quedoSinEl(fila, movidas)),
+      [...porLugar.values()].flatMap(iguales =>
+        iguales.filter(fila => this.#quedoSinEl(fila, movidas, iguales)),
+      ),
     );
     if (sueltas.size === 0) return;
     const quietas = (db.listado("partidas") as readonly FilaObra[]).filter(fila => !sueltas.has(fila));
