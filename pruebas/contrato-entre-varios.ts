@@ -8,8 +8,11 @@ import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
 
 type Fila = Readonly<Record<string, unknown>> & { id: string };
 
-const MARZO = { per: 1, ini: "2026-03-01", fin: "2026-03-31" };
-const APROBADA = { estado: "Aprobado", doc: "RD 1", fecha: MARZO.ini };
+const MESES = [
+  { per: 1, ini: "2026-03-01", fin: "2026-03-31" },
+  { per: 2, ini: "2026-04-01", fin: "2026-04-30" },
+] as const;
+const APROBADA = { estado: "Aprobado", doc: "RD 1", fecha: MESES[0].ini };
 /** Lo que nombra a las de cada tabla. */
 const LINEAS = { contrato: { costos: "par", avances: "par" }, ampliaciones: { mcd: "ampliacion" } } as const;
 const CITADAS = Object.keys(LINEAS) as (keyof typeof LINEAS)[];
@@ -30,6 +33,8 @@ class Residente extends Persona {
       ids: this.#filas(tabla as NombreTabla).flatMap(fila => (fila[campo] === cod ? fila.id : [])),
     }));
   #ids = (tabla: NombreTabla) => this.#filas(tabla).map(({ id }) => id);
+  #cierres = () => this.#filas("cierres").toSorted((a, b) => Number(a.per) - Number(b.per));
+  #mesAbierto = () => MESES.find(({ per }) => !this.#cierres().some(cierre => cierre.per === per));
 
   readonly acciones: Persona["acciones"] = {
     empieza: inicio => this.#guardar("proyecto", { id: "proyecto", inicio, plazo: 300 }),
@@ -70,29 +75,31 @@ class Residente extends Persona {
         this.#guardar("costos", { id: `costo-${n}`, par: cod, fecha: "2026-04-05", importe: Number(n) });
       else this.#guardar("mcd", { id: `mcd-${n}`, cod: `M${n}`, ampliacion: cod, monto: Number(n) });
     },
-    /** En la planilla del mes. */
+    /** En la planilla del primer mes abierto. */
     avanza: (par = "", n) => {
-      if (!this.#con(par)) return;
-      const suyo = this.#filas("avances").find(fila => fila.par === par);
-      const nuevo = !suyo && { par, fecha: MARZO.fin, estado: "Aprobado" };
+      const mes = this.#mesAbierto();
+      if (!this.#con(par) || !mes) return;
+      const suyo = this.#filas("avances").find(fila => fila.par === par && fila.fecha === mes.fin);
+      const nuevo = !suyo && { par, fecha: mes.fin, estado: "Aprobado" };
       this.#guardar("avances", {
-        id: suyo?.id ?? idEnLaPlanilla(this.sesion, MARZO, par),
+        id: suyo?.id ?? idEnLaPlanilla(this.sesion, mes, par),
         ...nuevo,
         cant: Number(n),
       });
     },
     cierra: n => {
-      if (!this.db.obtener("proyecto", "proyecto") || this.db.contar("cierres") > 0) return;
+      const per = this.#mesAbierto()?.per;
+      if (!this.db.obtener("proyecto", "proyecto") || !per) return;
       const contrato = Object.fromEntries(this.#ids("contrato").map(id => [id, []]));
       const bases_fad = JSON.stringify({ "~usado": { contrato } });
-      const cierres = [{ id: `c${n}`, per: 1, estado: "Cerrado", bases_fad }];
-      const registro = [{ id: `r${n}`, accion: "Cierre", per: 1 }];
+      const cierres = [{ id: `c${n}`, per, estado: "Cerrado", bases_fad }];
+      const registro = [{ id: `r${n}`, accion: "Cierre", per }];
       this.sesion.aplicarOperacion("Cerrar", { cierres, registro }, {});
     },
     reabre: n => {
-      const registro = [{ id: `r${n}`, accion: "Reapertura", per: 1 }];
-      if (this.db.contar("cierres") > 0)
-        this.sesion.aplicarOperacion("Reabrir", { registro }, { cierres: this.#ids("cierres") });
+      const ultimo = this.#cierres().at(-1);
+      const registro = [{ id: `r${n}`, accion: "Reapertura", per: Number(ultimo?.per) }];
+      if (ultimo) this.sesion.aplicarOperacion("Reabrir", { registro }, { cierres: [ultimo.id] });
     },
   };
 
@@ -107,12 +114,14 @@ class Residente extends Persona {
         }),
       ),
     );
-    const presentado = this.#filas("avances").map(
-      ({ par, cant }) => `${par} ${cant} a ${this.#con(String(par))?.pu}`,
-    );
-    const medidas = this.#filas("avances").map(({ par }) => par);
+    const medidas = this.#filas("avances").map(({ par, fecha }) => `${par} ${fecha}`);
     const dosVeces = medidas.filter((par, i) => medidas.indexOf(par) !== i).map(par => `${par} dos veces`);
-    return [...enLaSuya, ...dosVeces, ...this.#ids("cierres").map(id => `${id} con ${presentado.sort()}`)];
+    const presentados = this.#cierres().map(({ id, per }) => {
+      const { fin } = MESES.find(mes => mes.per === per)!;
+      const suyos = this.#filas("avances").filter(({ fecha }) => fecha === fin);
+      return `${id} con ${suyos.map(({ par, cant }) => `${par} ${cant} a ${this.#con(String(par))?.pu}`).sort()}`;
+    });
+    return [...enLaSuya, ...dosVeces, ...presentados];
   };
 }
 

@@ -187,7 +187,8 @@ export class ObraDb extends RemotasDb {
     const { hlc, deleted: _, sellos, ...fila } = previa;
     const sello = this.selloPara(tabla, id, hlc);
     const suyo = cuando ?? sello;
-    const vuelve = this.obtenerDb(tabla, id)?.deleted ?? 0;
+    const guardada = this.obtenerDb(tabla, id);
+    const vuelve = guardada?.deleted ?? 0;
     const columnas = [...Object.keys(cambios), ...(vuelve ? [BORRADA] : [])];
     const antes = { hlc, deleted: vuelve, sellos };
     const nuevos = Object.fromEntries(columnas.map(columna => [columna, suyo]));
@@ -197,7 +198,8 @@ export class ObraDb extends RemotasDb {
       id,
       sabiendo ? sellosTras(antes, columnas, suyo) : { ...sellosTras(antes, [], sello), ...nuevos },
     );
-    this.outbox(tabla, id, sello, undefined);
+    // La que la nube no aceptó sube como nueva.
+    this.outbox(tabla, id, sello, guardada?.hlc === SIN_FILA ? null : undefined);
     this.version++;
   }
 

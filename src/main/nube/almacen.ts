@@ -10,6 +10,7 @@ import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
 import { dejarParaOtraVez } from "./otra-vez";
+import { loPrimero } from "./por-subir";
 
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
@@ -29,6 +30,8 @@ export interface Ganchos {
   mirar?(fila: FilaNube): void;
   /** Lo que nombra una fila que va a subir. */
   citasDe?(tabla: string, id: string): Citas | undefined;
+  /** La nube no aceptó la fila que nombra, y todavía no se sabe de quién es allí ese código. */
+  sinLaSuya?(tabla: string, id: string): boolean;
   /** Lo que nombraba aquí una fila, antes de recibir nada. */
   nombradasPor?(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined;
   /** Antes de subir toda la obra a un servidor que volvió a un respaldo. */
@@ -167,13 +170,15 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       for (let n = total && cabenEn(filas, bytes); n > 0; n *= 2) {
         const leidas = entradas(n);
         const entera = leidas.length - (n < total ? colaDeOperacion(leidas) : 0);
-        if (entera > 0) return leidas.slice(0, entera);
+        if (entera > 0)
+          return [...loPrimero(leidas.slice(0, entera), ({ tbl, id }) => !!ganchos.sinLaSuya?.(tbl, id))];
       }
       return [];
     },
     leerEnviadas(seqs) {
       const suyas = new Set(seqs);
-      return entradas(seqs.length).filter(({ seq }) => suyas.has(seq));
+      const hasta = sql.valor("SELECT count(*) FROM outbox WHERE seq <= ?", Math.max(...seqs));
+      return entradas(Number(hasta)).filter(({ seq }) => suyas.has(seq));
     },
     posponer: ({ tbl, id }) =>
       sql.transaccion(() => {

@@ -67,6 +67,14 @@ export class CodigosCruzados {
     return this.#aqui?.nombradasPor(tabla, fila);
   }
 
+  /** Algo no subió porque la nube no aceptó la fila que nombra. */
+  esperan = false;
+  sinLaSuya(tabla: string, id: string): boolean {
+    const espera = !!this.#aqui?.sinLaSuya(tabla, id);
+    this.esperan ||= espera;
+    return espera;
+  }
+
   /** Cada fila que llega, antes de escribirla. */
   mirar(fila: FilaNube): void {
     const { tbl, id, deleted, data, citas = {} } = fila;

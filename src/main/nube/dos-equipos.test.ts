@@ -369,6 +369,10 @@ it.each([
   // También dos partidas, aunque ya se presentara una.
   "Carla cierra 16, Ana crea AD-3 29, Carla crea AD-3 46, Ana gasta AD-3 50, Carla sube",
   "Servidor respalda, Ana crea AD-3 9, Ana avanza AD-3 6, Ana cierra 7, Ana sube, Servidor vuelve, Beto crea AD-3 8, Beto gasta AD-3 4, Beto sube, Ana sube",
+  // Lo que se avanza de la que la nube no aceptó no entra en la de otro, aunque cierre el mes antes de que tenga su código.
+  "Ana cierra 1, Ana sube, Beto sube, Ana crea AD-3 2, Ana avanza AD-3 3, Beto crea AD-3 4, Beto avanza AD-3 5, Ana sube, Beto sube 1 despues, Ana sube, Ana cierra 6",
+  // Y sube si ya nadie le puede dar otro.
+  "Beto queda lector, Beto crea AD-4 55, Beto gasta AD-4 57",
   // Lo que se avanza de una partida no se queda sin ella, aunque otro la borre o le cambie el código.
   "Carla avanza AD-2 22, Beto borra AD-2",
   "Beto crea AP-3 2, Beto sube 1 Ana sube, Ana sube 3 vacia, Carla sube, Carla sube 1 Carla gasta AP-3 92, Ana nombra AP-3 AP-2",

@@ -3,7 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { apenasTras, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
 import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
-import type { Citas } from "@marevia/shared/nube/formato";
+import { type Citas, SIN_FILA } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { esLaMisma, llevaLoSuyo, NOMBRAN } from "../db/seguir-codigos";
@@ -287,6 +287,23 @@ export class LoDeAqui {
     for (const { campo, citada } of CITAN.get(tabla) ?? [])
       if (clave(fila[campo])) citas[campo] ||= this.citada(tabla, campo, fila, citada) ?? "";
     return citas;
+  }
+
+  /** La nube no aceptó la fila que nombra, y todavía no se sabe de quién es allí ese código. */
+  sinLaSuya(tabla: string, id: string): boolean {
+    const fila = CITAN.has(tabla) && this.#hoy.de(tabla).fila(id);
+    return (
+      !!fila &&
+      CITAN.get(tabla)!.some(({ campo, citada }) => {
+        const codigo = clave(fila[campo]);
+        const rechazada = `SELECT 1 FROM "${citada}" WHERE deleted = 1 AND hlc = ? AND cod = ?`;
+        return (
+          codigo !== "" &&
+          this.#hoy.de(citada).llamadas(codigo).length === 0 &&
+          this.db.sql.valor(rechazada, SIN_FILA, fila[campo]!) !== undefined
+        );
+      })
+    );
   }
 
   /** Lo que nombra una fila que va a subir. */

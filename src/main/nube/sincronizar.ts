@@ -65,6 +65,8 @@ export async function sincronizarObra(
   let arreglos = new Arreglos(db, meses);
   const memoria = () => ({ porCompletar, sobrantes, ...avisos, ...arreglos.memoria });
   let aMedias = false;
+  /** Lo que esperaba por su código sube con el que tiene. */
+  let sinArreglo = false;
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
     exigirAbierta();
@@ -87,6 +89,7 @@ export async function sincronizarObra(
     exigirAbierta: alContestar,
     mirar,
     citasDe: (tabla, id) => arreglos.citasDe(tabla, id),
+    sinLaSuya: (tabla, id) => !sinArreglo && arreglos.codigos.sinLaSuya(tabla, id),
     nombradasPor: (tabla, fila) => arreglos.codigos.nombradasPor(tabla, fila),
     mirarRespaldo: filas => {
       // El rol también volvió al de antes.
@@ -125,7 +128,8 @@ export async function sincronizarObra(
         rechazos: ultimo.rechazos,
         noCaben: ultimo.noCaben,
       };
-      if (arregladas.length === 0) break;
+      if (arregladas.length === 0 && (sinArreglo || !arreglos.codigos.esperan)) break;
+      sinArreglo = arregladas.length === 0;
       arreglos = new Arreglos(db, meses);
       // Si lo arreglado no termina de subir, se avisa la próxima vez.
       dejarAMedias(db, avisos);
