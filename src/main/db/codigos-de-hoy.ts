@@ -1,6 +1,7 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
+import { BORRADA } from "@marevia/shared/nube/combinar";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
@@ -202,7 +203,7 @@ function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes
   });
   const seQuedan = new Set(
     quitadas.flatMap(({ tbl, fila, previa }) => {
-      const deOtro = escritoPorOtro(db, tbl, fila.id);
+      const deOtro = escritoPorOtro(db, tbl, fila.id, true);
       return soloCambia(fila, previa, ["ord"]) && !Object.keys(fila).some(deOtro) ? [] : fila.id;
     }),
   );
@@ -229,10 +230,20 @@ function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes
 }
 
 /** Los campos de esa fila en que escribió otra persona, aunque sea lo mismo. Una línea que sigue a un código no la escribió nadie. */
-export function escritoPorOtro(db: ObraDb, tabla: string, id: string): (campo: string) => boolean {
+export function escritoPorOtro(
+  db: ObraDb,
+  tabla: string,
+  id: string,
+  seQuita: boolean,
+): (campo: string) => boolean {
   const sellos = db.registraOutbox ? db.sellosDe(tabla, id) : undefined;
+  // La que se borra otra vez ya tenía, al volver, lo que otros habían escrito en ella.
+  const desde = seQuita ? db.selloDe(tabla, id, BORRADA) : "";
   return campo =>
-    campo !== "ord" && !sigueAUnCodigo(tabla, campo) && !!sellos?.[campo] && !db.esPropio(sellos[campo]);
+    campo !== "ord" &&
+    !sigueAUnCodigo(tabla, campo) &&
+    (sellos?.[campo] ?? "") > desde &&
+    !db.esPropio(sellos![campo]!);
 }
 
 /** Lo que se mide o se analiza de una partida. */

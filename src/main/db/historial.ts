@@ -228,7 +228,7 @@ function aplicar(
   const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
   if (bloqueo !== null) return { bloqueo };
 
-  const fila = combinar(tbl, actual, desde, hasta, escritoPorOtro(db, tbl, id));
+  const fila = combinar(tbl, actual, desde, hasta, escritoPorOtro(db, tbl, id, !hasta));
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });

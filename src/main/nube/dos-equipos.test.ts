@@ -375,6 +375,7 @@ it.each([
   "Beto queda lector, Beto crea AD-4 55, Beto gasta AD-4 57",
   // Lo que se avanza de una partida no se queda sin ella, aunque otro la borre o le cambie el código.
   "Carla avanza AD-2 22, Beto borra AD-2",
+  "Ana crea AD-3 10, Ana avanza AD-3 32, Ana sube, Beto sube, Beto borra AD-3, Beto deshace, Beto rehace",
   "Beto crea AP-3 2, Beto sube 1 Ana sube, Ana sube 3 vacia, Carla sube, Carla sube 1 Carla gasta AP-3 92, Ana nombra AP-3 AP-2",
   // Lo que mide cada uno de una sola, aunque uno le cambiara el código, se paga una vez.
   "Ana nombra AD-1 AD-3, Ana avanza AD-3 5, Beto avanza AD-1 7",
