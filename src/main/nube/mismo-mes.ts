@@ -7,7 +7,6 @@ import { BORRADA, conoce, LUGAR, lugarDe, type Sellada, selloDeColumna } from "@
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { codigosDeFuente } from "../db/fuentes";
 import type { ObraDb } from "../db/obra-db";
 import { planillaDe } from "../db/planilla-del-mes";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
@@ -55,13 +54,8 @@ export class MismoMes {
     const abiertos = db
       .listado(TABLA)
       .filter(fila => planillaDe(fila.id) && !avanceProtegido(db, fila, cerrados));
-    const codigos = codigosDeFuente(db, "contrato");
-    /** En qué planilla se escribió; si fue para otra partida, y no para esta con su código anterior, en qué línea. */
-    const dondeSeEscribio = ({ id, par }: FilaObra): string => {
-      const [linea, planilla, cod] = /^(planilla-\d+)-(.*)$/.exec(planillaDe(id)!)!;
-      return cod !== par && codigos.has(cod!) ? linea : planilla!;
-    };
-    const juntos = agruparPor(abiertos, fila => `${dondeSeEscribio(fila)} ${enSuMes(fila)}`);
+    // También lo que se escribió para ella con su código anterior.
+    const juntos = agruparPor(abiertos, fila => `${/^planilla-\d+/.exec(fila.id)} ${enSuMes(fila)}`);
     const sobran = [...juntos.values()].flatMap(filas =>
       filas.filter(fila => filas.some(otra => this.#reemplaza(otra.id, fila.id))),
     );
