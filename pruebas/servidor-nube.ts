@@ -35,6 +35,8 @@ interface ObraNube {
   nombre: string;
   tipo: string;
   miembros: Map<string, string>;
+  /** De cada cuenta, los equipos con que subió algo. */
+  equipos: Map<string, Set<string>>;
   /** En el orden de su último cambio. */
   filas: Map<string, Guardada>;
   /** Las mismas, por tabla. */
@@ -194,10 +196,12 @@ export class ServidorNube {
     const rol = obra?.miembros.get(usuario);
     if (!obra || !rol) throw new Rechazo(403, "sin_acceso", "No tiene acceso a esta obra.");
     switch (parte) {
-      case "cambios":
-        return metodo === "POST"
-          ? this.#recibir(obra, rol, datos as unknown as EnvioNube)
-          : this.#entregar(obra, rol, consulta);
+      case "cambios": {
+        const equipos = obra.equipos.get(usuario) ?? new Set();
+        if (metodo === "GET") return { ...this.#entregar(obra, rol, consulta), equipos: [...equipos] };
+        obra.equipos.set(usuario, equipos.add(texto(datos.equipo)));
+        return this.#recibir(obra, rol, datos as unknown as EnvioNube);
+      }
       case "miembros":
         return this.#miembros(obra, rol, metodo, cual, datos);
       case "bloqueos":
@@ -249,6 +253,7 @@ export class ServidorNube {
         nombre: texto(nombre),
         tipo: texto(tipo),
         miembros: new Map([[usuario, "propietario"]]),
+        equipos: new Map(),
         filas: new Map(),
         tablas: new Map(),
         seq: 0,

@@ -16,6 +16,8 @@ const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
 const EPOCA = "cloud_epoca";
 const RESPALDO = "cloud_respaldo_leido";
+/** Un servidor que volvió a un respaldo quizá ya no los conoce. */
+const DE_LA_CUENTA = "sync_equipos_cuenta";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
@@ -44,6 +46,7 @@ export interface Ganchos {
 
 export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
   const { sql } = db;
+  let equipos: readonly string[] = [...db.equipos, ...JSON.parse(db.getLocal(DE_LA_CUENTA) ?? "[]")];
 
   function entradas(cuantas: number): EntradaSalida[] {
     return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({
@@ -101,7 +104,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       sellos: db.sellosDe(tbl, id),
       ...(citas && { citas }),
     };
-    const columnas = perdidasDe(suya, { ...queda, data: gana }, ...db.equipos);
+    const columnas = perdidasDe(suya, { ...queda, data: gana }, ...equipos);
     if (columnas.length === 0) return;
     const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
@@ -132,6 +135,13 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
   return {
     equipo: db.nodeId,
     ahora: () => db.now(),
+    tambienSuyos(otros) {
+      const todos = [...new Set([...equipos, ...otros])];
+      if (todos.length === new Set(equipos).size) return;
+      equipos = todos;
+      db.setLocal(DE_LA_CUENTA, JSON.stringify(todos));
+      db.version++;
+    },
     exigirAbierto: () => ganchos.exigirAbierta?.(),
     realinear: () => db.realinear(),
 

@@ -37,6 +37,10 @@ it.each([
 );
 
 it.each([
+  // Lo que se escribió en otro equipo, y alguien reemplaza sin saberlo, se lee también donde se descargó la obra.
+  "Ana sube, Beto sube, Ana escribe cant 5 a1, Ana estrena, Beto escribe cant 7 a1, Beto sube, Ana sube",
+  // También si el servidor vuelve a antes de que escribiera en aquel.
+  "Servidor respalda, Ana cierra 5, Carla escribe cant 3 a2, Carla estrena, Servidor vuelve",
   // Quien borró una fila que el servidor perdió, y ya no puede borrarla, sabe que vuelve.
   "Servidor respalda, Ana sube, Carla sube, Servidor vuelve, Carla borra p3, Ana nombra Carla supervisor, Carla sube",
   // Lo que se creó, se borró y vuelve después de subir es nuevo.

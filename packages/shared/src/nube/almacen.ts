@@ -37,6 +37,8 @@ export interface FilaApartada {
 export interface Almacen {
   readonly equipo: string;
   ahora(): number;
+  /** En qué equipos escribió la misma cuenta: de lo que se pierda, también esto se le dice aquí. */
+  tambienSuyos?(equipos: readonly string[]): void;
   /** Falla si la base se cerró mientras se esperaba al servidor. */
   exigirAbierto(): void;
   /** Vuelve a sellar lo que un reloj adelantado dejó en el futuro; devuelve cuántas filas. */

@@ -293,6 +293,7 @@ export class SyncClient {
       throw new ApiError(502, "respuesta", MSG_INCOMPLETA);
     }
     this.rol = soloTexto(datos.rol);
+    if (Array.isArray(datos.equipos)) almacen.tambienSuyos?.(datos.equipos.map(soloTexto).filter(Boolean));
     return {
       epoca: soloTexto(datos.epoca),
       rol: this.rol,
