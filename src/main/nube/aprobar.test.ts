@@ -50,3 +50,15 @@ it.each([
   expect([ana.aprobado(1), beto.aprobado(1)]).toEqual([5, 5]);
   expect(listarConflictos(beto.sesion)).toEqual([]);
 });
+
+it("al supervisor que aprobó un avance que otra persona había borrado se le dice eso", async () => {
+  const partida = new Partida(await cargarSql(), ["Ana", "Beto"]);
+  await partida.compartir();
+  const guion = "Beto queda supervisor, Ana escribe 1 5, Ana sube, Beto sube, Ana borra 1, Beto aprueba 1";
+  for (const paso of guion.split(", ")) await partida.paso(paso);
+  await partida.subenTodos();
+  const [, beto] = partida.personas as [Persona, Persona];
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { motivo: expect.stringMatching(/^Otra persona borró/), recuperable: false },
+  ]);
+});

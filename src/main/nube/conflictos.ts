@@ -5,6 +5,7 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { texto } from "@marevia/shared/leer";
 import { REVISADAS } from "@marevia/shared/nube/combinar";
+import { SIN_FILA } from "@marevia/shared/nube/formato";
 import { cerrar, juntaDe } from "@marevia/shared/nube/respuestas";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
@@ -49,6 +50,7 @@ import {
 } from "./lo-perdido";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
+import { DE_OTROS } from "./otra-vez";
 import { MOTIVO_ANULADO, retiradosConSuParte } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
 import { MOTIVO_REPETIDA } from "./repetidas";
@@ -67,6 +69,8 @@ const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corr
 const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
 const MSG_SIN_FILA =
   "La fila que sustentaba ya no está. Si vuelve, vuelve con ella; si no, adjúntelo en otra.";
+const MSG_LA_BORRO_OTRO =
+  "Otra persona borró esta fila antes de recibir lo que usted cambió en ella. Si hace falta, pida al Residente que la registre otra vez.";
 const MSG_POR_APROBAR =
   "Otra persona cambió el avance mientras usted lo aprobaba: con esa cantidad, quedó por aprobar.";
 const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
@@ -223,6 +227,10 @@ function noSeRepone(db: ObraDb, tabla: string, { id }: FilaObra, versiones: Vers
   return codigoAjeno && difieren.length === 1 ? MOTIVO_OTRO_CODIGO : null;
 }
 
+/** El supervisor no puede reponerla. */
+const laBorroOtro = (rol: string | null, { tbl, hlc_ganador }: FilaConflicto, { gana }: Versiones): boolean =>
+  rol === "supervisor" && DE_OTROS.includes(tbl) && !!gana.borrada && hlc_ganador !== SIN_FILA;
+
 /** Lo que diría la obra al recuperarlo; nulo si lo admite. */
 function noLoAdmite(
   sesion: ObraSesion,
@@ -279,9 +287,11 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       (fila && noSeRepone(db, tbl, fila, versiones)) ??
       (sinVuelta
         ? null
-        : esEditable(tbl)
-          ? noLoAdmite(sesion, conflicto, versiones, fila)
-          : motivoSinVuelta(deHoy, conflicto, rol));
+        : !fila && laBorroOtro(rol, conflicto, versiones)
+          ? MSG_LA_BORRO_OTRO
+          : esEditable(tbl)
+            ? noLoAdmite(sesion, conflicto, versiones, fila)
+            : motivoSinVuelta(deHoy, conflicto, rol));
     return {
       id,
       fecha,

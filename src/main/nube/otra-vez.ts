@@ -5,7 +5,7 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
 
-const DE_OTROS = ["avances", "liquidacion_tramite", "liq_comparativo"];
+export const DE_OTROS = ["avances", "liquidacion_tramite", "liq_comparativo"];
 const ESPERA = "sync_otra_vez:";
 
 /** Como estaba aquí, con el sello de la que quedó en la nube. */
