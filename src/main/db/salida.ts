@@ -163,7 +163,8 @@ export class SalidaDb extends FilasDb {
       ...(sello > this.reloj.last() && { sigue: true }),
     } as const;
     if (TABLAS_ENTERAS.has(tabla)) {
-      this.#guardarInstantanea(ultimo, { ...instantanea, ...(previa && { previa: { hlc: previa.hlc } }) });
+      const anterior = previa && { previa: { hlc: previa.hlc, deleted: previa.deleted } };
+      this.#guardarInstantanea(ultimo, { ...instantanea, ...anterior });
       return;
     }
     // Quien escribe un avance ve los demás de su planilla, o que no hay otro.

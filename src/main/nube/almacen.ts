@@ -195,8 +195,10 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         const suyas = sql
           .listas("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ? ORDER BY seq", tbl, id)
           .map(([seq]) => Number(seq));
-        const antes = "SELECT valor ->> '$.previa' FROM local WHERE clave = 'sync_fila:' || ?";
-        if (!db.obtener(tbl, id) && sql.valor(antes, suyas[0]!) === null) {
+        // Nueva, o la que se había borrado.
+        const noEstaba = `SELECT valor ->> '$.previa' IS NULL OR valor ->> '$.previa.deleted' = 1 FROM local
+          WHERE clave = 'sync_fila:' || ?`;
+        if (!db.obtener(tbl, id) && sql.valor(noEstaba, suyas[0]!) === 1) {
           db.borrarDelOutbox(suyas);
           return false;
         }

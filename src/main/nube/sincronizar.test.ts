@@ -550,7 +550,11 @@ describe("lo que no cuadra", () => {
         .map(({ id }) => id)
         .sort(),
     ).toEqual(["acta", "foto"]);
-    // Lo cambia por otro más liviano, como se le pide.
+    // Lo quita y se arrepiente; después lo cambia por otro más liviano, como se le pide.
+    a.db.borrar("adjuntos", "plano");
+    expect(await a.sincronizar(conLimite)).toMatchObject({ noCaben: [] });
+    adjuntar("plano", 3000);
+    expect(await a.sincronizar(conLimite)).toMatchObject({ noCaben: ["plano.pdf"] });
     a.db.borrar("adjuntos", "plano");
     adjuntar("liviano", 300);
     a.editar("p", { metd: 12 });
