@@ -20,6 +20,10 @@ class Presupuestista extends Persona {
   #con = (tabla: NombreTabla, cod: string) => this.#filas(tabla).find(fila => fila.cod === cod);
   #suyas = (tabla: Linea, par: string) => this.#filas(tabla).filter(fila => fila.par === par);
   #guardar = (tabla: string, fila: FilaParcial) => this.sesion.guardarFilas(tabla, [fila]);
+  /** Celda por celda: cada una se deshace aparte. */
+  #teclear(tabla: string, { id, ...celdas }: FilaParcial): void {
+    for (const [campo, valor] of Object.entries(celdas)) this.#guardar(tabla, { id: id!, [campo]: valor! });
+  }
   #tabla = (cod: string) => (cod.startsWith("R") ? "recursos" : "partidas");
   // Con su id, un guion se repite igual.
   #partida = (cod: string, n: string): FilaParcial => ({
@@ -40,7 +44,7 @@ class Presupuestista extends Persona {
     precio: Number(n),
   });
 
-  #titulos = () => this.#filas("partidas").filter(({ tipo }) => tipo === "Título");
+  #titulos = () => this.#filas("partidas").filter(({ tipo, item }) => item && tipo === "Título");
   #titulo(n: string): string {
     const titulos = this.#titulos();
     return String(titulos[Math.floor(Number(n)) % titulos.length]?.item ?? "");
@@ -60,13 +64,23 @@ class Presupuestista extends Persona {
         tabla === "recursos" ? this.#recurso(cod, n, `Acero ${n}`) : this.#partida(cod, n),
       );
     },
-    titula: (n = "") =>
-      this.#guardar("partidas", {
-        id: `titulo-${n}`,
-        item: siguienteItem(this.db.listado("partidas")),
-        tipo: "Título",
-        desc: `Capítulo ${n}`,
-      }),
+    titula: (n = "") => {
+      const item = siguienteItem(this.db.listado("partidas"));
+      this.#teclear("partidas", { id: `titulo-${n}`, item, desc: `Capítulo ${n}`, tipo: "Título" });
+    },
+    /** Un capítulo con su partida y el análisis de esta, en un solo paso que se deshace. */
+    pega: (cod = "", n = "") => {
+      if (this.#con("partidas", cod)) return;
+      const item = siguienteItem(this.db.listado("partidas"));
+      const titulo = { id: `titulo-${n}`, item, tipo: "Título", desc: `Capítulo ${n}` };
+      const linea = { id: `apu-${n}`, par: cod, rec: "R1", met: "Cantidad", cant: Number(n) };
+      this.sesion.editarVarias("Pegar", [
+        { tabla: "partidas", filas: [titulo, { ...this.#partida(cod, n), item: `${item}.01` }] },
+        { tabla: "apu", filas: this.#con("recursos", "R1") ? [linea] : [] },
+      ]);
+    },
+    teclea: (cod = "", n = "") =>
+      this.#con("partidas", cod) || this.#teclear("partidas", this.#partida(cod, n)),
     /** Ese título o esa partida cambia de lugar con lo que sigue. */
     baja: (cual = "") => {
       const id = cual.startsWith("P") ? this.#con("partidas", cual)?.id : this.#titulos()[Number(cual)]?.id;
@@ -147,13 +161,15 @@ class Presupuestista extends Persona {
       const recurso = this.#con("recursos", String(rec));
       return recurso ? `${id} con ${recurso.desc}` : [];
     });
-    const porItem = agruparPor(this.#filas("partidas"), ({ item }) => item);
+    const conItem = this.#filas("partidas").filter(({ item }) => item);
+    const porItem = agruparPor(conItem, ({ item }) => item);
     // En el presupuesto impreso no se distinguirían.
     const juntas = [...porItem].flatMap(([item, { length }]) =>
       length > 1 ? `${length} partidas con el ítem ${item} en ${NINGUNA}` : [],
     );
     const titulos = new Map(this.#titulos().map(({ id, item }) => [item, id]));
-    const enSuTitulo = this.#filas("partidas").flatMap(({ id, tipo, item }) =>
+    titulos.set("", "la obra");
+    const enSuTitulo = conItem.flatMap(({ id, tipo, item }) =>
       tipo === "Partida" ? `${id} en ${titulos.get(padreDe(String(item))) ?? NINGUNA}` : [],
     );
     return [...enSuPartida, ...conSuRecurso, ...enSuTitulo, ...juntas];
@@ -179,7 +195,7 @@ const PASOS = [
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
   ...["analiza P R N", "analiza P R N", "analiza P R N", "intercambia P P", "queda L"],
-  ...["titula N", "baja T", "baja T", "baja P"],
+  ...["titula N", "baja T", "baja T", "baja P", "pega P N", "pega P N", "teclea P N"],
   ...["crea R N", "nombra R R", "borra R", "intercambia R R"],
 ];
 const OPCIONES = {

@@ -95,7 +95,11 @@ export function segunOtros(
   // De un intercambio a medias quedaría lo de uno sin su fila.
   if ((renombradas.length > 0 && sePasanCodigos(cambios)) || mueveLoDeOtro(db, cambios, alReves, enUso))
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
-  const ajenas = new Set([...enUso, ...renombradas, ...siguenABorradas(db, cambios)]);
+  // Sin código, nadie vería lo que otra persona le puso.
+  const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
+    codigoDe(alReves ? antes : despues) ? [] : id,
+  );
+  const ajenas = new Set([...enUso, ...renombradas, ...conLineas, ...siguenABorradas(db, cambios)]);
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();
   const libres = new CodigosLibres(db);
   for (const { tbl, id, antes, despues } of cambios) {
@@ -122,6 +126,8 @@ export function segunOtros(
 const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>
   !!antes && !!despues && clave(antes.cod) !== clave(despues.cod);
 
+const esTitulo = (fila: FilaObra): boolean => fila.tipo === "Título";
+
 /** Mueve un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
 function mueveLoDeOtro(
   db: ObraDb,
@@ -133,7 +139,8 @@ function mueveLoDeOtro(
   let hecho = "\uffff";
   for (const { tbl, id, antes, despues } of cambios) {
     const [desde, hasta] = alReves ? [despues, antes] : [antes, despues];
-    if (tbl !== "partidas" || !desde?.item || !hasta || lugarDe(desde) === lugarDe(hasta)) continue;
+    if (tbl !== "partidas" || !desde?.item || !hasta) continue;
+    if (lugarDe(desde) === lugarDe(hasta) && esTitulo(desde) === esTitulo(hasta)) continue;
     // Si lo que se movió junto volviera a medias, dos quedarían en el mismo lugar.
     const propio = db.sellosDe(tbl, id)?.item;
     if (propio && !db.esPropio(propio)) return true;
@@ -282,8 +289,7 @@ export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): Lin
   const propias = new Set(cambios.map(({ id }) => id));
   return TABLAS.flatMap(tabla => {
     const renombradas = cambios.filter(
-      ({ tbl, antes, despues }) =>
-        tbl === tabla && codigoDe(antes) && codigoDe(despues) && cambiaCodigo(antes, despues),
+      ({ tbl, antes, despues }) => tbl === tabla && cambiaCodigo(antes, despues),
     );
     if (renombradas.length === 0) return [];
     const enUso = agrupadas(db, tabla, "cod");
@@ -309,7 +315,8 @@ export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void
   for (const { cita, campo, id, de, codigo } of lineas) {
     const enUso = codigos.get(de.tbl)!;
     const cod = texto((db.obtener(de.tbl, de.id) as FilaObra | null)?.cod);
-    if (enUso.get(clave(cod))?.length === 1 && clave(cod) !== codigo) db.escribir(cita, { id, [campo]: cod });
+    if (cod && enUso.get(clave(cod))?.length === 1 && clave(cod) !== codigo)
+      db.escribir(cita, { id, [campo]: cod });
   }
 }
 

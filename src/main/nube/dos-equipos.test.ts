@@ -337,6 +337,10 @@ it.each([
   "Ana crea P3 9, Ana sube, Carla sube, Carla analiza P3 R1 63, Carla sube, Ana sube, Ana deshace, Beto crea P3 20",
   "Ana nombra P1 P3, Beto copia P2 P3 30, Ana deshace, Ana sube 2 Beto sube, Ana rehace, Beto mide P3 38",
   "Carla copia P2 P3 2, Carla sube, Ana sube, Ana analiza P3 R1 14, Ana sube, Carla sube, Carla deshace",
+  // Ni, celda por celda, el código que su análisis nombra.
+  "Ana teclea P3 5, Ana sube, Beto sube, Beto analiza P3 R1 7, Beto sube, Ana sube, Ana deshace, Ana deshace, Ana deshace, Ana deshace, Ana deshace",
+  // Ni el título de la que otro cambió.
+  "Ana pega P3 5, Ana sube, Beto sube, Beto metra P3 7, Beto sube, Ana sube, Ana deshace",
   // Lo sabe quien midió, aunque otro haya llevado su línea a otro código.
   "Ana mide P1 11, Carla crea P3 16, Carla borra P1, Beto nombra P1 P3",
   // El análisis sigue con su recurso, aunque uno lo borre mientras otro le cambia el código y estrena el que tenía.
@@ -355,6 +359,10 @@ it.each([
   "Ana crea P4 3, Ana sube, Beto sube, Ana deshace, Beto nombra P4 P3, Beto sube, Ana crea P3 17",
   // La que otro borró y vuelve va con su capítulo, que él movió.
   "Beto nombra P1 P3, Beto sube 0 Carla quita P1 R1, Carla sube 3 Beto baja 0, Beto borra P3, Carla analiza P3 R1 44",
+  // También si él mismo la había borrado, antes de moverlo.
+  "Carla analiza P1 R1 14, Beto borra P1, Carla sube, Beto baja 0",
+  // Y si quien escribió el capítulo le quita su ítem, este lo conserva.
+  "Ana deshace, Carla crea P3 1, Ana deshace, Ana deshace, Ana deshace, Ana deshace, Ana deshace, Ana deshace, Ana deshace",
   // También la que ya había subido, si a quien movió el capítulo se le cortó la conexión antes de verla.
   "Ana baja 0, Carla crea P4 19, Carla sube, Ana sube 2 antes, Carla sube",
   // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.

@@ -15,6 +15,7 @@ import { MOTIVO_EN_USO } from "./codigos";
 import { MISMO_ITEM } from "./lo-de-aqui";
 import { editables, esDeAqui } from "./repetidas";
 
+const TITULO = "Título";
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
 const nivelDe = ({ item }: FilaObra): number => texto(item).split(".").length;
 
@@ -42,6 +43,26 @@ export class EnSuTitulo {
     this.#habia = new Map(
       this.#conItem().flatMap(fila => (this.#llegaron.has(fila.id) ? [] : [[fila.id, fila]])),
     );
+    this.#anotarBorradas();
+  }
+
+  /** Si alguien trabajaba en lo que aquí se borró, vuelve al título en que él la tenía. */
+  #anotarBorradas(): void {
+    const porSubir = this.db.sql.filas<FilaObra>(
+      `SELECT row_id AS id, min(seq), fila ->> '$.item' AS item, fila ->> '$.subp' AS subp, fila ->> '$.tipo' AS tipo
+       FROM (SELECT row_id, seq, valor -> iif(json_type(valor, '$.base') = 'object', '$.base', '$.data') AS fila
+             FROM outbox JOIN local ON clave = 'sync_fila:' || seq WHERE tbl = 'partidas')
+       GROUP BY row_id`,
+    );
+    const eran = new Map(porSubir.map(fila => [fila.id, fila]));
+    if (eran.size === 0) return;
+    const filas = this.db.sql.filas<FilaObra>("SELECT * FROM partidas WHERE item <> ''");
+    const titulos = titulosPorLugar(filas.map(fila => eran.get(fila.id) ?? fila));
+    for (const { id, item, subp, deleted } of filas) {
+      const era = deleted && !this.#titulos.has(id) ? eran.get(id) : undefined;
+      const titulo = era && titulos.get(lugarDe(era, padreDe(texto(era.item))));
+      if (titulo) this.#titulos.set(id, [titulo.id, padreDe(texto(item)), true, subp]);
+    }
   }
 
   alContestar(): void {
@@ -108,16 +129,25 @@ export class EnSuTitulo {
     return suyo ? { item: suyo[0] } : {};
   }
 
-  /** Alguien lo borró, y quizá puso otro en su lugar: lo que se le agregó sin saberlo no es del nuevo. */
+  #titulo(id: string): FilaObra | null {
+    const fila = this.#fila(id);
+    return fila?.item && fila.tipo === TITULO ? fila : null;
+  }
+
+  /**
+   * Alguien lo borró, o le quitó su ítem, y quizá puso otro en su lugar: lo que se le agregó sin saberlo no es del nuevo.
+   */
   #traer(titulo: string, item: string): void {
     const { db } = this;
-    const borrado = db.selladaDe("partidas", titulo);
-    if (!borrado) return;
-    const suya = esDeAqui(db, selloDeColumna(borrado, BORRADA));
-    db.corregir("partidas", titulo, { item }, suya);
+    const previo = db.selladaDe("partidas", titulo);
+    if (!previo) return;
+    const { deleted, tipo } = previo;
+    const suya = esDeAqui(db, selloDeColumna(previo, deleted ? BORRADA : "item"));
+    db.corregir("partidas", titulo, tipo === TITULO ? { item } : { item, tipo: TITULO }, suya);
+    if (!suya) return;
     const fila = this.#fila(titulo)!;
-    if (suya)
-      db.registrarConflicto("partidas", titulo, fila, { ...fila, borrada: 1 }, null, null, MOTIVO_EN_USO);
+    const perdio = deleted ? { ...fila, borrada: 1 } : { ...fila, item: previo.item!, tipo: tipo! };
+    db.registrarConflicto("partidas", titulo, fila, perdio, null, null, MOTIVO_EN_USO);
   }
 
   /** Devuelve las tablas que cambió. */
@@ -147,7 +177,7 @@ export class EnSuTitulo {
     if (!id || itemDelTitulo(fila) !== antes) return false;
     const laTaparon = () => iguales.some(otra => otra !== fila && !this.#seVieron(fila, otra));
     if (!movidas.has(id) && !this.#titulos.has(fila.id) && !laTaparon()) return false;
-    const titulo = this.#fila(id);
+    const titulo = this.#titulo(id);
     if (titulo?.item !== antes) return true;
     return clave(fila.subp) === clave(subp) && clave(titulo.subp) !== clave(subp);
   }
@@ -176,9 +206,9 @@ export class EnSuTitulo {
     const ocupados = new Set(quietas.map(fila => lugarDe(fila)));
     for (const fila of [...sueltas].sort((a, b) => compararItem(a.item, b.item))) {
       const [titulo, antes, , subpDeAntes] = this.#suyo(fila.id);
-      const estaba = this.#fila(titulo) !== null;
+      const estaba = this.#titulo(titulo) !== null;
       if (!estaba) {
-        const hayOtro = ocupados.has(lugarDe({ ...fila, item: antes }));
+        const hayOtro = this.#fila(titulo)?.item !== antes && ocupados.has(lugarDe({ ...fila, item: antes }));
         const item = hayOtro ? siguienteItem(this.#ambito(fila), padreDe(antes)) : antes;
         this.#traer(titulo, item);
         ocupados.add(lugarDe({ ...fila, item }));
