@@ -88,6 +88,9 @@ describe("días de los mayores gastos generales", () => {
       { cod: "AP-03", estado: "Denegada", dias_sol: 1 },
       { cod: "AP-04", estado: "Aprobada" },
       { cod: "AP-05", estado: "Aprobada (ficta)", dias_sol: 5, dias_apr: 30 },
+      { cod: "AP-06", estado: "En trámite" },
+      { cod: "AP-06", estado: "Aprobada", dias_apr: 5 },
+      { cod: "AP-06", estado: "Aprobada", dias_apr: 8 },
     ],
     mcd: [{ ampliacion: "AP-03", estado: "Borrador" }],
     proyecto: [{ id: "proyecto", regimen: "Ley 32069" }],
@@ -128,6 +131,8 @@ describe("días de los mayores gastos generales", () => {
       "acumulan 11 días y superan los 10",
     ],
     ["sin días toma todos los de la ampliación", "mgg", null, nuevo("AP-01", null, null), "acumulan 18 días"],
+    ["de las que llevan el mismo código", "mgg", null, nuevo("AP-06", null, 13), null],
+    ["y no más que las dos", "mgg", null, nuevo("AP-06", null, 14), "superan los 13"],
     ["sin días y sin otro documento, los justos", "mgg", null, nuevo("AP-02", null, null), null],
   ])("%s", (...caso) => comprobar(obra, caso));
 });

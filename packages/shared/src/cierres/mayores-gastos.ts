@@ -1,5 +1,6 @@
 // Los mayores gastos y costos nacen de una ampliación aprobada, y sus días no superan los que autorizó ella o la
 // suspensión.
+import { agruparPor } from "../agrupar-por";
 import { diffDays } from "../dates";
 import { clave, numero, texto } from "../leer";
 import { esPublico } from "../regimen";
@@ -55,16 +56,17 @@ export function reglaDiasMayoresGastos(
   const aprobados = filas("mgg").filter(f => texto(f.estado) === "Aprobado");
   for (const evento of EVENTOS) {
     if (tabla !== "mgg" && tabla !== evento.tabla) continue;
-    for (const fila of filas(evento.tabla)) {
-      const cod = clave(fila.cod);
+    // De dos con el mismo código, los días de las dos.
+    for (const [cod, autorizan] of agruparPor(filas(evento.tabla), fila => clave(fila.cod))) {
       const suyos = aprobados.filter(g => evento.origen.test(texto(g.origen)) && clave(g.amp) === cod);
-      if (!cod || !(tabla === "mgg" ? suyos : [fila]).some(f => cambiadas.has(f.id))) continue;
-      const tope = evento.autorizados(fila, lector);
-      if (tope === null) continue;
+      if (!cod || !(tabla === "mgg" ? suyos : autorizan).some(f => cambiadas.has(f.id))) continue;
+      const topes = autorizan.flatMap(fila => evento.autorizados(fila, lector) ?? []);
+      if (topes.length === 0) continue;
+      const tope = topes.reduce((suma, dias) => suma + dias, 0);
       const dias = suyos.reduce((suma, g) => suma + diasDelDocumento(g, tope), 0);
       if (dias > tope)
         throw rechazoContrato(
-          `Los gastos generales de ${texto(fila.cod)} acumulan ${dias} días y superan los ${tope} días autorizados. Corrija los días antes de aprobar.`,
+          `Los gastos generales de ${texto(autorizan[0]!.cod)} acumulan ${dias} días y superan los ${tope} días autorizados. Corrija los días antes de aprobar.`,
           "regla_contrato",
         );
     }
@@ -89,8 +91,9 @@ export function reglaAmpliacionAprobada(
   for (const { antes, despues } of cambios) {
     const cod = origen(despues);
     if (cod === "" || cod === origen(antes)) continue;
-    const fila = lector.listar("ampliaciones").find(f => clave(f.cod) === cod);
-    if (!fila || texto(fila.estado).startsWith("Aprobada")) continue;
+    const suyas = lector.listar("ampliaciones").filter(f => clave(f.cod) === cod);
+    const [fila] = suyas;
+    if (!fila || suyas.some(f => texto(f.estado).startsWith("Aprobada"))) continue;
     throw rechazoContrato(
       `No se puede aprobar ${texto(despues!.cod) || "el documento"}: sin ampliación aprobada no hay ${que}, y ${texto(fila.cod)} está «${texto(fila.estado) || "En trámite"}». Si la entidad la aprobó, regístrelo primero en Ampliaciones de plazo.`,
       "regla_contrato",

@@ -12,6 +12,7 @@ import {
 } from "../filas";
 import { estadoDeAmpliacion } from "./ampliaciones-observaciones";
 import {
+  APROBADAS,
   claveDePlazos,
   type EtapaAmpliacion,
   leerAmpliacion,
@@ -19,7 +20,13 @@ import {
   tramiteDe,
 } from "./ampliaciones-tramite";
 import { dia, porEscritura } from "./observar";
-import { calcularSuspensiones, diasSuspendidos, seSuperponen, terminoDe } from "./suspensiones";
+import {
+  calcularSuspensiones,
+  diasSuspendidos,
+  type EstadoSuspension,
+  seSuperponen,
+  terminoDe,
+} from "./suspensiones";
 
 export interface EstadoAmpliacion {
   id: string;
@@ -151,11 +158,38 @@ export const plazoCalculado = porEscritura((sesion: Lectura, hoy: string): Plazo
   };
 });
 
-/** La ampliación o la suspensión de un código, escrito como se escriba. */
+/** Las ampliaciones o suspensiones de un código, escrito como se escriba: dos personas pudieron usar el mismo. */
 export const delCodigo = <E extends { readonly cod: string }>(
   estados: readonly E[],
   cod: unknown,
-): E | undefined => {
+): readonly E[] => {
   const buscado = clave(cod);
-  return buscado === "" ? undefined : estados.find(estado => clave(estado.cod) === buscado);
+  return buscado === "" ? [] : estados.filter(estado => clave(estado.cod) === buscado);
 };
+
+/** Lo que autorizan juntas las ampliaciones de un código. */
+export function ampliacionDe(
+  estados: readonly EstadoAmpliacion[],
+  cod: unknown,
+): EstadoAmpliacion | undefined {
+  const suyas = delCodigo(estados, cod);
+  const una = suyas.find(({ estado }) => APROBADAS.includes(estado)) ?? suyas[0];
+  return una && { ...una, cuenta: suyas.reduce((suma, { cuenta }) => suma + cuenta, 0) };
+}
+
+/** Y sus suspensiones, de la primera que empieza a la última que termina. */
+export function suspensionDe(
+  estados: readonly EstadoSuspension[],
+  cod: unknown,
+): EstadoSuspension | undefined {
+  const [una, ...otras] = delCodigo(estados, cod).toSorted((a, b) => (a.f_ini < b.f_ini ? -1 : 1));
+  if (!una || otras.length === 0) return una;
+  const fines = [una, ...otras].map(({ hasta }) => hasta).sort();
+  const dias = [una, ...otras].flatMap(suspension => suspension.dias ?? []);
+  return {
+    ...una,
+    // Una sigue en curso.
+    hasta: fines[0] ? fines.at(-1)! : "",
+    dias: dias.length === 0 ? null : dias.reduce((suma, n) => suma + n),
+  };
+}

@@ -7,6 +7,7 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { ponerGestion } from "../gestion/servicio";
 import { resultadoDePrueba } from "../resultado-de-prueba";
+import { estadoAmpliaciones } from "./ampliaciones-plazos";
 import { controlesCronograma, resumenContractual } from "./cronograma-contrato";
 import { impactoFragnet, insertarFragnet, rutaCriticaAmpliacion, rutaCriticaPlazo } from "./fragnet";
 
@@ -130,10 +131,15 @@ describe("la causal de una ampliación", () => {
       proyecto: [{ plazo: 20, plazo_orig: 10 }],
       ampliaciones: [{ ...AP, ...ampliacion }],
     } as Tablas);
+  const fila = (ampliacion: object) => abrir(ampliacion).db.listado("ampliaciones")[0]!;
+  const comparar = (ampliacion: object, documento: DocumentoGestion | null) => {
+    const [sesion, hoy] = [abrir(ampliacion), "2024-06-01"];
+    return rutaCriticaPlazo(sesion, hoy, estadoAmpliaciones(sesion, hoy)[0]!, documento);
+  };
 
   it("dura los días laborables del calendario y espera a su fecha", () => {
     // Del sábado 9 al lunes 18 hay dos domingos.
-    expect(rutaCriticaAmpliacion(abrir({}), PLAN, "ap-01")).toMatchObject({
+    expect(rutaCriticaAmpliacion(PLAN, fila({}))).toMatchObject({
       fragnet: [{ duracion: 8, sucesora: "C", desde: "2024-03-09" }],
     });
   });
@@ -159,11 +165,11 @@ describe("la causal de una ampliación", () => {
       { error: "El código AP-01 del fragnet ya existe en el cronograma." },
     ],
   ])("%s se dice", (_, ampliacion, documento, esperado) => {
-    expect(rutaCriticaAmpliacion(abrir(ampliacion), documento, "AP-01")).toMatchObject(esperado);
+    expect(rutaCriticaAmpliacion(documento, fila(ampliacion))).toMatchObject(esperado);
   });
 
   it("el plazo se compara sin ella y con ella", () => {
-    expect(rutaCriticaPlazo(abrir({}), "2024-06-01", "AP-01", PLAN)).toMatchObject({
+    expect(comparar({}, PLAN)).toMatchObject({
       dias: 10,
       origen: "aprobados",
       criticas: [{ codigo: "A" }, { codigo: "C" }],
@@ -171,7 +177,7 @@ describe("la causal de una ampliación", () => {
       despues: { plazo: 20, termino: "2024-03-20", diferencia: -5, atrasadas: [] },
     });
     const enTramite = { estado: "En trámite", dias_apr: null, dias_sol: 4 };
-    expect(rutaCriticaPlazo(abrir(enTramite), "2024-06-01", "AP-01", null)).toMatchObject({
+    expect(comparar(enTramite, null)).toMatchObject({
       origen: "solicitados",
       cronograma: false,
       antes: { plazo: 10, finCpm: null },

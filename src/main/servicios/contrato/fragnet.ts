@@ -7,9 +7,10 @@ import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import { diasEntre, fechaPe, sumarDias } from "../../../common/plazos-habiles";
-import { deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
+import type { Fila } from "../../../common/schema/index";
+import { type Lectura, numero, proyectoDe, texto } from "../filas";
 import { segun } from "../item-control";
-import { delCodigo, estadoAmpliaciones, plazoCalculado } from "./ampliaciones-plazos";
+import { type EstadoAmpliacion, plazoCalculado } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
 import {
   type ActividadAtrasada,
@@ -154,13 +155,10 @@ export type RutaCriticaAmpliacion =
 
 /** La causal como una actividad antes de la primera que afecta. Lo que falte se dice: nunca falla. */
 export function rutaCriticaAmpliacion(
-  { db }: Lectura,
   documento: DocumentoGestion | null,
-  cod: string,
+  fila: Readonly<Fila<"ampliaciones">>,
 ): RutaCriticaAmpliacion {
   if (!documento) return { sinCronograma: true, texto: "sin cronograma" };
-  const fila = deCodigo(db.listado("ampliaciones"), "cod", cod)[0];
-  if (!fila) return { error: `No existe la ampliación ${cod}.` };
   const codigo = texto(fila.cod);
   const dias = numero(fila.dias_apr) ?? numero(fila.dias_sup) ?? numero(fila.dias_sol) ?? 0;
   if (dias <= 0)
@@ -223,11 +221,9 @@ function intentar<T>(calcular: () => T): T | null {
 export function rutaCriticaPlazo(
   sesion: Lectura,
   hoy: string,
-  cod: string,
+  ampliacion: EstadoAmpliacion,
   documento: DocumentoGestion | null,
-): ComparacionRutaCritica | null {
-  const ampliacion = delCodigo(estadoAmpliaciones(sesion, hoy), cod);
-  if (!ampliacion) return null;
+): ComparacionRutaCritica {
   const { cuenta, dias_sup, dias_sol } = ampliacion;
   const aprobada = APROBADAS.includes(ampliacion.estado);
   const [dias, origen] = aprobada

@@ -10,7 +10,7 @@ import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "../../../comm
 import type { Fila } from "../../../common/schema/index";
 import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
-import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
+import { ampliacionDe, estadoAmpliaciones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
 import { clavesDe, conservarMayores, guardadosPorIdentidad, proyectoEnPeriodo } from "./mayores-cierre";
 import { type KDelMes, kDelMes, mesDe, mesDelPeriodo, mesSiguiente, mesTexto } from "./mayores-meses";
@@ -77,7 +77,7 @@ type Documento = Pick<
 /** Lo que nace de una ampliación sin aprobar todavía no se paga, aunque su documento diga «Aprobado». */
 function conAmpliacionAprobada(sesion: Lectura, hoy: string): (cod: string) => boolean {
   const ampliaciones = estadoAmpliaciones(sesion, hoy);
-  return cod => APROBADAS.includes(delCodigo(ampliaciones, cod)?.estado ?? "");
+  return cod => APROBADAS.includes(ampliacionDe(ampliaciones, cod)?.estado ?? "");
 }
 
 const unir = (...partes: readonly string[]): string => partes.filter(Boolean).join(" ");

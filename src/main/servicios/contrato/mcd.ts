@@ -3,7 +3,7 @@ import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { cita } from "../../../common/regimen";
 import { deCodigo, type Lectura, leerProyecto, numero, texto } from "../filas";
-import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
+import { ampliacionDe, estadoAmpliaciones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
 import { conNumeroAjeno, conservarMayores, numeroAjeno, proyectoEnPeriodo } from "./mayores-cierre";
 import { dia, observar, porEscritura } from "./observar";
@@ -38,8 +38,9 @@ export interface McdCalculado {
 }
 
 function comprobantesDe({ db }: Lectura, cod: string, amp: string): ComprobanteMcd[] {
-  const causal = deCodigo(db.listado("ampliaciones"), "cod", amp)[0];
-  const [desde, hasta] = [dia(causal?.f_ini), dia(causal?.f_fin)];
+  const causales = deCodigo(db.listado("ampliaciones"), "cod", amp);
+  const esDe = (fecha: string) => (causal: (typeof causales)[number]) =>
+    fecha >= dia(causal.f_ini) && fecha <= (dia(causal.f_fin) || fecha);
   return deCodigo(db.listado("mcd_comprobantes"), "mcd", cod).map(fila => {
     const [fecha, doc, monto] = [dia(fila.fecha), texto(fila.doc), numero(fila.monto)];
     const est = observar([
@@ -47,7 +48,7 @@ function comprobantesDe({ db }: Lectura, cod: string, amp: string): ComprobanteM
       [!fecha, "Falta: fecha"],
       [!doc, "Falta: N° del comprobante"],
       [
-        (desde && fecha < desde) || (hasta && fecha > hasta),
+        causales.length > 0 && !causales.some(esDe(fecha)),
         "Observado: fuera del período de la causal (no suma)",
       ],
     ]);
@@ -62,7 +63,7 @@ function calcularMcd(sesion: Lectura, hoy: string): readonly McdCalculado[] {
   const calculados = sesion.db.listado("mcd").map((fila): McdCalculado => {
     const [cod, amp, concepto] = [texto(fila.cod), texto(fila.ampliacion), texto(fila.concepto)];
     const [per, registrado, estado] = [numero(fila.per), numero(fila.monto), fila.estado || "Borrador"];
-    const ampliacion = delCodigo(ampliaciones, amp);
+    const ampliacion = ampliacionDe(ampliaciones, amp);
     const ajeno = ajenos.has(fila.id);
     const comprobantes = ajeno ? [] : comprobantesDe(sesion, cod, amp);
     const validos = comprobantes.reduce((suma, c) => suma + (c.est === "OK" ? c.monto! : 0), 0);

@@ -7,10 +7,11 @@ import { diasEntre } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import { clave, deCodigo, type Lectura, leer, leerProyecto, numero, texto } from "../filas";
 import {
-  delCodigo,
+  ampliacionDe,
   type EstadoAmpliacion,
   estadoAmpliaciones,
   estadoSuspensiones,
+  suspensionDe,
 } from "./ampliaciones-plazos";
 import { claveDePlazos } from "./ampliaciones-tramite";
 import { conNumeroAjeno, conservarMayores, proyectoEnPeriodo } from "./mayores-cierre";
@@ -139,8 +140,8 @@ function vincular(sesion: Lectura, hoy: string): Vinculo[] {
   const vinculos = sesion.db.listado("mgg").map((fila): Vinculo => {
     const origen = origenDe(fila);
     const deAmpliacion = esDeAmpliacion(fila);
-    const ampliacion = deAmpliacion ? delCodigo(ampliaciones, fila.amp) : undefined;
-    const suspension = porSuspension(origen) ? delCodigo(suspensiones, fila.amp) : undefined;
+    const ampliacion = deAmpliacion ? ampliacionDe(ampliaciones, fila.amp) : undefined;
+    const suspension = porSuspension(origen) ? suspensionDe(suspensiones, fila.amp) : undefined;
     const [desde, hasta] = [dia(fila.desde), dia(fila.hasta)];
     const delPeriodo = desde && hasta >= desde ? diasEntre(desde, hasta) + 1 : null;
     const dias = numero(fila.dias) ?? ampliacion?.cuenta ?? delPeriodo ?? suspension?.dias ?? null;

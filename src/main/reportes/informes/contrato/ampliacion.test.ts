@@ -121,6 +121,25 @@ describe("el expediente de una ampliación", () => {
     expect(html).not.toMatch(/undefined|NaN|null/);
   });
 
+  it("de dos con el mismo N° salen las dos, y sus mayores gastos cuentan los días de ambas", () => {
+    const [una] = TABLAS.ampliaciones;
+    const otra = { ...una, f_ini: "2024-05-01", f_fin: "2024-05-09", dias_apr: 4, resolucion: "RD 16" };
+    const [, , ...mgg] = [...TABLAS.mgg, { ...TABLAS.mgg[1], dias: null }];
+    const sesion = abrir({ ...TABLAS, ampliaciones: [{ ...una, estado: "En trámite" }, una, otra], mgg });
+    const filas = filasDe(pdfAmpliacion(sesion, HOY, "AP-01"));
+    expect(filas.filter(([rotulo]) => rotulo === "Resolución").map(([, cual]) => cual)).toEqual([
+      "RD 15 del 10/05/2024",
+      "RD 15 del 10/05/2024",
+      "RD 16 del 10/05/2024",
+    ]);
+    expect(filas.filter(([rotulo]) => rotulo === "Plazo vigente")).toEqual([
+      ["Plazo vigente", "106", "118"],
+      ["Plazo vigente", "96", "106"],
+      ["Plazo vigente", "102", "106"],
+    ]);
+    expect(filasDe(pdfMgg(sesion, calcular(sesion), HOY))).toContainEqual(["Días", "14"]);
+  });
+
   it("sin cronograma lo dice, y sin esa ampliación se niega", () => {
     const sesion = abrir(TABLAS, false);
     expect(pdfAmpliacion(sesion, HOY, "AP-01")).toContain("Sin cronograma: registre el cronograma operativo");

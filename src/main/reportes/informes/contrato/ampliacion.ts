@@ -60,20 +60,25 @@ export function cuerpoAmpliacion({ sesion, hoy, opciones }: CtxReporte): Cuerpo 
 export function pdfAmpliacion(sesion: ObraSesion, hoy: string, cod: string): string {
   const proyecto = proyectoDe(sesion) ?? {};
   const estados = estadoAmpliaciones(sesion, hoy);
-  const estado = delCodigo(estados, cod);
-  if (!estado) throw new ErrorUsuario(`No existe la ampliación ${cod}.`);
-  const fila = porId(sesion.db.listado("ampliaciones")).get(estado.id)!;
+  const suyas = delCodigo(estados, cod);
+  if (suyas.length === 0) throw new ErrorUsuario(`No existe la ampliación ${cod}.`);
+  const filas = porId(sesion.db.listado("ampliaciones"));
   const { termino } = plazoCalculado(sesion, hoy);
   const calendario =
-    estado.norma === "RLCE 198"
+    suyas[0]!.norma === "RLCE 198"
       ? "La solicitud se presenta dentro de los 15 días calendario siguientes al fin de la causal; si el último día es inhábil, vence el primer día hábil siguiente (RLCE 143; Código Civil 183, inc. 5). "
       : "";
   return [
-    ficha(fila, estado, proyecto),
-    cronologia(estado),
-    cuantificacion(estado),
-    acumulado(sesion, hoy, estados, estado, proyecto),
-    rutaCritica(sesion, hoy, estado.cod, proyecto),
+    ...suyas.flatMap(estado => {
+      const fila = filas.get(estado.id)!;
+      return [
+        ficha(fila, estado, proyecto),
+        cronologia(estado),
+        cuantificacion(estado),
+        acumulado(sesion, hoy, estados, estado, proyecto),
+        rutaCritica(sesion, hoy, estado, fila, proyecto),
+      ];
+    }),
     nota(
       `Término vigente calculado: ${fechaPe(termino) || "—"}. Días hábiles sin sábados, domingos ni feriados nacionales; los feriados regionales y los días no laborables se registran en Proyecto. ${calendario}La holgura del cronograma está en días laborables de su calendario.`,
     ),
@@ -161,11 +166,17 @@ function acumulado(
 
 // ——— La ruta crítica ———
 
-function rutaCritica(sesion: ObraSesion, hoy: string, cod: string, proyecto: Proyecto): string {
+function rutaCritica(
+  sesion: ObraSesion,
+  hoy: string,
+  estado: EstadoAmpliacion,
+  fila: Readonly<Fila<"ampliaciones">>,
+  proyecto: Proyecto,
+): string {
   const norma = cita(proyecto, "RLGCP 198.1 y 200.1 a", "RLCE 197 y 198.1", "cronograma operativo");
   const documento = gestionConCronograma(sesion);
-  const comparacion = documento && rutaCriticaPlazo(sesion, hoy, cod, documento);
-  const fragnet = textoFragnet(rutaCriticaAmpliacion(sesion, documento, cod));
+  const comparacion = documento && rutaCriticaPlazo(sesion, hoy, estado, documento);
+  const fragnet = textoFragnet(rutaCriticaAmpliacion(documento, fila));
   return seccion(
     `Ruta crítica antes y después (${norma})`,
     comparacion

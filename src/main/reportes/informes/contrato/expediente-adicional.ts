@@ -22,7 +22,7 @@ import { type EtapaPlazo, plazosAdicional } from "../../../servicios/contrato/in
 import { fmtPctIncidencia } from "../../../servicios/contrato/incidencia-tramos";
 import { resumenMayores, type TotalesMayores } from "../../../servicios/contrato/mayores-valorizaciones";
 import { conMayuscula } from "../../../servicios/contrato/observar";
-import { numero, texto } from "../../../servicios/filas";
+import { deCodigo, numero, texto } from "../../../servicios/filas";
 import { cambioTrasAprobar } from "../../../servicios/presupuesto/presupuesto-adicional-estados";
 import { cifras } from "../../cifras";
 import type { CtxReporte, Cuerpo } from "../../contexto";
@@ -83,7 +83,7 @@ const COLUMNAS_CGR = columnas<ItemCgr>(
 
 function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
   const { doc, tipo, regimen, reg, pp, inc, p, heredado } = d;
-  const plazo = numero(reg?.plazo_dias);
+  const registros = deCodigo(c.sesion.db.listado("modif_docs"), "cod", doc);
   const contraloria = [
     texto(reg?.cgr_sol) && `solicitud del ${fechaPe(reg?.cgr_sol)}`,
     texto(reg?.cgr_resp) && `pronunciamiento del ${fechaPe(reg?.cgr_resp)}`,
@@ -93,10 +93,13 @@ function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
   const cambio = pp && cambioTrasAprobar(pp);
   const ficha = pares([
     ["Documento", `${doc} · ${tipo}${pp ? ` · subpresupuesto ${pp.cod}` : ""}`],
-    ["Causal", texto(reg?.causal)],
-    ["Resolución", `${texto(reg?.resolucion)} ${fechaPe(reg?.res_fecha)}`.trim()],
-    ["Autoridad", texto(reg?.autoridad)],
-    ["Plazo del adicional", plazo === null ? "—" : `${plazo} días`],
+    // Dos personas pudieron registrar el suyo con el mismo código.
+    ...(registros.length > 0 ? registros : [null]).flatMap(fila => [
+      ["Causal", texto(fila?.causal)] as const,
+      ["Resolución", `${texto(fila?.resolucion)} ${fechaPe(fila?.res_fecha)}`.trim()] as const,
+      ["Autoridad", texto(fila?.autoridad)] as const,
+      ["Plazo del adicional", fila?.plazo_dias == null ? "—" : `${fila.plazo_dias} días`] as const,
+    ]),
     [
       "Presupuesto",
       (pp && "Propio (con APU y desagregado de GG)") ||

@@ -192,13 +192,14 @@ const RUTA: readonly ColumnaHoja[] = [
 
 function rutaCritica({ libro, lectura, sesion, ident }: CtxAmpliaciones, hoy: string): void {
   const documento = sesion ? gestionConCronograma(sesion) : null;
-  const filas = estadoAmpliaciones(lectura, hoy).flatMap(({ cod }) => {
-    const comparacion = documento && rutaCriticaPlazo(lectura, hoy, cod, documento);
+  const guardadas = porId(lectura.db.listado("ampliaciones"));
+  const filas = estadoAmpliaciones(lectura, hoy).flatMap(estado => {
+    const { id, cod } = estado;
     if (!documento)
       return [
         { cod, corte: "Sin cronograma", atrasadas: "Registre el cronograma operativo para el análisis" },
       ];
-    if (!comparacion) return [{ cod, corte: "Sin comparar", atrasadas: "Registre el N° de la ampliación" }];
+    const comparacion = rutaCriticaPlazo(lectura, hoy, estado, documento);
     const criticas = listaActividades(comparacion.criticas);
     const cortes = [
       ["Sin la ampliación", comparacion.antes],
@@ -209,7 +210,7 @@ function rutaCritica({ libro, lectura, sesion, ident }: CtxAmpliaciones, hoy: st
         ...{ cod, corte, plazo, termino, fin: finCpm, criticas },
         atrasadas: listaActividades(atrasadas),
       })),
-      filaFragnet(cod, rutaCriticaAmpliacion(lectura, documento, cod)),
+      filaFragnet(cod, rutaCriticaAmpliacion(documento, guardadas.get(id)!)),
     ];
   });
   hoja(libro, "Ruta crítica", "Ruta crítica antes y después de cada ampliación", ident, RUTA, filas);
