@@ -298,9 +298,11 @@ export function lineasAgregadas(db: ObraDb, cambios: readonly CambioFila[]): Lin
       return renombradas.flatMap(de => {
         const codigo = clave(db.obtener(tabla, de.id)?.cod);
         const desde = db.selloDe(tabla, de.id, "cod");
+        // Otra persona pudo darle antes el mismo código, y lo suyo llegó después.
+        const seAgrego = (sello: string) => sello > desde || !db.esPropio(sello);
         // De dos con el mismo código no se sabe de cuál son.
         return (codigo && enUso.get(codigo)?.length === 1 ? (lineas.get(codigo) ?? []) : [])
-          .filter(({ id }) => !propias.has(id) && db.selloDe(cita, id, campo) > desde)
+          .filter(({ id }) => !propias.has(id) && seAgrego(db.selloDe(cita, id, campo)))
           .map(({ id }) => ({ cita, campo, id, de, codigo }));
       });
     });

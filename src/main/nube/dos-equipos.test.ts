@@ -398,6 +398,8 @@ it.each([
   "Beto avanza AD-2 36, Beto sube, Ana sube, Ana borra AD-2, Carla sube, Ana crea AD-2 92, Ana avanza AD-2 94, Carla avanza AD-2 96",
   // Las líneas de un paso que se deshace siguen a la que tenía el código en ese paso.
   "Beto gasta AD-2 8, Carla borra AD-2, Beto sube, Carla nombra AD-1 AD-2, Carla valora AD-2 67, Carla deshace, Carla sube, Carla deshace",
+  // Y las que otra persona puso en ella, aunque antes le diera el mismo código.
+  "Ana nombra AD-2 AD-3, Ana gasta AD-3 6, Ana sube, Beto nombra AD-2 AD-3, Beto sube, Beto deshace",
 ])("%s", async guion => {
   expect(await jugarContrato(SQL, guion.split(", "))).toEqual([]);
 });
