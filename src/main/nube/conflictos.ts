@@ -62,6 +62,8 @@ export const comoCerrarDeNuevo = (db: ObraDb): string =>
   puedeCerrar(db.rolGuardado().rol ?? "admin")
     ? "Revise el período y vuelva a cerrarlo."
     : "Pida al Residente o al Administrador que revise el período y lo cierre.";
+const MSG_PLAZO =
+  "Otra persona cambió a la vez el plazo vigente. Pulse «Aplicar al plazo vigente» en Ampliaciones de plazo: cuenta las de todos.";
 const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los cierres.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 
@@ -221,6 +223,7 @@ function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosS
 /** Por qué lo que se perdió no puede volver tal cual; nulo si puede. */
 function noSeRepone(db: ObraDb, tabla: string, { id }: FilaObra, versiones: Versiones): string | null {
   const { difieren, codigoAjeno } = versiones;
+  if (tabla === "proyecto" && difieren.join() === "plazo" && db.contar("ampliaciones") > 0) return MSG_PLAZO;
   const planilla = difieren.includes("cant") && tablaSustentoDe(tabla);
   if (planilla && db.listarDonde(planilla, "reg", id).length > 0) return MSG_DE_PLANILLA;
   if (perdioSuNumero(db, tabla, id, versiones)) return MOTIVO_OTRO_NUMERO;

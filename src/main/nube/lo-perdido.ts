@@ -172,5 +172,8 @@ export function yaEsta(
   }
   if (pierde.borrada) return !hoy;
   if (!hoy) return false;
+  // Volvió a aplicarlo, con las ampliaciones de todos.
+  const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
+  if (delPlazo && esDeAqui(db, db.selloDe("proyecto", hoy.id, "plazo"))) return true;
   return difieren.length === 0 || (difieren.join() === "cant" && volvioSuPlanilla(db, conflicto, hoy));
 }

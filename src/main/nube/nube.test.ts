@@ -677,6 +677,40 @@ it("lo que llega y una hoja no admitiría entra como en los demás equipos, y se
   expect(avisos).toHaveBeenCalledOnce();
 });
 
+it.each([
+  ["esta", 95],
+  ["la otra", 98],
+] as const)(
+  "dos aplican a la vez ampliaciones distintas, y queda el plazo de %s persona: se lee que falta aplicarlas juntas",
+  async (ultima, queda) => {
+    await conectar();
+    const sesion = await p.abrirObra();
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio: "2026-01-01", plazo: 90, plazo_orig: 90 }]);
+    await p.pedir("sync:subirObra");
+    const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+    await otro.sincronizar();
+    const aplicar = () => p.pedir("ampliaciones:operar", { op: "aplicarPlazo", confirmado: true });
+    const aqui = () => {
+      sesion.guardarFilas("ampliaciones", [{ cod: "AP-01", estado: "Aprobada", dias_apr: 5 }]);
+      return aplicar();
+    };
+    const alla = () => {
+      otro.db.escribir("ampliaciones", { cod: "AP-02", estado: "Aprobada", dias_apr: 8 });
+      otro.db.escribir("proyecto", { id: "proyecto", plazo: 98 });
+    };
+    for (const escribir of ultima === "esta" ? [alla, aqui] : [aqui, alla]) await escribir();
+    await otro.sincronizar();
+    const avisos = vi.spyOn(p.app, "aviso");
+    await p.pedir("sync:ahora");
+    expect(avisos.mock.lastCall![2]).toContain(`(${queda} días) no es el que resulta`);
+    const motivo = expect.stringContaining("Pulse «Aplicar al plazo vigente»");
+    expect(await p.pedir("sync:conflictos")).toMatchObject(ultima === "esta" ? [] : [{ motivo }]);
+    await aplicar();
+    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ plazo: 103 });
+    expect(await p.pedir("sync:conflictos")).toEqual([]);
+  },
+);
+
 it("un registro de obra cuya respuesta se perdió se repite sin hacerse dos veces", async () => {
   await conectar();
   await p.abrirObra();
