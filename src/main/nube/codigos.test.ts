@@ -293,6 +293,17 @@ it.each<[caso: string, pasos: (Paso | "deshace" | "rehace" | "sube")[], queda: s
     "A-1 100, C-1 50",
   ],
   [
+    "un intercambio que deja una sin código entre tanto",
+    [
+      ["ana", "partidas", "A-1", { cod: null }],
+      "sube",
+      ["ana", "partidas", "C-1", { cod: "A-1" }],
+      "sube",
+      ["ana", "partidas", "Muro", { cod: "C-1" }],
+    ],
+    "A-1 100, C-1 50",
+  ],
+  [
     "una fila que se agregó sin código y se deshizo",
     [["ana", "partidas", "", { tipo: "Partida", desc: "Por escribir" }], "sube", "deshace"],
     "A-1 50, C-1 100",

@@ -179,14 +179,20 @@ export class CodigosCruzados {
     }
   }
 
-  // ——— Lo que uno borró mientras otro trabajaba en ello ———
+  // ——— Lo que uno borró, o dejó sin código, mientras otro trabajaba en ello ———
 
   #enUso(tabla: Citada, libres: CodigosLibres, tocar: Tocar): void {
     const { db } = this;
     const ahora = this.#hoy.de(tabla);
     const vuelven = new Set<string>();
     for (const { cita, campo, fila, id } of this.#lineas(tabla)) {
-      if (ahora.fila(id) || vuelven.has(id) || !db.obtenerDb(tabla, id)) continue;
+      const viva = ahora.fila(id);
+      if (texto(viva?.cod) || vuelven.has(id) || !db.obtenerDb(tabla, id)) continue;
+      if (viva) {
+        vuelven.add(id);
+        tocar(tabla, () => this.#traer(tabla, id, texto(fila[campo]), libres));
+        continue;
+      }
       if (campo === "subp" && cita === "partidas" && this.cambiaDeSubpresupuesto(fila)) continue;
       const [relevo] = ahora.llamadas(clave(fila[campo]));
       const borrada = db.obtenerDb(tabla, id) as unknown as FilaObra;
@@ -223,7 +229,8 @@ export class CodigosCruzados {
 
   #traer(tabla: Citada, id: string, codigo: string, libres: CodigosLibres): void {
     const { db } = this;
-    const suya = esDeAqui(db, db.selloDe(tabla, id, BORRADA));
+    const viva = db.obtener(tabla, id);
+    const suya = esDeAqui(db, db.selloDe(tabla, id, viva ? "cod" : BORRADA));
     const enUso = this.#hoy.de(tabla).llamadas(clave(codigo)).length > 0;
     const cod = enUso ? libres.seguirA(tabla, codigo) : codigo;
     const previa = this.#vivas.get(id) ?? db.selladaDe(tabla, id)!;
@@ -239,7 +246,8 @@ export class CodigosCruzados {
     if (!cambios) return;
     db.corregir(tabla, id, cambios, suya, previa);
     const fila = db.obtener(tabla, id) as FilaObra;
-    if (suya) db.registrarConflicto(tabla, id, fila, { ...fila, borrada: 1 }, null, null, MOTIVO_EN_USO);
+    const perdio = viva ? { ...fila, cod: null } : { ...fila, borrada: 1 };
+    if (suya) db.registrarConflicto(tabla, id, fila, perdio, null, null, MOTIVO_EN_USO);
   }
 
   /** Los análisis borrados: de qué partida y por quién. */
