@@ -101,12 +101,8 @@ export class Persona {
   pagado = (per: number): string =>
     [per, ...this.sesion.db.listarDonde("cierre_detalle", "per", per).map(({ cper }) => cper)].join(" ");
 
-  /** Los que siguen cerrados: uno se reabre si nadie lo había presentado. */
-  losPresentados = (): string[] => {
-    const { db } = this.sesion;
-    const cerrados = new Set(db.listado("cierres").map(({ per }) => per));
-    return db.listado("val_estado").flatMap(({ per }) => (cerrados.has(per) ? this.pagado(Number(per)) : []));
-  };
+  losPresentados = (): string[] =>
+    this.sesion.db.listado("val_estado").map(({ per }) => this.pagado(Number(per)));
 
   readonly #recuperados: FilaConflicto[] = [];
 
@@ -195,12 +191,10 @@ export class Persona {
       if (per > 0 && this.#puedeCerrar() && !rechazoDeReapertura(lectorDe(db), per))
         this.sesion.aplicarOperacion("Reabrir", {}, borrar);
     },
-    /** Con el cierre ya en la nube. */
     presenta: per => {
       const { db } = this.sesion;
-      const [cierre] = db.listarDonde("cierres", "per", per);
-      if (!cierre || db.pendienteDe("cierres", cierre.id)) return;
-      if (db.listarDonde("val_estado", "per", per).length > 0) return;
+      const hay = (tabla: string) => db.listarDonde(tabla, "per", per).length > 0;
+      if (!hay("cierres") || hay("val_estado")) return;
       this.sesion.guardarFilas("val_estado", [{ per, estado: "Presentada" }]);
       this.presentados.push(this.pagado(per));
     },

@@ -4,7 +4,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
-import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
+import { rechazoDeReapertura, rechazoDeTramite } from "@marevia/shared/cierres/reapertura";
 import { type CambioAvance, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import { consultaDe, leFaltan } from "@marevia/shared/gestion/copias";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -525,7 +525,7 @@ export class ServidorNube {
       }
     }
     const notas = cambios.filter(({ tbl }) => tbl === "registro").map(({ data }) => data ?? {});
-    for (const fila of efectos) {
+    for (const [i, fila] of efectos.entries()) {
       if (!fila) continue;
       const { tbl, id, deleted } = fila;
       const previa = obra.filas.get(claveFila(fila));
@@ -536,8 +536,10 @@ export class ServidorNube {
         const permiso = permisoEscritura(rol as RolObra, { tbl, antes, despues, deleted, contratoAprobado });
         if (!permiso.ok) return permiso.motivo;
       }
-      if (cierra || !obra.tablas.has("cierres")) continue;
       const cambio = { tbl, id, antes: antes && enFila(id, antes), despues: despues && enFila(id, despues) };
+      const deOtroCierre = rechazoDeTramite(lector, cambio, cambios[i]!.cierre);
+      if (deOtroCierre) return deOtroCierre;
+      if (cierra || !obra.tablas.has("cierres")) continue;
       const fijado = rechazoDeCierre(lector, cambio, notas);
       if (fijado) return fijado;
     }

@@ -1,5 +1,6 @@
 // La cola de cambios por subir a la nube. Solo la llenan las obras enlazadas.
 import { randomUUID } from "node:crypto";
+import { type CierreVisto, esTramite } from "@marevia/shared/cierres/reapertura";
 import { base64Encode } from "@marevia/shared/codec";
 import { apenasTras, createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
@@ -40,6 +41,7 @@ export interface InstantaneaOutbox {
   sigue?: boolean;
   /** De cuándo era la versión anterior: la que la nube ya tiene, si este cambio es el primero por subir. */
   previa?: { hlc: SelloHlc; deleted?: number; sellos?: Sellos | null };
+  cierre?: CierreVisto | undefined;
 }
 
 interface EntradaOutbox {
@@ -161,6 +163,7 @@ export class SalidaDb extends FilasDb {
       deleted: fila.deleted ? 1 : 0,
       data: filaAJson(fila),
       ...(sello > this.reloj.last() && { sigue: true }),
+      ...(esTramite(tabla) && { cierre: this.#cierreDe(fila) }),
     } as const;
     if (TABLAS_ENTERAS.has(tabla)) {
       const anterior = previa && { previa: { hlc: previa.hlc, deleted: previa.deleted } };
@@ -189,6 +192,13 @@ export class SalidaDb extends FilasDb {
     const base = previa.deleted ? null : antes;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, sellos, previa: anterior });
     this.guardarSellos(tabla, id, sellos);
+  }
+
+  #cierreDe({ per }: FilaDb): CierreVisto | undefined {
+    return this.sql.fila<CierreVisto>(
+      "SELECT id, neto FROM cierres WHERE per IS ? AND NOT deleted",
+      per ?? null,
+    );
   }
 
   /** Lo último de cada persona en los otros avances de su planilla. */

@@ -1,6 +1,7 @@
 // La sincronización sobre la base de datos de una obra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
+import { TRAMITES } from "@marevia/shared/cierres/reapertura";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import { type Citas, claveFila, type FilaNube, type Sellos } from "@marevia/shared/nube/formato";
@@ -22,6 +23,7 @@ const DE_LA_CUENTA = "sync_equipos_cuenta";
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
+const DE_UN_CIERRE = ["cierres", ...TRAMITES].map(tabla => `'${tabla}'`);
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
 const LUGARES = 1e9;
 
@@ -39,9 +41,7 @@ export interface Ganchos {
   /** Antes de subir toda la obra a un servidor que volvió a un respaldo. */
   mirarRespaldo?(respaldo: readonly FilaNube[]): void;
   cambiaUnMes?(filas: readonly FilaNube[]): boolean;
-  /** Si aquí se presentó un mes y la nube no lo sabe. */
-  hayRecienPresentados?(): boolean;
-  reabreUnPresentado?(filas: readonly FilaNube[]): boolean;
+  reabreUnPresentado?(nube: readonly FilaNube[]): boolean;
 }
 
 export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
@@ -61,6 +61,8 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       operacion: instantanea?.operacion ?? (seq < 0 ? `juntas ${Math.ceil(seq / LUGARES)}` : undefined),
       envio: instantanea?.envio,
       citas: ganchos.citasDe?.(tbl, id),
+      // La que sube entera ya se había aceptado.
+      cierre: instantanea?.base === undefined ? undefined : instantanea.cierre,
     }));
   }
 
@@ -166,12 +168,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     respaldo: {
       leido() {
         const leido = db.getLocal(RESPALDO);
-        if (leido !== null) return Number(leido);
-        return ganchos.hayRecienPresentados?.() ? db.meta().last_pull_seq : null;
+        return leido === null ? null : Number(leido);
       },
-      cambiaUnMes: filas =>
-        !!ganchos.reabreUnPresentado?.(filas) ||
-        (db.getLocal(RESPALDO) !== null && (filas.some(cierraUnMes) || !!ganchos.cambiaUnMes?.(filas))),
+      cambiaUnMes: filas => filas.some(cierraUnMes) || !!ganchos.cambiaUnMes?.(filas),
       olvidar: () => db.setLocal(RESPALDO, null),
     },
 
@@ -219,7 +218,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       // Si no se guarda, un envío sin respuesta se repetiría como otro, y se perdería lo que diga.
       if (envio) db.version++;
     },
-    cierrePendiente: () => Number(sql.valor("SELECT max(seq) FROM outbox WHERE tbl = 'cierres'") ?? 0),
+    cierrePendiente: () =>
+      Number(sql.valor(`SELECT max(seq) FROM outbox WHERE tbl IN (${DE_UN_CIERRE})`) ?? 0),
+    reabreUnPresentado: ganchos.reabreUnPresentado,
     asentar: (seqs, filas, apartadas) =>
       sql.transaccion(() => {
         db.olvidarDeshechas(seqs);

@@ -12,9 +12,8 @@ import { lectorDe } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { esLaMisma, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { CITADAS, type Citada, CON_NOMBRE, DEJADO, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
-import { RECHAZADA } from "./lo-perdido";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
-import { editables, esDeAqui, quitarSinVer } from "./repetidas";
+import { editables, esDeAqui, quitarSinVer, RECHAZADA } from "./repetidas";
 
 export const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 

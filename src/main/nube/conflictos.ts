@@ -43,7 +43,6 @@ import {
   filasPerdidas,
   leerVersiones,
   loQueFalta,
-  RECHAZADA,
   type Versiones,
   versionesDe,
   yaEsta,
@@ -53,7 +52,7 @@ import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
 import { DE_OTROS } from "./otra-vez";
 import { MOTIVO_ANULADO, retiradosConSuParte } from "./partes-anulados";
 import { MOTIVO_OTRO_MES } from "./planillas";
-import { MOTIVO_REPETIDA } from "./repetidas";
+import { MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
 
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];

@@ -185,6 +185,9 @@ it.each([
   "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla sube, Carla escribe 1 7, Carla aprueba 1, Carla cierra, Carla sube, Ana presenta 1, Servidor vuelve",
   "Servidor respalda, Beto cierra, Beto cierra, Beto corta, Ana sube, Ana presenta 2, Servidor vuelve",
   "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto presenta 1, Ana reabre, Ana escribe 1 7, Ana aprueba 1, Ana cierra, Servidor vuelve",
+  "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto presenta 1, Ana reabre, Ana escribe 1 7, Ana aprueba 1, Ana cierra, Beto sube, Servidor vuelve",
+  // También si otro sube que lo reabrió mientras sube que se presentó.
+  "Ana escribe 1 5, Ana aprueba 1, Ana cierra, Ana sube, Beto sube, Beto reabre, Beto escribe 1 7, Beto cierra, Ana presenta 1, Ana sube 2 Beto sube",
   // Quien perdió una respuesta, borró y deshizo también lo sabe.
   "Carla escribe 1 33, Carla mueve 1 2, Carla corta, Beto escribe 1 57, Carla escribe 2 67, Beto corta, Beto borra 1, Beto sube, Beto deshace",
   // Quien trae de vuelta lo que otro escribió sabe si no quedó.

@@ -20,9 +20,6 @@ import { esDeAqui, MOTIVO_REPETIDA } from "./repetidas";
 
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
-/** Así empieza el origen de lo que la nube no aceptó; sigue el porqué. */
-export const RECHAZADA = "rechazada: ";
-
 export interface Versiones {
   gana: DatosSync;
   pierde: DatosSync;

@@ -480,6 +480,43 @@ it.each([
 );
 
 it.each([
+  ["con su trámite ya empezado", true],
+  ["sin él", false],
+])(
+  "de dos que presentan el mismo mes con importes distintos queda entero lo del primero que sube, y el otro lee los dos importes: %s",
+  async (_, empezado) => {
+    for (const primero of ["ana", "beto"] as const) {
+      const { luego, alDia, ...personas } = await conUnAvance();
+      const { ana, beto } = personas;
+      const tramitar = ({ sesion }: Persona, datos: object) =>
+        luego(() => escribir(sesion, "val_estado", { ...(empezado && { id: "t" }), per: 1, ...datos }));
+      luego(() => cerrar(ana));
+      if (empezado) tramitar(ana, { estado: "Borrador" });
+      await alDia();
+      luego(() => reabrir(beto));
+      luego(() => cerrar(beto));
+      tramitar(ana, { f_presenta: "2026-04-02", sust: "Carta 1" });
+      tramitar(beto, { f_presenta: "2026-04-03" });
+      const ver = (quien: Persona) => [delMes(quien), quien.sesion.db.listado("val_estado")];
+      const presentado = ver(personas[primero]);
+      await personas[primero].subir();
+      await alDia();
+      expect([ana, beto].map(ver)).toEqual([presentado, presentado]);
+      const [queda, perdio] = primero === "ana" ? ["5.00", "7.00"] : ["7.00", "5.00"];
+      const otro = primero === "ana" ? beto : ana;
+      expect(listarConflictos(personas[primero].sesion)).toEqual([]);
+      expect(listarConflictos(otro.sesion)).toContainEqual(
+        expect.objectContaining({
+          motivo: expect.stringContaining(
+            `usted presentó tenía un neto de ${perdio}, y quedó otro cierre, con un neto de ${queda}`,
+          ),
+        }),
+      );
+    }
+  },
+);
+
+it.each([
   ["sigue reabierto", false],
   ["sigue como se cerró y se presentó después", true],
 ])("el mes que se reabrió porque no llegó a presentarse %s, también tras un respaldo", async (_, otraVez) => {

@@ -5,7 +5,7 @@ import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { rechazoDeCierre, valorRegistro } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
-import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
+import { esTramite, rechazoDeReapertura, TRAMITES } from "@marevia/shared/cierres/reapertura";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
@@ -25,9 +25,7 @@ const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
 const CON_DOCUMENTO = TABLAS_OBRA.filter(
   tabla => alimentaElCierre(tabla) && !esFija(tabla) && !DEL_CIERRE.some(suya => suya === tabla),
 );
-/** Lo que dice si se presentó o se cobró. */
-const TRAMITE = ["val_estado", "cobros"] as const;
-const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, ...TRAMITE, "registro"] as const;
+const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, ...TRAMITES, "registro"] as const;
 
 /** La época del servidor con que esta obra quedó al día la última vez. */
 const EPOCA = "sync_epoca_meses";
@@ -124,39 +122,30 @@ export class MesesPresentados {
     if (this.#antes.size === 0 && db.getLocal(EPOCA) !== crearAlmacen(db).epoca()) this.#recordar();
   }
 
-  /** Los cierres que aquí se presentaron o se cobraron sin que la nube lo sepa, con lo que otros le subieron. */
-  #recienPresentados(llegan: readonly FilaNube[] = []): readonly FilaObra[] {
+  /** Los cierres que otro quitó sin saber que aquí se presentaron o se cobraron. `nube` es todo lo que ella tiene. */
+  #reabiertosSinSaber(nube: readonly FilaNube[]): readonly FilaObra[] {
     const { db } = this;
-    const esperan = TRAMITE.some(tabla => db.listado(tabla).some(({ id }) => db.pendienteDe(tabla, id)));
-    if (!esperan) return [];
-    this.#mirarSinSubir();
-    const aqui = lectorDe(db);
-    const enNube = (tabla: string): FilaObra[] => {
-      const tenia = [...this.#sinSubir]
-        .filter(([clave]) => clave.startsWith(`${tabla} `))
-        .map(([clave, despues]) => ({ tbl: tabla, id: clave.slice(tabla.length + 1), antes: null, despues }));
-      const suyas = llegan.filter(({ tbl }) => tbl === tabla).map(comoCambio);
-      return conCambios(aqui.listar(tabla), [...tenia, ...suyas], "despues");
-    };
-    const nube: LectorObra = { ...aqui, listar: enNube };
-    return aqui
-      .listar("cierres")
-      .filter(({ per }) => rechazoDeReapertura(aqui, Number(per)) && !rechazoDeReapertura(nube, Number(per)));
-  }
-
-  hayRecienPresentados = (): boolean => this.#recienPresentados().length > 0;
-
-  /** Los que otro reabrió sin saberlo. */
-  #reabiertosSinSaber(filas: readonly FilaNube[]): readonly FilaObra[] {
-    const quitados = filas.filter(({ tbl, deleted }) => tbl === "cierres" && deleted).map(({ id }) => id);
-    return quitados.length === 0
-      ? []
-      : this.#recienPresentados(filas).filter(({ id }) => quitados.includes(id));
+    const quitados = nube.filter(({ tbl, deleted }) => tbl === "cierres" && deleted).map(({ id }) => id);
+    const tramites = nube.filter(({ tbl }) => esTramite(tbl));
+    // Quizá alguien cambió después el trámite que aquí se conocía.
+    const nuevos = tramites.filter(
+      ({ tbl, id, hlc }) => hlc > (db.hlcDe(tbl, id) ?? "") && !db.pendienteDe(tbl, id),
+    );
+    const con = (filas: readonly FilaNube[], tenia: (tabla: string) => readonly FilaObra[]): LectorObra => ({
+      ...lectorDe(db),
+      listar: tabla =>
+        conCambios(tenia(tabla), filas.filter(({ tbl }) => tbl === tabla).map(comoCambio), "despues"),
+    });
+    const [aqui, alla] = [con(nuevos, tabla => db.listado(tabla)), con(tramites, () => [])];
+    return db
+      .listado("cierres")
+      .filter(({ id }) => quitados.includes(id))
+      .filter(({ per }) => rechazoDeReapertura(aqui, Number(per)) && !rechazoDeReapertura(alla, Number(per)));
   }
 
   reabreUnPresentado = (filas: readonly FilaNube[]): boolean => this.#reabiertosSinSaber(filas).length > 0;
 
-  #mirarSinSubir(): void {
+  #recordar(): void {
     const { db } = this;
     const editadas = db.sql.filas<{ tbl: string; id: string; base: string }>(
       `SELECT tbl, row_id AS id, valor -> '$.base' AS base FROM outbox JOIN local ON clave = 'sync_fila:' || seq
@@ -166,17 +155,12 @@ export class MesesPresentados {
       const tenia: DatosSync | null = JSON.parse(base);
       this.#sinSubir.set(`${tbl} ${id}`, tenia && ({ ...jsonAFila(tenia), id } as FilaObra));
     }
-  }
-
-  #recordar(): void {
-    const { db } = this;
-    this.#mirarSinSubir();
     for (const tabla of MIRADAS) {
       const deAntes = [...this.memoria.deAntes.values()].filter(({ tbl }) => tbl === tabla);
       const suyas = conCambios(db.listado(tabla), deAntes, "despues");
       // Lo que se creó aquí y la nube no conoce no le quita su lugar a lo que ella ya tenía.
       const esNueva = ({ id }: FilaObra) => this.#sinSubir.get(`${tabla} ${id}`) === null;
-      const conNuevas = esFija(tabla) || TRAMITE.some(suya => suya === tabla);
+      const conNuevas = esFija(tabla) || esTramite(tabla);
       this.#antes.set(tabla, conNuevas ? suyas : suyas.filter(fila => !esNueva(fila)));
     }
   }

@@ -5,6 +5,7 @@ import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave, numeroDocumento } from "@marevia/shared/leer";
+import type { FilaAjustada } from "@marevia/shared/nube/almacen";
 import { autorDe, conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { permisoEscritura } from "@marevia/shared/permisos-rol";
@@ -68,6 +69,8 @@ const claveDe = (tabla: string, fila: FilaObra): string | null =>
   esNombrada(tabla) ? nombreUnico(tabla, fila) : claveUnicaFila(tabla, fila);
 
 export const MOTIVO_REPETIDA = "repetida";
+/** Así empieza el origen de lo que la nube no aceptó; sigue el porqué. */
+export const RECHAZADA = "rechazada: ";
 
 /** Si el rol de este equipo puede escribir filas en la tabla, y no solo un campo de las que hay. */
 export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
@@ -122,8 +125,10 @@ function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc, escrito]: Sobra
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
-export function sobranteDe(db: ObraDb, llega: FilaNube): Sobrante | null {
-  const { tbl, id, deleted } = llega;
+export function sobranteDe(db: ObraDb, llega: FilaNube & Partial<FilaAjustada>): Sobrante | null {
+  const { tbl, id, deleted, motivo } = llega;
+  // La que la nube no aceptó se lee con su porqué.
+  if (motivo?.startsWith(RECHAZADA)) return null;
   const conClave = tieneClaveUnica(tbl) || esNombrada(tbl);
   const [columna, sello] = (deleted && conClave && loDeAqui(db, tbl, id)) || [];
   // Quien la había visto la borró a sabiendas.

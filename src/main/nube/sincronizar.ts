@@ -97,7 +97,6 @@ export async function sincronizarObra(
       arreglos.mirarRespaldo(filas);
     },
     cambiaUnMes: meses.cambiaUnMes,
-    hayRecienPresentados: meses.hayRecienPresentados,
     reabreUnPresentado: meses.reabreUnPresentado,
   });
   try {

@@ -1,11 +1,15 @@
-// Cuándo un período cerrado ya no se reabre.
+// Cuándo un período cerrado ya no se reabre, y qué cierre se presentó o se cobró.
 import type { Fila } from "../catalogo";
 import { estadoDeValorizacion } from "../estado-tramite";
 import { texto } from "../leer";
 import { conCliente } from "../regimen";
 import { f2 } from "../round";
-import type { LectorObra } from "../tipos";
+import type { CambioFila, LectorObra } from "../tipos";
 import { proyectoDe } from "./politica";
+
+/** Lo que dice si se presentó o se cobró. */
+export const TRAMITES = ["val_estado", "cobros"] as const;
+export const esTramite = (tabla: string): boolean => TRAMITES.some(suya => suya === tabla);
 
 /** Los cobros que pagan la valorización de su período. */
 const PAGAN = ["Valorización", "Detracción"];
@@ -14,9 +18,12 @@ const PAGAN = ["Valorización", "Detracción"];
 export function rechazoDeReapertura(lector: LectorObra, per: number): string | null {
   const corrija =
     "La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización)";
-  const tramite = lector.listar("val_estado").findLast(fila => fila.per === per);
-  const estado = estadoDeValorizacion(tramite as Fila<"val_estado"> | undefined);
-  if (estado !== "" && estado !== "Borrador")
+  // Dos pudieron empezar su trámite a la vez.
+  const estado = (lector.listar("val_estado") as readonly Fila<"val_estado">[])
+    .filter(tramite => tramite.per === per)
+    .map(estadoDeValorizacion)
+    .find(suyo => suyo !== "" && suyo !== "Borrador");
+  if (estado)
     return `La valorización del período ${per} está ${estado.toLowerCase()} ante ${conCliente("la entidad", texto(proyectoDe(lector)?.regimen))}: no se reabre. ${corrija}, o corrija primero sus fechas y su estado en Valorización si la presentación no llegó a hacerse.`;
   const cobrado = lector
     .listar("cobros")
@@ -25,4 +32,28 @@ export function rechazoDeReapertura(lector: LectorObra, per: number): string | n
   return cobrado > 0.005
     ? `La valorización del período ${per} ya se cobró (${f2(cobrado)}): no se reabre. ${corrija}, o corrija en Cobros el período si el pago es de otra.`
     : null;
+}
+
+/** El cierre de su período que veía quien anotó un trámite o un cobro. */
+export interface CierreVisto {
+  id: string;
+  neto: number | null;
+}
+
+/** Se presenta o se cobra el cierre que se vio: por qué no vale para el que hay, o null. */
+export function rechazoDeTramite(
+  lector: LectorObra,
+  { tbl, despues }: CambioFila,
+  visto: CierreVisto | undefined,
+): string | null {
+  if (!visto || !despues) return null;
+  const per = Number(despues.per);
+  const cierres = lector.listar("cierres").filter(cierre => cierre.per === per);
+  if (cierres.some(({ id }) => id === visto.id)) return null;
+  const soloEste = { ...lector, listar: (tabla: string) => (tabla === tbl ? [despues] : []) };
+  if (!rechazoDeReapertura(soloEste, per)) return null;
+  const queda = cierres[0]
+    ? `quedó otro cierre, con un neto de ${f2(cierres[0].neto)}. Acuerde con quien lo hizo cuál vale`
+    : "quedó abierto. Revíselo y ciérrelo otra vez";
+  return `El período ${per} que usted ${tbl === "cobros" ? "cobró" : "presentó"} tenía un neto de ${f2(visto.neto)}, y ${queda} antes de anotarlo de nuevo.`;
 }

@@ -52,7 +52,7 @@ export interface Almacen {
   reiniciar(): void;
   /** `respaldo` es lo que ese servidor tiene hasta `leido`, sin los adjuntos. */
   encolarTodo(respaldo: readonly FilaNube[], leido: number): void;
-  /** Mientras eso no termina de subir, o la nube no sabe que un mes se presentó, otro puede cambiar lo que tenía. */
+  /** Mientras eso no termina de subir, otro puede cambiar lo que un mes cerrado tenía. */
   readonly respaldo?: {
     /** Nulo si no falta nada. */
     leido(): number | null;
@@ -68,8 +68,10 @@ export interface Almacen {
   anotarEnvio(envio: Envio | null): void;
   /** La fila pasa detrás de lo demás que espera subir. Falso si se borró sin haber subido: ya no espera. */
   posponer?(fila: Pick<FilaNube, "tbl" | "id">): boolean;
-  /** El lugar en la cola del último cierre de período que espera subir; 0 si no hay. */
+  /** El lugar en la cola del último cierre de período, o de que se presentó o se cobró, que espera subir; 0 si no hay. */
   cierrePendiente(): number;
+  /** Si en la nube, que tiene eso, otro reabrió un mes sin saber que aquí se presentó. */
+  readonly reabreUnPresentado?: ((nube: readonly FilaNube[]) => boolean) | undefined;
   /** El servidor respondió: salen de la cola y se toma lo que dejó distinto, si aquí no cambió después. */
   asentar(
     seqs: readonly number[],

@@ -1,4 +1,5 @@
 // Lo que viaja entre un equipo y el servidor al sincronizar. Lo describe docs/nube.md.
+import type { CierreVisto } from "../cierres/reapertura";
 import { fmtHlc, type SelloHlc } from "../hlc";
 import type { DatosSync } from "../sync/filas";
 
@@ -35,6 +36,7 @@ export interface CambioNube extends FilaNube {
   base?: DatosSync | null;
   /** Los cambios con la misma se aplican todos o ninguno. */
   operacion?: string;
+  cierre?: CierreVisto;
 }
 
 /** Una fila que no quedó como se envió. */

@@ -1,5 +1,6 @@
 // Sube lo que cambió en este equipo y baja lo de los demás. En ese orden: un cierre vale con lo que se sabía al cerrar.
 import { alimentaElCierre } from "../cierres/politica";
+import { esTramite } from "../cierres/reapertura";
 import { ErrorUsuario } from "../errores";
 import { parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
@@ -91,6 +92,7 @@ export class SyncClient {
   readonly #ruta: string;
   #filas = FILAS;
   #deUnoEnUno = false;
+  #repuso = false;
   readonly #noCaben = new Map<string, string>();
 
   constructor(
@@ -112,10 +114,8 @@ export class SyncClient {
     const volvio = conocida !== null && (conocida !== epoca || hasta < almacen.cursor());
     const desde = respaldo?.leido() ?? null;
     if (volvio || (desde !== null && respaldo!.cambiaUnMes((await this.#leerDesde(desde)).filas))) {
-      const { filas, leido } = await this.#leerDesde(0);
-      almacen.reiniciar();
       // La época se fija al final: si algo falla antes, se repite todo.
-      almacen.encolarTodo(filas, leido);
+      await this.#encolarTodo();
     }
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
     let subidas = 0;
@@ -123,6 +123,14 @@ export class SyncClient {
     while (!(await this.#bajar(epoca)));
     respaldo?.olvidar();
     return this.#resultado(reselladas, subidas);
+  }
+
+  async #encolarTodo(haceFalta = (_: readonly FilaNube[]) => true): Promise<boolean> {
+    const { filas, leido } = await this.#leerDesde(0);
+    if (!haceFalta(filas)) return false;
+    this.almacen.reiniciar();
+    this.almacen.encolarTodo(filas, leido);
+    return true;
   }
 
   /** Solo baja: para una base sin nada propio que subir. */
@@ -186,9 +194,20 @@ export class SyncClient {
       almacen.exigirAbierto();
       exigirCampos(datos, ["epoca"], ["ajustes"]);
       if (datos.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
-      this.#asentar(envio.seqs, cambios, (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[]);
+      const ajustes = (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[];
+      if (await this.#reponeLoPresentado(ajustes)) continue;
+      this.#asentar(envio.seqs, cambios, ajustes);
       subidas += cambios.length;
     }
+  }
+
+  /** Si otro reabrió un mes que aquí se presentó, sube antes el mes como estaba, y después que se presentó. */
+  async #reponeLoPresentado(ajustes: readonly AjusteNube[]): Promise<boolean> {
+    const { reabreUnPresentado } = this.almacen;
+    const rechazado = ajustes.some(({ tbl, motivo }) => motivo === "rechazada" && esTramite(tbl));
+    if (!rechazado || this.#repuso || !reabreUnPresentado) return false;
+    this.#repuso = true;
+    return this.#encolarTodo(reabreUnPresentado);
   }
 
   /** Lo siguiente por subir; cada sustento va solo si juntos no cupieron. */
