@@ -1,12 +1,15 @@
 // Varios escriben el mismo presupuesto: crean, cambian de código, copian y borran partidas con su análisis, sus metrados y
 // sus recursos. Cada línea sigue en la partida en que alguien la puso, y con el recurso que nombró.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave, texto } from "@marevia/shared/leer";
 import { padreDe, siguienteItem } from "../src/common/metrados-planilla";
 import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
 import type { MotorSql } from "../src/main/db/sqlite";
+import { lugarDe } from "../src/main/db/titulo-de-entonces";
 import { contextoDe } from "../src/main/servicios/metrados/metrados-operar";
 import { mover } from "../src/main/servicios/metrados/metrados-operar-partidas";
+import { operarSubpresupuestos } from "../src/main/servicios/presupuesto/subpresupuestos-operar";
 import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
 
 type Linea = "apu" | "metrados";
@@ -25,10 +28,18 @@ class Presupuestista extends Persona {
     for (const [campo, valor] of Object.entries(celdas)) this.#guardar(tabla, { id: id!, [campo]: valor! });
   }
   #tabla = (cod: string) => (cod.startsWith("R") ? "recursos" : "partidas");
+  /** Lo que sigue en ese título, o al final de un subpresupuesto. */
+  #lugar = ({ subp = null, item = "" }: Readonly<Record<string, unknown>> = {}) => ({
+    subp: subp as string | null,
+    item: siguienteItem(
+      this.db.listado("partidas").filter(fila => clave(fila.subp) === clave(subp)),
+      texto(item),
+    ),
+  });
   // Con su id, un guion se repite igual.
   #partida = (cod: string, n: string): FilaParcial => ({
     id: `partida-${n}`,
-    item: siguienteItem(this.db.listado("partidas"), this.#titulo(n)),
+    ...this.#lugar(this.#titulo(n)),
     cod,
     desc: `Losa ${n}`,
     tipo: "Partida",
@@ -45,9 +56,9 @@ class Presupuestista extends Persona {
   });
 
   #titulos = () => this.#filas("partidas").filter(({ tipo, item }) => item && tipo === "Título");
-  #titulo(n: string): string {
+  #titulo(n: string): Fila | undefined {
     const titulos = this.#titulos();
-    return String(titulos[Math.floor(Number(n)) % titulos.length]?.item ?? "");
+    return titulos[Math.floor(Number(n)) % titulos.length];
   }
   /** Cambia esa fila, si está. */
   #cambiar(tabla: NombreTabla, cod: string, cambios: FilaParcial): void {
@@ -65,17 +76,21 @@ class Presupuestista extends Persona {
       );
     },
     titula: (n = "") => {
-      const item = siguienteItem(this.db.listado("partidas"));
-      this.#teclear("partidas", { id: `titulo-${n}`, item, desc: `Capítulo ${n}`, tipo: "Título" });
+      const { subp, item } = this.#lugar({ subp: this.#titulos().at(-1)?.subp });
+      const celdas = { item, desc: `Capítulo ${n}`, tipo: "Título" };
+      this.#teclear("partidas", { id: `titulo-${n}`, ...celdas, ...(subp && { subp }) });
     },
     /** Un capítulo con su partida y el análisis de esta, en un solo paso que se deshace. */
     pega: (cod = "", n = "") => {
       if (this.#con("partidas", cod)) return;
-      const item = siguienteItem(this.db.listado("partidas"));
-      const titulo = { id: `titulo-${n}`, item, tipo: "Título", desc: `Capítulo ${n}` };
+      const lugar = this.#lugar({ subp: this.#titulos().at(-1)?.subp });
+      const titulo = { id: `titulo-${n}`, ...lugar, tipo: "Título", desc: `Capítulo ${n}` };
       const linea = { id: `apu-${n}`, par: cod, rec: "R1", met: "Cantidad", cant: Number(n) };
       this.sesion.editarVarias("Pegar", [
-        { tabla: "partidas", filas: [titulo, { ...this.#partida(cod, n), item: `${item}.01` }] },
+        {
+          tabla: "partidas",
+          filas: [titulo, { ...this.#partida(cod, n), ...lugar, item: `${lugar.item}.01` }],
+        },
         { tabla: "apu", filas: this.#con("recursos", "R1") ? [linea] : [] },
       ]);
     },
@@ -86,6 +101,16 @@ class Presupuestista extends Persona {
       const id = cual.startsWith("P") ? this.#con("partidas", cual)?.id : this.#titulos()[Number(cual)]?.id;
       if (id) mover(contextoDe(this.sesion, null as never, null), { id, dir: 1 });
     },
+    divide: () => {
+      const sinEspecialidad = this.#titulos().filter(({ esp }) => !esp);
+      const especialidades = ["Estructuras", "Arquitectura"];
+      this.sesion.guardarFilas(
+        "partidas",
+        sinEspecialidad.map(({ id }, i) => ({ id, esp: especialidades[i % 2]! })),
+      );
+      operarSubpresupuestos(this.sesion, { op: "dividir" }, null);
+    },
+    une: () => operarSubpresupuestos(this.sesion, { op: "quitar", confirmado: true }, null),
     metra: (cod = "", n) => this.#cambiar("partidas", cod, { metd: Number(n) }),
     nombra: (cod = "", otro = "") =>
       this.#con(this.#tabla(cod), otro) || this.#cambiar(this.#tabla(cod), cod, { cod: otro }),
@@ -162,17 +187,23 @@ class Presupuestista extends Persona {
       return recurso ? `${id} con ${recurso.desc}` : [];
     });
     const conItem = this.#filas("partidas").filter(({ item }) => item);
-    const porItem = agruparPor(conItem, ({ item }) => item);
+    const porItem = agruparPor(conItem, fila => lugarDe(fila));
     // En el presupuesto impreso no se distinguirían.
     const juntas = [...porItem].flatMap(([item, { length }]) =>
       length > 1 ? `${length} partidas con el ítem ${item} en ${NINGUNA}` : [],
     );
-    const titulos = new Map(this.#titulos().map(({ id, item }) => [item, id]));
-    titulos.set("", "la obra");
-    const enSuTitulo = conItem.flatMap(({ id, tipo, item }) =>
-      tipo === "Partida" ? `${id} en ${titulos.get(padreDe(String(item))) ?? NINGUNA}` : [],
+    const titulos = new Map(this.#titulos().map(titulo => [lugarDe(titulo), titulo.id]));
+    const enSuTitulo = conItem.flatMap(fila => {
+      const padre = padreDe(texto(fila.item));
+      return padre && fila.tipo === "Partida"
+        ? `${fila.id} en ${titulos.get(lugarDe(fila, padre)) ?? NINGUNA}`
+        : [];
+    });
+    const subpresupuestos = new Set(this.#filas("subpresupuestos").map(({ cod }) => cod));
+    const sinSubpresupuesto = conItem.flatMap(({ id, subp }) =>
+      subp && !subpresupuestos.has(subp) ? `${id} en ${subp} de ${NINGUNA}` : [],
     );
-    return [...enSuPartida, ...conSuRecurso, ...enSuTitulo, ...juntas];
+    return [...enSuPartida, ...conSuRecurso, ...enSuTitulo, ...sinSubpresupuesto, ...juntas];
   };
 }
 
@@ -195,7 +226,7 @@ const PASOS = [
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
   ...["analiza P R N", "analiza P R N", "analiza P R N", "intercambia P P", "queda L"],
-  ...["titula N", "baja T", "baja T", "baja P", "pega P N", "pega P N", "teclea P N"],
+  ...["titula N", "baja T", "baja T", "baja P", "pega P N", "pega P N", "teclea P N", "divide", "une"],
   ...["crea R N", "nombra R R", "borra R", "intercambia R R"],
 ];
 const OPCIONES = {

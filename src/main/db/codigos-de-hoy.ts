@@ -150,6 +150,8 @@ function mueveLoDeOtro(
     if (sello < hecho) hecho = sello;
   }
   if (dejados.size === 0) return false;
+  // El presupuesto quedaría dividido a medias.
+  if (cambios.some(({ tbl, id }) => tbl === "subpresupuestos" && enUso.has(id))) return true;
   const ids = new Set(cambios.flatMap(({ id }) => (enUso.has(id) ? [] : id)));
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;

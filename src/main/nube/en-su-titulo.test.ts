@@ -92,6 +92,16 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     `${MOVIDO}, 02.03 ZÓCALOS, 02.03.01 Zócalo`,
   ],
   [
+    "uno vuelve a un solo presupuesto y otro agregó un capítulo a una especialidad",
+    ["especialidades", "suben", "sube", "amplia", "une"],
+    "01 MUROS, 01.01 Muro, 02 PISOS, 02.01 Piso, 03 CERCOS, 03.01 Cerco",
+  ],
+  [
+    "ya no se deshace la división si otro agregó un capítulo a una especialidad",
+    ["especialidades", "suben", "sube", "amplia", "sube", "suben", "deshace"],
+    "001 01 MUROS, 001 01.01 Muro, 002 01 PISOS, 002 01.01 Piso, 002 02 CERCOS, 002 02.01 Cerco",
+  ],
+  [
     "uno ordena otro capítulo y otro le agrega una",
     ["enlosa", "repella", "suben", "sube", "pule", "agrega"],
     PULIDO,
@@ -174,6 +184,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
       ana.sesion.guardarFilas("partidas", [{ item: "01", tipo: "Título", desc: "CERCOS", ord: 1 }]);
     },
     especialidades: () => operarSubpresupuestos(ana.sesion, { op: "dividir" }, null),
+    amplia: () =>
+      beto.sesion.guardarFilas("partidas", [
+        { subp: "002", item: "02", tipo: "Título", desc: "CERCOS" },
+        { subp: "002", item: "02.01", tipo: "Partida", cod: "C1", desc: "Cerco", und: "m2" },
+      ]),
     une: () => operarSubpresupuestos(ana.sesion, { op: "quitar", confirmado: true }, null),
     sube: () => beto.subir(),
     suben: () => ana.subir(),

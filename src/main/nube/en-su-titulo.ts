@@ -156,6 +156,11 @@ export class EnSuTitulo {
     if (this.#titulos.size + this.#llegaron.size === 0 || !editables(db)("partidas")) return [];
     const movidas = new Set<string>();
     db.transaccion(() => {
+      for (const fila of this.#conItem().filter(this.#seUnio)) {
+        const item = siguienteItem(this.#ambito({ ...fila, subp: null }));
+        db.escribir("partidas", { id: fila.id, subp: null, item });
+        movidas.add(fila.id);
+      }
       // Cada subtítulo, con el suyo, antes que sus partidas.
       for (const nivel of [...new Set(this.#conItem().map(nivelDe))].sort((a, b) => a - b)) {
         this.#seguir(nivel, movidas);
@@ -182,8 +187,18 @@ export class EnSuTitulo {
     return clave(fila.subp) === clave(subp) && clave(titulo.subp) !== clave(subp);
   }
 
+  /** Es un capítulo de un subpresupuesto, y alguien volvió a un solo presupuesto sin conocerlo. */
+  #seUnio = ({ id, item, subp }: FilaObra): boolean =>
+    !!item &&
+    !!subp &&
+    !padreDe(texto(item)) &&
+    (this.#titulos.has(id) || this.#llegaron.has(id)) &&
+    this.db.listado("subpresupuestos").length === 0 &&
+    !!this.db.sql.valor("SELECT 1 FROM subpresupuestos WHERE cod = ?", subp);
+
   /** Su título está en otro subpresupuesto, al que irá con él. */
   cambiaDeSubpresupuesto = (fila: FilaObra): boolean => {
+    if (this.#seUnio(fila)) return true;
     const titulo = this.#fila(this.#suyo(fila.id)[0]);
     if (!titulo) return false;
     const seVa = clave(titulo.subp) !== clave(fila.subp) && this.#quedoSinEl(fila, new Set());
