@@ -93,7 +93,11 @@ export function segunOtros(
   const renombradas = [...renombradasPorOtro(db, cambios)];
   const enUso = quitadasEnUso(db, cambios, alReves ? "antes" : "despues");
   // De un intercambio a medias quedaría lo de uno sin su fila.
-  if ((renombradas.length > 0 && sePasanCodigos(cambios)) || mueveLoDeOtro(db, cambios, alReves, enUso))
+  if (
+    (renombradas.length > 0 && sePasanCodigos(cambios)) ||
+    ocupanLoQueVuelve(cambios, alReves, enUso) ||
+    mueveLoDeOtro(db, cambios, alReves, enUso)
+  )
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
   // Sin código, nadie vería lo que otra persona le puso.
   const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
@@ -128,6 +132,24 @@ const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean
 
 const esTitulo = (fila: FilaObra): boolean => fila.tipo === "Título";
 
+/** Lo que se queda tiene el código o el ítem de algo que volvería con él: había tomado su lugar. */
+function ocupanLoQueVuelve(
+  cambios: readonly CambioFila[],
+  alReves: boolean,
+  enUso: ReadonlySet<string>,
+): boolean {
+  if (enUso.size === 0) return false;
+  const nombres = ({ tbl }: CambioFila, fila: FilaObra | null) => [
+    ...(tieneCitas(tbl) && codigoDe(fila) ? [`${tbl} ${codigoDe(fila)}`] : []),
+    ...(tbl === "partidas" && fila?.item ? [lugarDe(fila)] : []),
+  ];
+  const [seQuedan, vuelven] = [true, false].map(queda => cambios.filter(({ id }) => enUso.has(id) === queda));
+  const ocupados = new Set(seQuedan!.flatMap(cambio => nombres(cambio, cambio.antes ?? cambio.despues)));
+  return vuelven!.some(cambio =>
+    nombres(cambio, alReves ? cambio.antes : cambio.despues).some(nombre => ocupados.has(nombre)),
+  );
+}
+
 /** Mueve un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
 function mueveLoDeOtro(
   db: ObraDb,
@@ -156,10 +178,9 @@ function mueveLoDeOtro(
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;
     const sello = db.selloDe("partidas", fila.id, "item");
-    const seQueda = enUso.has(fila.id);
     return (
-      (tomados.has(lugarDe(fila)) && (seQueda || !db.esPropio(sello))) ||
-      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && (seQueda || sello > hecho))
+      (tomados.has(lugarDe(fila)) && !db.esPropio(sello)) ||
+      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && (enUso.has(fila.id) || sello > hecho))
     );
   });
 }

@@ -469,6 +469,20 @@ describe("un presupuesto que se importa mientras otro corrige el anterior", () =
   });
 });
 
+it("la importación que reemplazó un presupuesto no se deshace a medias si otro ya corrigió un análisis", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+  await aplicarS10EnSesion(ana.sesion, libro(5, 1));
+  await luego(() => aplicarS10EnSesion(ana.sesion, libro(5, 2)));
+  await alDia();
+  const [corregida] = beto.sesion.db.listado("apu");
+  luego(() => beto.sesion.guardarFilas("apu", [{ id: corregida!.id, met: "Cantidad", cant: 3 }]));
+  await alDia();
+  const importado = precios(beto);
+  luego(() => ana.sesion.deshacer());
+  await alDia();
+  expect([ana, beto].map(precios)).toEqual([importado, importado]);
+});
+
 it("dos presupuestos que se importan a la vez sobre el mismo quedan los dos, cada partida con su análisis", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(() => {});
   await aplicarS10EnSesion(ana.sesion, libro(5, 1));
