@@ -30,6 +30,8 @@ export const conContenido = (fila: Registro): boolean =>
 const esCapitulo = (fila: Registro): boolean =>
   fila.tipo === "Título" && texto(fila.item) !== "" && !texto(fila.item).includes(".");
 
+const especialidadDe = ({ esp }: Fila): string => texto(esp) || "Otras especialidades";
+
 export function propuestaDivision(partidas: readonly Fila[]): PropuestaDivision {
   const titulos = new Map<string, Fila>();
   for (const fila of partidas) {
@@ -45,8 +47,13 @@ export function propuestaDivision(partidas: readonly Fila[]): PropuestaDivision 
   const especialidades = new Map<string, number>();
   const capitulos = new Map<string, Capitulo>();
   const subps: PropuestaDivision["subps"] = [];
-  for (const [numero, titulo] of titulos) {
-    const especialidad = texto(titulo.esp) || "Otras especialidades";
+  let [especialidad = ""] = Array.from(titulos.values(), especialidadDe);
+  for (const { item } of partidas) {
+    const numero = capitulo(item);
+    if (texto(item) === "" || capitulos.has(numero)) continue;
+    // Lo que no tiene título sigue con el capítulo anterior.
+    const titulo = titulos.get(numero);
+    if (titulo) especialidad = especialidadDe(titulo);
     const enEspecialidad = (especialidades.get(especialidad) ?? 0) + 1;
     if (enEspecialidad === 1)
       subps.push({
@@ -55,9 +62,10 @@ export function propuestaDivision(partidas: readonly Fila[]): PropuestaDivision 
         esp: Object.hasOwn(CODIGO_ESPECIALIDAD, especialidad) ? especialidad : null,
       });
     especialidades.set(especialidad, enEspecialidad);
+    const cifras = Math.max(2, texto(item).split(".")[0]!.length);
     capitulos.set(numero, {
       subp: subps.find(({ desc }) => desc === especialidad)!.cod,
-      numero: String(enEspecialidad).padStart(Math.max(2, texto(titulo.item).length), "0"),
+      numero: String(enEspecialidad).padStart(cifras, "0"),
     });
   }
 

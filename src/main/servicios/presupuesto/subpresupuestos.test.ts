@@ -169,6 +169,14 @@ describe("dividir la obra", () => {
     expect([items(sesion), sesion.db.contar("subpresupuestos")]).toEqual([antes, 0]);
   });
 
+  it("una partida sin capítulo sigue al anterior, y no repite el ítem de otro", () => {
+    const sesion = obraDeMil();
+    agregarPartida(sesion, { item: "03", cod: "C-2" }, 1, 10);
+    escribir(sesion, "partidas", { item: "04", tipo: "Título", desc: "Techos", esp: "Arquitectura" });
+    operar(sesion, "dividir");
+    expect(items(sesion).slice(-3)).toEqual(["002 01.01", "002 02", "002 03"]);
+  });
+
   it("no renumera un contrato con períodos cerrados", () => {
     const sesion = obraDeMil();
     contratar(sesion, "C-1");
