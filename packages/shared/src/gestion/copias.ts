@@ -58,6 +58,14 @@ export const cambiadosEntre = (antes: DocumentoGestion, ahora: DocumentoGestion)
     });
   });
 
+/** «registro operación»: lo que escribió cada una y se perdió al juntar dos copias. */
+export const perdidasAlJuntar = (auditoria: readonly AuditoriaGestion[]): ReadonlySet<string> =>
+  new Set(
+    auditoria.flatMap(({ perdidos = [], perdieron = [] }) =>
+      perdidos.flatMap((suyo, i) => (perdieron[i] ?? []).map(operacion => `${suyo} ${operacion}`)),
+    ),
+  );
+
 /** Las operaciones de cada copia que la otra no conoce y cambiaron, o pudieron cambiar, un registro o el plan. */
 function operacionesSobre(deNube: DocumentoGestion, local: DocumentoGestion) {
   const lados = [
@@ -65,13 +73,7 @@ function operacionesSobre(deNube: DocumentoGestion, local: DocumentoGestion) {
     losQueFaltan(deNube.auditoria, local.auditoria),
   ];
   // Lo que ya se perdió en un registro al juntar otras copias no es lo que hoy dice.
-  const perdidas = new Set(
-    lados
-      .flat()
-      .flatMap(({ perdidos = [], perdieron = [] }) =>
-        perdidos.flatMap((suyo, i) => (perdieron[i] ?? []).map(operacion => `${suyo} ${operacion}`)),
-      ),
-  );
+  const perdidas = perdidasAlJuntar(lados.flat());
   return (lista: ListaG | "plan", id = ""): readonly (readonly AuditoriaGestion[])[] => {
     const creados = lista === "plan" ? [] : [deNube, local].map(g => porId<ConId>(g[lista]));
     const pudo = (operacion: AuditoriaGestion): boolean => {

@@ -7,6 +7,7 @@ import {
   juntar,
   type ListaG,
   leFaltan,
+  perdidasAlJuntar,
   quienCambio,
   ultimaOperacion,
 } from "@marevia/shared/gestion/copias";
@@ -87,10 +88,14 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
   const conocidos = new Set(local.auditoria.map(({ id }) => id));
   const nuevas = documento.auditoria.filter(({ id }) => !conocidos.has(id));
   const cambio = quienCambio(deNube, local);
-  // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí.
+  // Otro equipo pudo juntar las dos copias, y lo de aquí se perdió allí, si no se había perdido ya.
+  const yaPerdidas = perdidasAlJuntar(local.auditoria);
+  const sePerdioAlli = (registro: string, operaciones: readonly string[] = []) =>
+    operaciones.length === 0 ||
+    operaciones.some(id => conocidos.has(id) && !yaPerdidas.has(`${registro} ${id}`));
   const perdidosAlJuntar = new Set(
     nuevas.flatMap(({ perdidos = [], perdieron = [] }) =>
-      perdidos.filter((_, i) => !perdieron[i]?.length || perdieron[i].some(id => conocidos.has(id))),
+      perdidos.filter((registro, i) => sePerdioAlli(registro, perdieron[i])),
     ),
   );
   const deMas = deNube === documento ? null : sembradosDeMas(local, deNube);
