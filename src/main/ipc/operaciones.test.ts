@@ -111,7 +111,7 @@ describe("cerrar un período", () => {
   it("un servidor que no termina de responder no retiene el cierre, salvo que ya llegaran cambios", async () => {
     const sinFin = () => new Promise(() => {});
     sesion.db.setMeta({ cloud_obra_id: "n1" });
-    expect(await sincronizarAntesDeCerrar(sesion, sinFin, 20)).toEqual({
+    expect(await sincronizarAntesDeCerrar(sesion, sinFin, undefined, 20)).toEqual({
       estado: "sin_sincronizar",
       motivo: "el servidor no terminó de responder",
     });
@@ -119,7 +119,9 @@ describe("cerrar un período", () => {
       sesion.db.escribir("avances", { ref: "A1" });
       return sinFin();
     };
-    expect(await sincronizarAntesDeCerrar(sesion, aMedias, 20)).toMatchObject({ estado: "cambios" });
+    expect(await sincronizarAntesDeCerrar(sesion, aMedias, undefined, 20)).toMatchObject({
+      estado: "cambios",
+    });
   });
 
   it("sin conexión cierra con los datos de este equipo, y avisa", async () => {
@@ -190,6 +192,22 @@ it.each([
 ])("aprobar con «%s» de «%s»", async (doc, fechaDoc, texto) => {
   const respuesta = await prueba.invocar<{ mensaje: string }>("ops:aprobarContrato", { doc, fechaDoc });
   expect(respuesta.ok ? respuesta.data.mensaje : respuesta.error).toBe(texto);
+});
+
+it("el presupuesto se aprueba con lo de todos: si al sincronizar llega algo, antes se lee", async () => {
+  const pedido = { doc: "Contrato 1" };
+  let metd = 10;
+  enlazar(async () => sesion.db.escribir("partidas", { id: "p1", metd: metd++ }));
+  expect(await prueba.invocar("ops:aprobarContrato", pedido)).toMatchObject({
+    codigo: "sincronizado",
+    error: expect.stringContaining("(Partidas)"),
+  });
+  expect(motor.aprobarContrato).not.toHaveBeenCalled();
+  expect(await prueba.invocar("ops:aprobarContrato", { revisar: true })).toMatchObject({ ok: true });
+  enlazar(() => Promise.reject(new Error("Sin conexión")));
+  expect(await prueba.invocar("ops:aprobarContrato", pedido)).toMatchObject({
+    data: { mensaje: expect.stringContaining("el contrato no lo incluye") },
+  });
 });
 
 describe("migrar a la versión de cálculo 2", () => {

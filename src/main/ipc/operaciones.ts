@@ -10,9 +10,12 @@ import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/roles";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import {
+  entraEnElContrato,
   MSG_CIERRE_CON_CAMBIOS,
   MSG_CIERRE_CON_OTRO_NETO,
   MSG_CIERRE_SIN_SINCRONIZAR,
+  MSG_CONTRATO_CON_CAMBIOS,
+  MSG_CONTRATO_SIN_SINCRONIZAR,
   MSG_MIGRAR_SIN_SINCRONIZAR,
   sincronizarAntesDeCerrar,
 } from "../nube/antes-de-cerrar";
@@ -27,8 +30,8 @@ export function registrarOperaciones(app: AppVantrel): void {
     "ops:cerrarPeriodo": (remitente, datos) => cerrarPeriodo(app, conObra(app, remitente, "cierres"), datos),
     "ops:reabrirUltimo": (remitente, datos) => reabrirUltimo(app, conObra(app, remitente, "cierres"), datos),
 
-    "ops:aprobarContrato": (remitente, { doc, fechaDoc, aprobado, revisar }) => {
-      const { v, motor } = conObra(app, remitente, "contrato");
+    "ops:aprobarContrato": async (remitente, { doc, fechaDoc, aprobado, revisar }) => {
+      const obra = conObra(app, remitente, "contrato");
       const documento = revisar ? "—" : soloTexto(doc);
       if (!documento) throw new ErrorUsuario("Indique el documento que aprueba la base contractual.");
       const fecha = fechaDoc || undefined;
@@ -38,35 +41,55 @@ export function registrarOperaciones(app: AppVantrel): void {
           "validacion",
         );
       }
-      const resultado = motor.aprobarContrato({
-        usuario: app.ent.cfg.usuario,
-        doc: documento,
-        fechaDoc: fecha,
-        aprobado: aprobado !== false,
-        revisar: revisar === true,
-      });
-      return opRes(app, v, resultado);
+      return conElPresupuestoAlDia(app, obra, revisar === true, motor =>
+        motor.aprobarContrato({
+          usuario: app.ent.cfg.usuario,
+          doc: documento,
+          fechaDoc: fecha,
+          aprobado: aprobado !== false,
+          revisar: revisar === true,
+        }),
+      );
     },
 
     "ops:copiarPolinomica": (remitente, { reemplazar }) => {
-      const { v, motor } = conObra(app, remitente, "reajuste_monomio");
       const { biblioteca } = app.servicios;
-      const resultado = motor.copiarPolinomica({
-        usuario: app.ent.cfg.usuario,
-        reemplazar: !!reemplazar,
-        indice: (iu, mes, base, area) => biblioteca.valorIu(String(area), iu, mes, base)?.valor ?? null,
-      });
-      return opRes(app, v, resultado);
+      return conElPresupuestoAlDia(app, conObra(app, remitente, "reajuste_monomio"), false, motor =>
+        motor.copiarPolinomica({
+          usuario: app.ent.cfg.usuario,
+          reemplazar: !!reemplazar,
+          indice: (iu, mes, base, area) => biblioteca.valorIu(String(area), iu, mes, base)?.valor ?? null,
+        }),
+      );
     },
 
     "obra:migrarVersion2": (remitente, { confirmado }) => migrar(app, remitente, confirmado === true),
   });
 }
 
-const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana) => {
+const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana, entra?: (tabla: string) => boolean) => {
   const { nube } = app;
-  return sincronizarAntesDeCerrar(s, nube && (() => nube.ponerValorizacionAlDia(s, v)));
+  return sincronizarAntesDeCerrar(s, nube && (() => nube.ponerValorizacionAlDia(s, v)), entra);
 };
+
+/** El presupuesto pasa al contrato como lo tienen todos. Si solo se revisa, lo que llegó se lee antes de aprobar. */
+async function conElPresupuestoAlDia(
+  app: AppVantrel,
+  obra: ObraDeVentana,
+  revisar: boolean,
+  operacion: (motor: ObraDeVentana["motor"]) => ResultadoOperacion,
+): Promise<Respuesta> {
+  const { v, motor } = obra;
+  const previo = await sincronizar(app, obra, entraEnElContrato);
+  exigirMismaObra(obra);
+  if (previo.estado === "cambios") app.notificarObra(v);
+  if (previo.estado === "cambios" && !revisar)
+    throw new ErrorUsuario(MSG_CONTRATO_CON_CAMBIOS(previo.tablas), "sincronizado");
+  const resultado = operacion(motor);
+  if (resultado.ok && previo.estado === "sin_sincronizar" && !revisar)
+    resultado.mensaje += MSG_CONTRATO_SIN_SINCRONIZAR;
+  return opRes(app, v, resultado);
+}
 
 // ——— Cerrar ———
 
