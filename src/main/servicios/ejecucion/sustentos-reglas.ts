@@ -69,16 +69,23 @@ export function verificarSustentos(
 /** Al deshacer se respeta lo que otro cambió después, y la cantidad puede no ser ya la que suma su planilla. */
 export function seguirSustentos(db: ObraDb, cambios: readonly CambioFila[]): CambioFila[] {
   return (["avance", "modif"] as const).flatMap(ambito => {
-    const tbl = DUENO_SUSTENTO[ambito];
+    const [tbl, planilla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
     const tocados = cambios.flatMap(({ tbl: tabla, id, antes, despues }) =>
-      tabla === tbl ? [id] : tabla === TABLA_SUSTENTO[ambito] ? [antes?.reg, despues?.reg] : [],
+      tabla === tbl ? [id] : tabla === planilla ? [antes?.reg, despues?.reg] : [],
     );
-    return [...new Set(tocados)].flatMap(id => {
-      const antes = id ? db.obtener(tbl, String(id)) : null;
-      const total = antes && totalSustento(db, ambito, antes).total;
-      if (total === null || mismaCantidad(total, antes!.cant) || (ambito === "modif" && total <= 0))
-        return [];
-      return [{ tbl, id: antes!.id, antes, despues: { ...antes!, cant: total } }];
+    return [...new Set(tocados.map(texto).filter(Boolean))].flatMap((id): CambioFila[] => {
+      const antes = db.obtener(tbl, id);
+      // Una planilla no vuelve sin lo que sustenta: sería del que se escribiera después con su id.
+      if (!antes)
+        return planillaDe(db, ambito, id).map(fila => ({
+          tbl: planilla,
+          id: fila.id,
+          antes: fila,
+          despues: null,
+        }));
+      const { total } = totalSustento(db, ambito, antes);
+      if (total === null || mismaCantidad(total, antes.cant) || (ambito === "modif" && total <= 0)) return [];
+      return [{ tbl, id, antes, despues: { ...antes, cant: total } }];
     });
   });
 }
