@@ -267,6 +267,8 @@ it.each([
   "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Carla sube 3 Ana retira 2, Beto retira 2, Carla escribe 2 218544",
   "Ana mide 2 382706, Ana sube, Ana retira 2, Ana mide 2 480232, Beto corta, Beto retira 2, Ana mueve 2 3",
   "Ana mide 2 561343, Ana sube, Ana deshace, Beto sube 0 Carla aprueba 1, Beto retira 2, Ana mueve 2 1",
+  // El que se agregó a lo que el mes ya tenía, y se borró, no es el que se escribe después.
+  "Ana mide 2 596939, Beto mide 2 264022, Beto mide 2 414956, Beto retira 2, Beto corta, Beto retira 2, Beto sube, Beto mide 2 847087",
   // La de un avance que no se aceptó no vuelve con Rehacer, y no se paga con el que se escribe en su lugar.
   "Beto cierra, Carla mide 1 184067, Beto sube 5 antes, Carla sube, Carla deshace, Carla rehace, Carla sube, Ana sube 5 vacia, Ana reabre, Ana mide 1 569777",
   // Quien pasó a ser supervisor no arregla lo que ya no puede escribir.

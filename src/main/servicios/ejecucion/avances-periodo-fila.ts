@@ -1,5 +1,6 @@
 // Qué fila lleva lo escrito en la planilla de un mes. Es la misma en todos los equipos: si dos personas escriben la
 // partida, queda una cantidad y no su suma.
+import { randomUUID } from "node:crypto";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { idComun } from "@marevia/shared/id-comun";
 import { LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
@@ -9,6 +10,10 @@ import type { ObraSesion } from "../../db/sesion";
 import { porEscritura } from "../contrato/observar";
 import { leerGestion } from "../gestion/servicio";
 import type { HojaAvancesPeriodo } from "./avances-periodo";
+
+/** El que se agrega a propósito a lo que el mes ya tiene: si se borra, lo que se escriba después no es ese. */
+const UNO_MAS = "otro-";
+export const idDeUnoMas = (): string => UNO_MAS + randomUUID();
 
 type Mes = Pick<HojaAvancesPeriodo, "per" | "ini" | "fin">;
 
@@ -64,5 +69,5 @@ function borradoAparte(
       desde,
     )
     .map(([id]) => String(id))
-    .find(id => !deOtroMes(id) && !esDeUnParte(id));
+    .find(id => !id.startsWith(UNO_MAS) && !deOtroMes(id) && !esDeUnParte(id));
 }

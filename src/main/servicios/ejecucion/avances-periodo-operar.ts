@@ -1,5 +1,4 @@
 // Escribir y aprobar los avances de un período, partida por partida.
-import { randomUUID } from "node:crypto";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { ErrorUsuario } from "@marevia/shared/errores";
@@ -11,7 +10,7 @@ import type { ObraSesion } from "../../db/sesion";
 import { periodoDeLaObra } from "../horizonte";
 import type { Pedido } from "../operaciones";
 import { type HojaAvancesPeriodo, type LineaAvancesPeriodo, periodoAvances } from "./avances-periodo";
-import { idEnLaPlanilla, sinSustentoDeAntes } from "./avances-periodo-fila";
+import { idDeUnoMas, idEnLaPlanilla, sinSustentoDeAntes } from "./avances-periodo-fila";
 import { resultadoDelPeriodo } from "./resultado-periodo";
 
 interface RespuestaAvances {
@@ -230,7 +229,7 @@ function aprobarTodo({ sesion, periodo }: Hoja, { soloValidos }: Pedido): Respue
 function crear(h: Hoja, { cod: pedido, doc }: Pedido): RespuestaAvances {
   const { cod, registros } = lineaDe(h, texto(pedido));
   // El primero del mes es el mismo para quien mide y para quien escribe la cantidad; otro más se agrega a propósito.
-  const id = registros.length > 0 ? randomUUID() : idEnLaPlanilla(h.sesion, h.periodo, cod);
+  const id = registros.length > 0 ? idDeUnoMas() : idEnLaPlanilla(h.sesion, h.periodo, cod);
   const ref = siguienteRefAvance(h.sesion);
   const fila = {
     id,
