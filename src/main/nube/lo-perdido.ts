@@ -18,7 +18,9 @@ import { DISTINTAS } from "./lo-de-aqui";
 import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { esDeAqui, MOTIVO_REPETIDA } from "./repetidas";
 
-export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
+/** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
+export const MEDIDA = "medida";
+export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada", MEDIDA]);
 
 export interface Versiones {
   gana: DatosSync;
@@ -87,7 +89,9 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
     otros.flatMap(otro => (otro.origen === MOTIVO_OTRO_CODIGO ? (leerVersiones(otro)[0].cod ?? []) : [])),
   );
   const perdidasEn = (queda: DatosSync, suya: DatosSync) =>
-    cambiadas(queda, suya).filter(columna => columna !== "cod" || !dados.has(suya.cod!));
+    cambiadas(queda, suya).filter(
+      columna => columna !== MEDIDA && (columna !== "cod" || !dados.has(suya.cod!)),
+    );
   const despues = new Set(
     otros
       .flatMap(otro => (otro.fecha > fecha ? perdidasEn(...leerVersiones(otro)) : []))
@@ -142,15 +146,9 @@ export function loQueFalta({ tbl }: FilaConflicto, versiones: Versiones, fila: F
   return { ...versiones, pierde, difieren, codigoAjeno: versiones.codigoAjeno && difieren.includes("cod") };
 }
 
-/** La cantidad es la de su planilla: lo que se midió y se perdió volvió a ella. */
-function volvioSuPlanilla(db: ObraDb, { tbl, hlc_perdedor }: FilaConflicto, { id }: FilaObra): boolean {
-  const planilla = tablaSustentoDe(tbl);
-  if (!planilla || !hlc_perdedor) return false;
-  return db.listarDonde(planilla, "reg", id).some(fila => {
-    const hlc = db.hlcDe(planilla, fila.id);
-    return !!hlc && hlc > hlc_perdedor && esDeAqui(db, hlc);
-  });
-}
+/** Sigue midiéndose: lo que falte se lee en las filas de su planilla. */
+const tienePlanilla = (db: ObraDb, tabla: string, { id }: FilaObra): boolean =>
+  db.listarDonde(tablaSustentoDe(tabla)!, "reg", id).length > 0;
 
 /** No falta nada: alguien lo volvió a escribir, o su autor perdió después otra cosa en el mismo dato. */
 export function yaEsta(
@@ -172,5 +170,6 @@ export function yaEsta(
   // Volvió a aplicarlo, con las ampliaciones de todos.
   const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
   if (delPlazo && esDeAqui(db, db.selloDe("proyecto", hoy.id, "plazo"))) return true;
-  return difieren.length === 0 || (difieren.join() === "cant" && volvioSuPlanilla(db, conflicto, hoy));
+  const soloSuma = pierde[MEDIDA] && difieren.join() === "cant";
+  return difieren.length === 0 || (!!soloSuma && tienePlanilla(db, conflicto.tbl, hoy));
 }

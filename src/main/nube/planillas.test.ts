@@ -58,7 +58,7 @@ it.each<[caso: string, juntos: Fila[], pasos: Paso[], queda: string, ana: string
       ["beto", ["todo", 7]],
     ],
     "7 = todo",
-    ["muro 5", "losa 3", "8"],
+    ["muro 5", "losa 3"],
     [],
   ],
   [
@@ -80,19 +80,19 @@ it.each<[caso: string, juntos: Fila[], pasos: Paso[], queda: string, ana: string
       ["beto", ["eje C", 6]],
     ],
     "36 = eje 1 + eje 2 + eje C",
-    ["eje 3 4", "34"],
+    ["eje 3 4"],
     [],
   ],
   [
-    "cada uno corrige una fila distinta: valen las dos correcciones",
+    "cada uno corrige una fila distinta: valen las dos correcciones, y nadie perdió nada",
     EJES,
     [
       ["beto", ["eje 1", 11]],
       ["ana", ["eje 2", 25]],
     ],
     "36 = eje 1 + eje 2",
-    ["35"],
-    ["31"],
+    [],
+    [],
   ],
 ])("%s", async (_, juntos, pasos, queda, ...pierden) => {
   for (const amb of ["avance", "modif"] as const) {
@@ -126,6 +126,18 @@ it.each<[caso: string, sinSaber: Fila, perdidas: string[]]>([
   const queda = "30 = eje 1 + eje 2";
   expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual([queda, queda]);
   expect(perdio(obra.beto)).toEqual(perdidas);
+});
+
+it("la cantidad que se escribió y se perdió se lee aunque después su autor la mida", async () => {
+  for (const [quien, cant] of [
+    ["beto", 2],
+    ["ana", 3],
+  ] as const)
+    obra.luego(() => obra[quien].sesion.guardarFilas("avances", [{ id: "v", cant }]));
+  await obra.alDia();
+  medir(obra.beto, "avance", ["muro", 8]);
+  await obra.alDia();
+  expect(perdio(obra.beto)).toEqual(["2"]);
 });
 
 it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async () => {
