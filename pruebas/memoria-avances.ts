@@ -78,6 +78,8 @@ export class Memoria {
   readonly #borradas: string[][] = [];
   readonly #quitadas = new Set<string>();
   readonly #vieron = new Map<string, Set<Autor>>();
+  /** Las que alguien corrigió, movió o repuso. */
+  readonly #retocadas = new Set<string>();
 
   /** Cada cantidad que alguien tuvo a la vista como aprobada. */
   readonly #aprobadas = new Set<string>();
@@ -114,6 +116,8 @@ export class Memoria {
     }
     const vivos = antes.filter(({ deleted }) => !deleted);
     for (const { id } of vivos) this.#vieron.set(id, (this.#vieron.get(id) ?? new Set()).add(de));
+    for (const fila of despues)
+      if (!fila.deleted && cambiados.some(({ id }) => id === fila.id)) this.#retocadas.add(fila.id);
     const borrados = new Set(despues.flatMap(({ id, deleted }) => (deleted ? id : [])));
     const seFueron = vivos.filter(({ id, reg }) => reg && borrados.has(id));
     for (const { id, reg } of seFueron) if (!borrados.has(reg!)) this.#quitadas.add(id);
@@ -170,7 +174,13 @@ export class Memoria {
     const faltan = this.#borradas
       .filter(filas => filas.some(id => estan.has(id)))
       .flatMap(filas => filas.filter(id => !estan.has(id) && vuelve(id)));
+    const loLeen = (id: string) =>
+      [...this.#vieron.get(id)!].some(autor => autor.perdidos().some(fila => fila.id === id));
+    const vuelven = avances.filter(
+      ({ id }) => this.#quitadas.has(id) && !this.#retocadas.has(id) && !loLeen(id),
+    );
     return [
+      ...vuelven.map(({ cant }) => `Vuelve a su planilla ${cant}, que alguien quitó`),
       ...faltan.map(id => `La planilla que se borró con su avance volvió sin ${id}`),
       ...avances
         .filter(fila => fila.estado === "Aprobado" && !this.#aprobadas.has(cuantoAprobado(fila)))

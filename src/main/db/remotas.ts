@@ -7,6 +7,7 @@ import {
   conoce,
   historiaDe,
   LAS_DEMAS,
+  LUGAR,
   type Sellada,
   selloDeColumna,
   unir,
@@ -111,9 +112,14 @@ export class RemotasDb extends SalidaDb {
    * quien lo hizo. De dos que la borraron, los dos.
    */
   #callados(fila: Sellada, llega: Sellada, distintas: readonly string[]): [string, string][] {
-    const hechos = fila.deleted ? { [BORRADA]: historiaDe(fila, BORRADA) } : (fila.sellos ?? {});
+    const cuando = selloDeColumna(fila, BORRADA);
+    const alBorrarla = [BORRADA, LUGAR].filter(columna => selloDeColumna(fila, columna) === cuando);
+    const hechos = fila.deleted
+      ? Object.fromEntries(alBorrarla.map(columna => [columna, historiaDe(fila, columna)]))
+      : (fila.sellos ?? {});
     const suyos = Object.entries(hechos).filter(([columna, historia]) => {
-      if (!(columna in fila) || distintas.includes(columna) || !this.esPropio(historia)) return false;
+      if (!(fila.deleted || columna in fila) || distintas.includes(columna) || !this.esPropio(historia))
+        return false;
       const sello = historia.split(" ", 1)[0]!;
       // Si otro escribió lo mismo después, es suyo.
       const esUltimo = columna === BORRADA || sello > selloDeColumna(llega, columna);

@@ -8,6 +8,7 @@ import {
   escritasEntre,
   historiaDe,
   LAS_DEMAS,
+  LUGAR,
   selloDeColumna,
   sellosTras,
   unir,
@@ -16,7 +17,7 @@ import { type FilaNube, type Sellos, SIN_FILA } from "@marevia/shared/nube/forma
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
-import { isTableName, TABLE_NAMES } from "../../common/schema/index";
+import { isTableName, TABLA_SUSTENTO, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
 import type { Desempate } from "./plan-tabla";
 import { otrosDeSuPlanilla, planillaDe } from "./planilla-del-mes";
@@ -182,6 +183,7 @@ export class SalidaDb extends FilasDb {
     const antes = filaAJson(previa);
     const anterior = { hlc: previa.hlc, deleted: previa.deleted, sellos: this.sellosDe(tabla, id) };
     const escritas = escritasEntre(tabla, { deleted: previa.deleted, data: antes }, instantanea);
+    if (instantanea.deleted && this.#seFueSuRegistro(tabla, fila.reg)) escritas.push(LUGAR);
     const esDeOtro = (columna: string) => !this.esPropio(historiaDe(anterior, columna));
     const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes);
     // Sin lo que no se vio: quien lo escribió lo lee en sus conflictos.
@@ -199,6 +201,12 @@ export class SalidaDb extends FilasDb {
       "SELECT id, neto FROM cierres WHERE per IS ? AND NOT deleted",
       per ?? null,
     );
+  }
+
+  /** De una planilla: se borra con lo que sustentaba. */
+  #seFueSuRegistro(tabla: string, reg: unknown): boolean {
+    const [dueno] = Object.entries(TABLA_SUSTENTO).find(([, planilla]) => planilla === tabla) ?? [];
+    return !!dueno && !!this.obtenerDb(dueno, String(reg))?.deleted;
   }
 
   /** Lo último de cada persona en los otros avances de su planilla. */

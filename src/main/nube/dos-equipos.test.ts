@@ -256,6 +256,7 @@ it.each([
   "Ana mide 1 54, Ana agrega 1 6, Ana sube, Beto sube, Beto retira 1, Ana aprueba 1",
   // Entera, suba antes quien lo borró o quien lo corregía.
   "Ana mide 1 20, Ana agrega 1 30, Ana sube, Beto sube, Ana retira 1, Beto corrige 1 50, Ana sube, Beto sube",
+  "Ana mide 1 20, Ana agrega 1 30, Ana sube, Beto sube, Ana retira 1, Beto corrige 1 50, Beto sube, Ana sube, Beto sube",
   // También si lo borró, lo repuso y lo borró otra vez.
   "Ana mide 1 833995, Ana mueve 1 1, Ana sube, Beto sube 5 despues, Beto agrega 1 442715, Beto retira 1, Ana deshace, Beto sube, Beto deshace, Beto retira 1",
   "Beto escribe 1 89, Beto sube, Ana mide 1 54, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Beto sube, Beto recupera, Ana mueve 1 1",
@@ -267,6 +268,12 @@ it.each([
   "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Carla sube 3 Ana retira 2, Beto retira 2, Carla escribe 2 218544",
   "Ana mide 2 382706, Ana sube, Ana retira 2, Ana mide 2 480232, Beto corta, Beto retira 2, Ana mueve 2 3",
   "Ana mide 2 561343, Ana sube, Ana deshace, Beto sube 0 Carla aprueba 1, Beto retira 2, Ana mueve 2 1",
+  // Vuelve sin la fila que otro había quitado, y también si quien lo borró lo escribe de nuevo mientras otro lo pasa de mes.
+  "Beto mide 2 222194, Beto agrega 2 833999, Beto agrega 2 483964, Beto sube, Ana sube, Beto deshace, Ana retira 2, Beto mueve 2 2, Beto sube 2 despues",
+  "Ana mide 2 11, Ana agrega 2 13, Ana sube, Beto sube, Ana retira 2, Ana escribe 2 20, Beto mueve 2 3, Ana sube, Beto sube",
+  "Carla mide 2 694063, Carla sube, Ana sube, Ana mueve 2 3, Carla retira 2, Carla mide 2 258413, Carla sube 4 Beto corta",
+  // La planilla que alguien quitó, y deja la cantidad escrita, no vuelve.
+  "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
   // El que se agregó a lo que el mes ya tenía, y se borró, no es el que se escribe después.
   "Ana mide 2 596939, Beto mide 2 264022, Beto mide 2 414956, Beto retira 2, Beto corta, Beto retira 2, Beto sube, Beto mide 2 847087",
   // La de un avance que no se aceptó no vuelve con Rehacer, y no se paga con el que se escribe en su lugar.

@@ -43,8 +43,6 @@ const AMBITOS = ["avance", "modif"] as const;
 interface Antes {
   readonly cuadraba: boolean;
   readonly dueno: FilaObra | null;
-  /** Cuándo se borró, si no estaba. */
-  readonly borrado: SelloHlc;
   /** De cuándo era su cantidad. */
   readonly sello: SelloHlc;
   readonly filas: readonly FilaSustento[];
@@ -76,7 +74,6 @@ export class Planillas {
         this.#antes.set(reg, {
           cuadraba: filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true),
           dueno: db.obtener(tablaDueno, reg),
-          borrado: db.obtenerDb(tablaDueno, reg)?.deleted ? db.selloDe(tablaDueno, reg, BORRADA) : "",
           sello: selloDeColumna(selladaEn(db, tablaDueno, reg), "cant"),
           filas,
           sellos: filas.map(fila => {
@@ -230,31 +227,29 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
   return sueltas.length > 0 ? [tabla] : [];
 }
 
-/**
- * Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella: si no,
- * quedaría una cantidad sin lo que la sustenta.
- */
+/** Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella. */
 function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
-  const { borrado = "", sello } = antes ?? {};
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-  const cantidad = selladaEn(db, tablaDueno, reg);
-  const hoja = borrado && !conoce(cantidad, BORRADA, borrado) ? hojaDe(db, ambito, reg) : null;
+  const hoja = hojaDe(db, ambito, reg);
   if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
-  // Las que también quitó otro, no.
+  const cantidad = selladaEn(db, tablaDueno, reg);
+  const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
   const faltan = db.sql
     .listas(`SELECT id FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
-    .map(([id]) => String(id))
-    .filter(id => {
-      const cuando = db.selloDe(tabla, id, BORRADA);
-      return cuando > borrado && autorDe(cuando) === autorDe(borrado);
+    .map(([id]) => db.selladaDe(tabla, String(id))!)
+    .filter(fila => {
+      const cuando = selloDeColumna(fila, BORRADA);
+      return (
+        selloDeColumna(fila, LUGAR) === cuando && conocia(selloDeColumna(fila, "reg")) && !conocia(cuando)
+      );
     });
-  const planilla = [...hoja.filas, ...faltan.map(id => db.obtenerDb(tabla, id) as unknown as FilaSustento)];
-  const suma = hoja.total(planilla);
-  // La que otro escribió entre tanto no es la de esa planilla.
+  const estan = hoja.filas.filter(({ id }) => conocia(db.selloDe(tabla, id, "reg")));
+  const suma = hoja.total([...estan, ...(faltan as unknown as FilaSustento[])]);
   const sigue = mismaCantidad(suma, hoja.dueno.cant);
-  const esLaDeAntes = selloDeColumna(cantidad, "cant") === sello || nadieLaEscribio(cantidad);
+  // La que otro escribió entre tanto no es la de esa planilla.
+  const esLaDeAntes = selloDeColumna(cantidad, "cant") === antes?.sello || nadieLaEscribio(cantidad);
   if (faltan.length === 0 || suma === null || !(sigue || esLaDeAntes)) return [];
-  for (const id of faltan) db.corregir(tabla, id, {}, true);
+  for (const { id } of faltan) db.corregir(tabla, id, {}, true);
   if (!sigue) ponerSuma(db, tablaDueno, hoja.dueno, suma, []);
   return [tabla, tablaDueno];
 }
@@ -278,18 +273,12 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     const hoy = db.obtener(tabla, fila.id);
     return !hoy || !mismaCantidad(total([hoy]), total([fila]));
   };
-  // Se borró con el registro, que después volvió: porque se escribió de nuevo, o porque otro lo cambiaba sin saberlo.
-  const seFueConEl = ({ id }: FilaSustento): boolean => {
-    const hoy = db.selladaDe(tabla, id);
-    const vuelta = cantidad.sellos?.[BORRADA] && selloDeColumna(cantidad, BORRADA);
-    return !!hoy?.deleted && !!vuelta && selloDeColumna(hoy, BORRADA) < vuelta;
-  };
   // De lo que había, lo que otro quitó cuando la cantidad era suya, o cambió creyendo que era de otro mes.
   const faltan =
     deAqui?.filter(fila =>
       filas.length > 0 && corrigieronTras(selladaEn(db, tabla, fila.id), cantidad).length > 0
         ? sumaOtra(fila)
-        : quitadaSinVer(db, tabla, fila.id) || seFueConEl(fila),
+        : quitadaSinVer(db, tabla, fila.id),
     ) ?? [];
   if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
 
@@ -303,8 +292,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
       ? esta(fila, deAqui) && !esta(fila, faltan)
       : esDeLaCantidad(selladaEn(db, tabla, fila.id), cantidad, esDeOtroMes) && !llegoDespues(fila),
   );
-  const deSuAutor = conocidas.filter(fila => autorDe(selloDe(fila)) === autorDe(ultimo));
-  const planilla = [[...conocidas, ...faltan], conocidas, deSuAutor].find(unas =>
+  const planilla = [[...conocidas, ...faltan], conocidas].find(unas =>
     mismaCantidad(total(unas), dueno.cant),
   );
   // La de un avance que otro movió la completa quien la tenía.
