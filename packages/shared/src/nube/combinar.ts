@@ -187,7 +187,12 @@ function borradaDosVeces(actual: FilaNube, enviada: FilaNube): FilaNube | null {
   return {
     ...actual,
     hlc: enviada.hlc,
-    sellos: { ...todosLosSellos(actual), [BORRADA]: unir(mio, suyo) },
+    sellos: {
+      ...todosLosSellos(actual),
+      // Si la quitó quien no la conocía, sigue así.
+      ...(seQuitoSinVer(actual) && { [LAS_DEMAS]: primero(mio) }),
+      [BORRADA]: unir(mio, suyo),
+    },
   };
 }
 
