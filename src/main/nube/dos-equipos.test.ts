@@ -272,6 +272,8 @@ it.each([
   "Beto mide 2 222194, Beto agrega 2 833999, Beto agrega 2 483964, Beto sube, Ana sube, Beto deshace, Ana retira 2, Beto mueve 2 2, Beto sube 2 despues",
   "Ana mide 2 11, Ana agrega 2 13, Ana sube, Beto sube, Ana retira 2, Ana escribe 2 20, Beto mueve 2 3, Ana sube, Beto sube",
   "Carla mide 2 694063, Carla sube, Ana sube, Ana mueve 2 3, Carla retira 2, Carla mide 2 258413, Carla sube 4 Beto corta",
+  // Al pasar a otro mes, la planilla va entera, aunque dos le quitaran una fila cada uno creyéndola del suyo.
+  "Ana escribe 3 931969, Ana agrega 3 674805, Ana agrega 3 295977, Ana sube, Carla sube 3 despues, Carla quita 3, Beto sube 4 antes, Beto mueve 3 2, Ana deshace",
   // La planilla que alguien quitó, y deja la cantidad escrita, no vuelve.
   "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
   // La que dos quitaron al arreglar lo de un tercero vuelve con la cantidad que la suma.

@@ -295,9 +295,10 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const planilla = [[...conocidas, ...faltan], conocidas].find(unas =>
     mismaCantidad(total(unas), dueno.cant),
   );
-  // La de un avance que otro movió la completa quien la tenía.
+  // La de un avance que otro movió la completa quien la tenía: lo que ya repuso, sigue.
   if (planilla || conocidas.length === 0 || esDeOtroMes) {
-    quitar(filas.filter(fila => !esta(fila, planilla ?? conocidas)));
+    const siguen = esDeOtroMes ? filas.filter(fila => conoce(cantidad, "cant", selloDe(fila))) : conocidas;
+    quitar(filas.filter(fila => !esta(fila, planilla ?? siguen)));
     for (const fila of faltan.filter(fila => planilla?.includes(fila))) {
       reponer(db, tabla, fila, antes!.sellos[antes!.filas.indexOf(fila)]!);
     }
