@@ -159,6 +159,9 @@ export class CodigosCruzados {
   /** Cada línea va con la suya. */
   #seguir(tabla: Citada, tocar: Tocar): void {
     const ahora = this.#hoy.de(tabla);
+    const nuevas = new Map(
+      NOMBRAN[tabla].map(([cita]) => [cita as string, new Set(this.db.creadasSinSubir(cita))]),
+    );
     for (const { cita, campo, fila, id } of this.#lineas(tabla)) {
       const cod = texto(ahora.fila(id)?.cod);
       const codigo = clave(fila[campo]);
@@ -169,9 +172,9 @@ export class CodigosCruzados {
         (this.#aqui!.espera(tabla, id) || this.#aqui!.quedanLineas(tabla, codigo));
       if (espera) continue;
       // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
-      const porSubir = this.db.pendienteDe(cita, fila.id);
+      const conocida = this.db.pendienteDe(cita, fila.id) && !nuevas.get(cita)!.has(fila.id);
       tocar(cita, () =>
-        porSubir
+        conocida
           ? this.db.corregir(cita, fila.id, { [campo]: cod }, true)
           : this.db.escribir(cita, { id: fila.id, [campo]: cod }),
       );

@@ -402,6 +402,7 @@ it.each([
   "Servidor respalda, Ana crea AD-3 9, Ana avanza AD-3 6, Ana cierra 7, Ana sube, Servidor vuelve, Beto crea AD-3 8, Beto gasta AD-3 4, Beto sube, Ana sube",
   // Lo que se avanza de la que la nube no aceptó no entra en la de otro, aunque cierre el mes antes de que tenga su código.
   "Ana cierra 1, Ana sube, Beto sube, Ana crea AD-3 2, Ana avanza AD-3 3, Beto crea AD-3 4, Beto avanza AD-3 5, Ana sube, Beto sube 1 despues, Ana sube, Ana cierra 6",
+  "Ana cierra 1, Ana sube, Ana crea AD-3 3, Ana avanza AD-3 4, Beto crea AD-3 10, Carla sube 0 Beto sube, Ana sube 4 despues, Ana cierra 13",
   // Y sube si ya nadie le puede dar otro.
   "Beto queda lector, Beto crea AD-4 55, Beto gasta AD-4 57",
   // Lo que se avanza de una partida no se queda sin ella, aunque otro la borre o le cambie el código.
