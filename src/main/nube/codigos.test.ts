@@ -7,6 +7,7 @@ import { aplicarS10EnSesion } from "../servicios/importar/importar-s10";
 import { libroS10 } from "../servicios/importar/s10-de-prueba";
 import { interpretarLibroS10 } from "../servicios/importar/s10-hojas";
 import { hojaDePrueba } from "../servicios/libro-de-prueba";
+import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { agregarPartida, calcular, escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos, recuperarConflicto } from "./conflictos";
 
@@ -426,6 +427,32 @@ it("el análisis que otro siguió queda en su partida cuando se deshace un inter
   luego(() => ana.sesion.deshacer());
   await alDia();
   expect([ana, beto].map(precios)).toEqual(Array(2).fill("A-1 50, C-1 150"));
+});
+
+it("los dos crean el mismo subpresupuesto y queda uno: cada uno repone la partida que borró, con su análisis", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "02", cod: "A-1" }, 8, 50);
+  });
+  const personas = [
+    { sesion: ana.sesion, cod: "C-1" },
+    { sesion: beto.sesion, cod: "A-1" },
+  ];
+  for (const { sesion, cod } of personas) {
+    luego(() => operarSubpresupuestos(sesion, { op: "unico" }, null));
+    const idsDe = (tabla: "partidas" | "apu", campo: string) =>
+      sesion.db.listarDonde(tabla, campo, cod).map(({ id }) => id);
+    luego(() =>
+      sesion.editarVarias("Borrar", [
+        { tabla: "apu", borrar: idsDe("apu", "par") },
+        { tabla: "partidas", borrar: idsDe("partidas", "cod") },
+      ]),
+    );
+  }
+  await alDia();
+  for (const { sesion } of personas) luego(() => sesion.deshacer());
+  await alDia();
+  expect([ana, beto].map(precios)).toEqual(Array(2).fill("A-1 50, C-1 100"));
 });
 
 const libro = (partidas: number, semilla: number) =>

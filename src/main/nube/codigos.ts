@@ -300,8 +300,12 @@ export class CodigosCruzados {
       for (const { id, cod } of hoy.filas)
         if (tomado(clave(cod))) codigos.set(clave(cod), { id, hoy: texto(cod), tomado: true });
       const volvieron = aqui.borradas(tabla).filas.filter(({ id }) => hoy.fila(id));
-      for (const { id, cod } of [...volvieron, ...aqui.vista(tabla).filas]) {
+      for (const fila of [...volvieron, ...aqui.vista(tabla).filas]) {
+        const { id, cod } = fila;
         const [codigo, suyo] = [clave(cod), texto(hoy.fila(id)?.cod)];
+        // Los dos crearon lo mismo, y quedó lo del otro.
+        const esOtra = (despues: FilaObra) => !esLaMisma({ tbl: tabla, id, antes: fila, despues });
+        if (!suyo && codigo && !hoy.llamadas(codigo).every(esOtra)) continue;
         // Lo que se cambió aquí mientras tanto ya está como se quiso.
         if (clave(suyo) !== codigo && !entretanto.has(id))
           codigos.set(codigo, { id, hoy: suyo, tomado: tomado(codigo) });
