@@ -78,7 +78,7 @@ class Presupuestista extends Persona {
     titula: (n = "") => {
       const { subp, item } = this.#lugar({ subp: this.#titulos().at(-1)?.subp });
       const celdas = { item, desc: `Capítulo ${n}`, tipo: "Título" };
-      this.#teclear("partidas", { id: `titulo-${n}`, ...celdas, ...(subp && { subp }) });
+      this.#teclear("partidas", { id: `titulo-${n}`, ...(subp && { subp }), ...celdas });
     },
     /** Un capítulo con su partida y el análisis de esta, en un solo paso que se deshace. */
     pega: (cod = "", n = "") => {

@@ -166,8 +166,11 @@ function mueveLoDeOtro(
     // Si lo que se movió junto volviera a medias, dos quedarían en el mismo lugar.
     const propio = db.sellosDe(tbl, id)?.item;
     if (propio && !db.esPropio(propio)) return true;
-    dejados.add(lugarDe(desde));
-    if (hasta.item) tomados.add(lugarDe(hasta));
+    // Otro pudo llevarlo a un subpresupuesto.
+    const hoy = db.obtener(tbl, id) as FilaObra | null;
+    const subp = clave(desde.subp) === clave(hasta.subp) ? hoy?.subp : hasta.subp;
+    dejados.add(lugarDe(hoy ?? desde));
+    if (hasta.item) tomados.add(lugarDe({ ...hasta, subp }));
     const sello = db.selloDe(tbl, id, "item");
     if (sello < hecho) hecho = sello;
   }
@@ -178,9 +181,11 @@ function mueveLoDeOtro(
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;
     const sello = db.selloDe("partidas", fila.id, "item");
+    const deOtro = !db.esPropio(sello);
     return (
-      (tomados.has(lugarDe(fila)) && !db.esPropio(sello)) ||
-      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) && (enUso.has(fila.id) || sello > hecho))
+      (tomados.has(lugarDe(fila)) && deOtro) ||
+      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) &&
+        (deOtro || enUso.has(fila.id) || sello > hecho))
     );
   });
 }
