@@ -1,6 +1,7 @@
 // El foco no sale de una ventana modal y, al cerrarla, vuelve a donde estaba.
 
 import { type RefObject, useLayoutEffect } from "react";
+import { movimientosHistorial } from "../nucleo/historial";
 import { avisarSinLugar, escribe, SinLugar } from "../nucleo/sin-lugar";
 
 const ENFOCABLES =
@@ -23,7 +24,6 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
 export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
 
 const PULSABLE = "button:enabled";
-const DESHACER_MS = 2000;
 /** Tras perder dónde se escribía, no llegan al botón que quedó al lado hasta que se elija algo. */
 const PULSAN = /^(Tab|Enter| |Arrow.*)$/;
 /** Una ventana, en cambio, la cierra quien escribe en ella. */
@@ -39,7 +39,7 @@ export function cuidarFoco(): () => void {
   let perdido = false;
   let perdioLugar = false;
   const sinLugar = new SinLugar();
-  let deshizo = 0;
+  let historial = movimientosHistorial();
 
   function recoger(enSuFila = true) {
     const { activeElement } = document;
@@ -58,19 +58,18 @@ export function cuidarFoco(): () => void {
     fila = (target as Element).closest("tr");
     perdido = false;
     perdioLugar = false;
-    deshizo = 0;
+    historial = movimientosHistorial();
   };
   const alSalir = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof Element)) return;
     queueMicrotask(() => {
       if (target.isConnected) return;
-      // Lo que se deshace no lo borró otro.
-      perdioLugar = target.matches(SE_ESCRIBE) && Date.now() > deshizo + DESHACER_MS;
+      // Lo que se deshace no lo borró otro, tarde lo que tarde.
+      perdioLugar = target.matches(SE_ESCRIBE) && historial === movimientosHistorial();
       if (!perdioLugar) recoger();
     });
   };
   const alTeclear = (evento: KeyboardEvent) => {
-    if ((evento.ctrlKey || evento.metaKey) && /^[zy]$/i.test(evento.key)) deshizo = Date.now();
     sinLugar.anotar(evento);
     const pulsa = PULSAN.test(evento.key);
     if (!perdioLugar || document.activeElement !== document.body || !(pulsa || escribe(evento))) return;
