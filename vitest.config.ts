@@ -23,6 +23,8 @@ export default defineConfig({
           include: ["pruebas/**/*.test.ts"],
           testTimeout: 90_000,
           hookTimeout: 90_000,
+          // Holgura para una máquina ocupada.
+          expect: { poll: { timeout: 20_000 } },
           fileParallelism: false,
         },
       },

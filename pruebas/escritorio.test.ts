@@ -27,9 +27,6 @@ const PAGINA = `<!doctype html><title>Prueba</title><body>
     vantrel.on("aviso", a => llegadas.push(a.texto));
   </script>`;
 
-/** Holgura para una máquina ocupada. */
-const ESPERA = { timeout: 15_000 };
-
 const carpeta = carpetaTemporal();
 let pantalla: Pantalla | null;
 let puente: string;
@@ -131,7 +128,7 @@ it("un mensaje grande no es adelantado por uno pequeño posterior", async () => 
   ventana.pagina.enviar("calc:listo", { vistas: { v: { filas } }, ms: 1, version: 1 });
   ventana.pagina.enviar("aviso", { tipo: "ok", texto: "después" });
   ventana.pagina.enviar("calc:listo", { vistas: { v: { filas: filas.slice(1) } }, ms: 1, version: 2 });
-  await expect.poll(() => enPagina("llegadas"), ESPERA).toEqual([5000, "después", 4999]);
+  await expect.poll(() => enPagina("llegadas")).toEqual([5000, "después", 4999]);
 });
 
 it("la página no sale del programa ni abre ventanas", async () => {
@@ -178,7 +175,7 @@ it("el cierre se puede evitar; recargar no es cerrar", async () => {
   await enPagina("location.reload(); new Promise(seguir => setTimeout(seguir, 200))");
   expect(pedidos).toBe(0);
   await enPagina("window.close()");
-  await expect.poll(() => pedidos, ESPERA).toBe(1);
+  await expect.poll(() => pedidos).toBe(1);
   expect(await enPagina("typeof llegadas")).toBe("object");
   soltar();
   const cerrada = ocurre(ventana, "cerrada");
@@ -193,7 +190,7 @@ it("una pregunta espera la acción del usuario", async () => {
     mensaje: "No se pudo guardar la obra",
     botones: ["Reintentar", "Guardar como…", "Cerrar sin guardar", "Cancelar"],
   });
-  await expect.poll(() => enPagina(`document.querySelector("dialog")?.open`), ESPERA).toBe(true);
+  await expect.poll(() => enPagina(`document.querySelector("dialog")?.open`)).toBe(true);
   // El navegador descarta las teclas que llegan antes del primer cuadro.
   await enPagina("new Promise(seguir => requestAnimationFrame(() => requestAnimationFrame(seguir)))");
   for (const key of ["Tab", "Enter"]) {

@@ -140,8 +140,10 @@ it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en
   const cuantos = () => db.listado("avances").length;
   const hay = cuantos();
   while (cuantos() === hay) {
+    // Otra vez antes de que se deshaga desharía también lo anterior.
+    const { version } = db;
     await u.teclas("Control+z");
-    await new Promise(seguir => setTimeout(seguir, 100));
+    await hasta("No se deshizo.", () => db.version !== version);
   }
   await seEscribeEn("avances-periodo");
 

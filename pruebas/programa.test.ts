@@ -10,8 +10,6 @@ import { asegurarPantalla, carpetaTemporal, type Pantalla } from "./apoyo-escrit
 import { abrirPrograma, CONSTRUIDO, type EnMarcha, enPagina, sesionPagina } from "./apoyo-programa";
 import { leerObra, obraEnDisco } from "./sesion-de-prueba";
 
-const ESPERA = { timeout: 20_000 };
-
 let pantalla: Pantalla | null;
 let carpeta: string;
 let obras: string;
@@ -41,9 +39,9 @@ it("abre la obra que se le nombra, recibe la de otro inicio y las deja libres al
   const rutas = [await obra("A.vantrel"), await obra("B.vantrel")];
   const programa = arrancar("A.vantrel");
   const final = termina(programa);
-  await expect.poll(() => existsSync(rutaLock(rutas[0]!)), ESPERA).toBe(true);
+  await expect.poll(() => existsSync(rutaLock(rutas[0]!))).toBe(true);
   expect(await termina(arrancar("B.vantrel"))).toBe(0);
-  await expect.poll(() => existsSync(rutaLock(rutas[1]!)), ESPERA).toBe(true);
+  await expect.poll(() => existsSync(rutaLock(rutas[1]!))).toBe(true);
   programa.kill("SIGTERM");
   expect(await final).toBe(0);
   expect(rutas.map(ruta => existsSync(rutaLock(ruta)))).toEqual([false, false]);
@@ -58,13 +56,13 @@ case "$*" in *--app=*) touch "${abriendo}"; sleep 1;; esac
 exec "${buscarNavegador()}" "$@"`;
   writeFileSync(lento, guion, { mode: 0o755 });
   const muere = arrancar(ruta, { VANTREL_NAVEGADOR: lento });
-  await expect.poll(() => existsSync(abriendo), ESPERA).toBe(true);
+  await expect.poll(() => existsSync(abriendo)).toBe(true);
   muere.kill("SIGKILL");
   // Ahora el navegador encargado de la ventana no encuentra al que debía mostrarla.
   await new Promise(seguir => setTimeout(seguir, 3000));
   const programa = arrancar(ruta);
   const final = termina(programa);
-  await expect.poll(() => existsSync(rutaLock(ruta)), ESPERA).toBe(true);
+  await expect.poll(() => existsSync(rutaLock(ruta))).toBe(true);
   programa.kill("SIGTERM");
   expect(await final).toBe(0);
 });
@@ -78,7 +76,7 @@ const editar = (ventana: VentanaObra, cliente: string) =>
   );
 const conObra = async ({ app }: EnMarcha, posicion: number): Promise<VentanaObra> => {
   const ventana = () => [...app.ventanas.values()][posicion];
-  await expect.poll(() => !!ventana()?.sesion, ESPERA).toBe(true);
+  await expect.poll(() => !!ventana()?.sesion).toBe(true);
   return ventana()!;
 };
 
@@ -90,13 +88,10 @@ it("si el navegador muere a media edición, la ventana vuelve con todo lo hecho"
   const caida = sesionPagina(ventana);
   caida.send("Browser.crash" as never).catch(() => {});
   await expect
-    .poll(
-      () => sesionPagina(ventana) !== caida && enPagina(ventana, "document.title").catch(() => ""),
-      ESPERA,
-    )
+    .poll(() => sesionPagina(ventana) !== caida && enPagina(ventana, "document.title").catch(() => ""))
     .toBe("A — Marevia");
   await expect
-    .poll(() => enPagina<string>(ventana, "document.body.innerText"), ESPERA)
+    .poll(() => enPagina<string>(ventana, "document.body.innerText"))
     .toContain("Lo que había hecho está guardado.");
   expect(await clienteGuardado(ruta)).toBe("MTC");
   expect(await enPagina(ventana, `vantrel.invoke("obra:estado")`)).toMatchObject({
@@ -112,10 +107,10 @@ it("cerrar una ventana y salir con otra por guardar no pierde nada", async () =>
   const primera = await conObra(programa, 0);
   await programa.app.abrirObra(programa.app.nuevaVentana(), rutas[1]!);
   const segunda = await conObra(programa, 1);
-  await expect.poll(() => segunda.wc.cargando, ESPERA).toBe(false);
+  await expect.poll(() => segunda.wc.cargando).toBe(false);
   await Promise.all([editar(primera, "MTC"), editar(segunda, "PRONIED")]);
   await enPagina(primera, "window.close()");
-  await expect.poll(() => primera.win.destruida, ESPERA).toBe(true);
+  await expect.poll(() => primera.win.destruida).toBe(true);
   programa.escritorio.salir();
   expect(await programa.final).toBe(0);
   expect([await clienteGuardado(rutas[0]!), await clienteGuardado(rutas[1]!)]).toEqual(["MTC", "PRONIED"]);
