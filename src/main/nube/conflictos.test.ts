@@ -250,6 +250,21 @@ it("deshacer lo primero que se escribió en una sección del informe deja lo que
   for (const { sesion } of [ana, beto]) expect(listarConflictos(sesion)).toEqual([]);
 });
 
+it("de dos textos del informe queda uno, y el otro vuelve debajo sin quitarlo", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const redactar = ({ sesion }: Persona, texto: string) =>
+    luego(() => guardarSeccion(sesion, 1, "calidad", { texto }));
+  redactar(ana, "Se vació la losa.");
+  redactar(beto, "Se encofró el muro.");
+  await alDia();
+  expect(recuperar(ana)).toEqual([expect.stringContaining("debajo del que ya había")]);
+  await alDia();
+  expect(beto.sesion.db.listado("informe_residente")[0]!.texto).toBe(
+    "Se encofró el muro.\n\nSe vació la losa.",
+  );
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+});
+
 it("de la fila de una tabla del informe que los dos corrigen queda una, y la otra vuelve sin quitar las demás", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, antes: string, ...ensayos: string[]) =>

@@ -78,6 +78,13 @@ const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, e
 const MSG_CAMBIO_AL_APROBAR = "Otra persona lo cambió mientras usted lo aprobaba: así, quedó por aprobar.";
 const MSG_JUNTO_A_LAS_DEMAS =
   "Lo que se recuperó está en la tabla junto a lo que ya tenía. Si es otra versión de la misma fila, quite la que sobre.";
+const MSG_BAJO_EL_OTRO = "Su texto está debajo del que ya había, que es de otra persona. Quite lo que sobre.";
+/** Lo que se redacta: de dos textos quedan los dos. */
+const REDACCIONES: Readonly<Record<string, readonly string[]>> = {
+  informe_residente: ["texto"],
+  sup_informe: ["calidad", "penalidades", "recomendacion", "obs"],
+  bitacora: ["hechos"],
+};
 /** Lo que dice la regla que no dejó entrar algo en un mes cerrado. */
 const DE_MES_CERRADO = /^El período (\d+) está cerrado/;
 const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";
@@ -350,9 +357,14 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const actual = filaQueRecibe(db, conflicto, todas);
   const versiones = loQueFalta(conflicto, todas, actual);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
-  const repuesta = porReponer(tabla, fila, versiones, actual);
+  const sola = porReponer(tabla, fila, versiones, actual);
+  const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
+  const repuesta = sola && { ...sola, ...bajoElOtro };
   const anterior = sesion.historial.siguiente("deshacer");
-  let avisos = actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : [];
+  let avisos = [
+    ...(actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : []),
+    ...(Object.keys(bajoElOtro).length > 0 ? [MSG_BAJO_EL_OTRO] : []),
+  ];
   if (DE_SUSTENTO.includes(tabla)) {
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
   } else if (repuesta) sesion.editarVarias(etiqueta, [{ tabla, filas: [repuesta] }]);
@@ -365,6 +377,14 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const paso = sesion.historial.siguiente("deshacer");
   if (paso && paso !== anterior) paso.resueltos = resueltos;
   return avisos;
+}
+
+function bajoElDeHoy(tabla: string, repuesta: FilaParcial, actual: FilaObra): Record<string, string> {
+  const juntos = (REDACCIONES[tabla] ?? []).flatMap(columna => {
+    const [suyo, hoy] = [texto(repuesta[columna]), texto(actual[columna])];
+    return suyo && hoy && !suyo.includes(hoy) ? [[columna, `${hoy}\n\n${suyo}`]] : [];
+  });
+  return Object.fromEntries(juntos);
 }
 
 /** Lo que se escribe para traerlo de vuelta; nulo si lo que vuelve es un borrado. */
