@@ -16,3 +16,8 @@ export const textoVuelta = (cual: string): [texto: string, detalle: string] => [
   `Mientras usted escribía, otra persona borró «${cual}».`,
   "Volvió con lo que usted guardó. Con Ctrl+Z se borra.",
 ];
+
+export const textoBorrado = (cual: string): [texto: string, detalle: string] => [
+  `Antes de que usted la eliminara, otra persona cambió «${cual}».`,
+  "Se eliminó con ese cambio, y ella lo leerá. Con Ctrl+Z vuelve.",
+];

@@ -2,7 +2,7 @@
 
 import { esSintetica } from "../../common/agrupar";
 import { rotuloLista } from "../../common/regimen";
-import { pedirConfirmacion } from "../kit/dialogos";
+import { eliminarSiConfirma } from "../kit/dialogos";
 import { mostrarAviso } from "../nucleo/avisos";
 import { textoConteo } from "../nucleo/formato";
 import { borrarDeTabla } from "../nucleo/peticiones";
@@ -51,12 +51,8 @@ export async function borrarAbiertas(
 ): Promise<void> {
   const abiertas = filas.filter(({ _bloq }) => !_bloq);
   const texto = textoConfirmarBorrado(abiertas, de, filas.length - abiertas.length, regimen);
-  if (await pedirConfirmacion("Eliminar filas", texto, "Eliminar", true)) {
-    await borrarDeTabla(
-      tabla,
-      abiertas.map(({ id }) => id),
-    );
-  }
+  const ids = abiertas.map(({ id }) => id);
+  await eliminarSiConfirma("Eliminar filas", texto, () => borrarDeTabla(tabla, ids));
 }
 
 /** Vacía celdas de la fila a medio escribir; sin nada escrito en ella, desaparece sin preguntar. */

@@ -7,6 +7,7 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { accionesPara } from "../nucleo/lugares";
 import { invocarConAviso } from "../nucleo/peticiones";
 import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
+import { guardarViendo, versionVista } from "../nucleo/reemplazo";
 import { crearSenal } from "../nucleo/senal";
 import { Boton } from "./Boton";
 import {
@@ -95,6 +96,16 @@ export const loCambiado = (campos: readonly CampoDialogo[], valores: ValoresDial
       valores[clave] === valor ? [] : [[clave, valores[clave] ?? ""]],
     ),
   );
+
+/** Con la pregunta abierta pudo llegar lo de otra persona: se elimina viendo lo que se veía al preguntar. */
+export async function eliminarSiConfirma(
+  titulo: string,
+  pregunta: string,
+  eliminar: () => Promise<unknown>,
+): Promise<void> {
+  const vista = versionVista();
+  if (await pedirConfirmacion(titulo, pregunta, "Eliminar", true)) await guardarViendo(vista, eliminar);
+}
 
 /** Pide varios datos y vuelve a preguntar, con lo escrito, hasta que `validar` no encuentre errores. */
 export async function pedirDatos(

@@ -185,7 +185,7 @@ export class SalidaDb extends FilasDb {
     const escritas = escritasEntre(tabla, { deleted: previa.deleted, data: antes }, instantanea);
     if (instantanea.deleted && this.#seFueSuRegistro(tabla, fila.reg)) escritas.push(LUGAR);
     const esDeOtro = (columna: string) => !this.esPropio(historiaDe(anterior, columna));
-    const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes);
+    const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes, !!instantanea.deleted);
     // Sin lo que no se vio: quien lo escribió lo lee en sus conflictos.
     const solos = Object.fromEntries(sinVer.map(columna => [columna, sello]));
     // Y, en él, la cantidad que tenía.

@@ -8,6 +8,8 @@ export interface Reemplazado {
   columna: string;
   /** La fila como la había dejado. */
   fila: DatosSync;
+  /** Se borró con lo que otro había puesto en ella. */
+  seBorro?: boolean;
 }
 
 type Donde = [tabla: string, id: string, columna: string];
@@ -57,6 +59,7 @@ export class SinVer {
     escritas: readonly string[],
     esDeOtro: (columna: string) => boolean,
     antes: DatosSync,
+    seBorro: boolean,
   ): string[] {
     if (this.#vista === Infinity || this.#llegaron.size === 0) return [];
     const fila = abrir(tabla, antes);
@@ -64,10 +67,11 @@ export class SinVer {
     // De la que llegó entera se reemplaza lo que traía.
     const llego = (columna: string) =>
       cuando(columna) ?? ((fila[columna] ?? null) === null ? 0 : (cuando(LAS_DEMAS) ?? 0));
-    const sinVer = escritas.filter(
+    const sinVer = (seBorro ? Object.keys(fila) : escritas).filter(
       columna => columna !== "ord" && llego(columna) > this.#vista && esDeOtro(columna),
     );
-    this.#reemplazados.push(...sinVer.map(columna => ({ tabla, columna, fila })));
+    if (!seBorro) this.#reemplazados.push(...sinVer.map(columna => ({ tabla, columna, fila })));
+    else if (sinVer.length > 0) this.#reemplazados.push({ tabla, columna: BORRADA, fila, seBorro });
     // La que había borrado vuelve entera.
     return sinVer.includes(BORRADA) ? [...sinVer, ...Object.keys(fila)] : sinVer;
   }

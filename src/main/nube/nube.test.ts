@@ -230,6 +230,30 @@ it("el registro que otra persona borró con su formulario abierto vuelve al guar
   expect(db.obtener("recursos", "r")).toBeNull();
 });
 
+it("lo que otra persona cambió con la pregunta de eliminar abierta lo leen los dos, y vuelve con Deshacer", async () => {
+  await conectar();
+  const { db } = await p.abrirObra();
+  db.escribir("recursos", { id: "r", cod: "MT-1", desc: "Arena", precio: 50 });
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const visto = db.version;
+  otro.db.escribir("recursos", { id: "r", precio: 99 });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const avisos = vi.spyOn(p.app, "aviso");
+  await p.pedir("datos:borrar", { tabla: "recursos", ids: ["r"], visto });
+  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+    "Antes de que usted la eliminara, otra persona cambió «MT-1 Arena».",
+  ]);
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  for (const equipo of [db, otro.db]) expect(equipo.obtener("recursos", "r")).toBeNull();
+  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([{ precio: 99 }]);
+  await p.pedir("datos:deshacer");
+  expect(db.obtener("recursos", "r")).toMatchObject({ precio: 99 });
+});
+
 it("la línea que otra persona pasó a un código mientras aquí se cambiaba lo sigue sin avisos ni conflictos", async () => {
   await conectar();
   const { db } = await p.abrirObra();

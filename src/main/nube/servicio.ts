@@ -7,7 +7,7 @@ import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincroniza
 import { esRolObra, NOMBRE_ROL, PROPIETARIO, puedeCerrar, SIN_ACCESO } from "@marevia/shared/roles";
 import { hoyIso } from "../../common/hora-local";
 import type { EstadoNube } from "../../common/nube";
-import { textoReemplazo, textoVuelta } from "../../common/reemplazo";
+import { textoBorrado, textoReemplazo, textoVuelta } from "../../common/reemplazo";
 import { fieldOf } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import type { Reemplazado } from "../db/sin-ver";
@@ -296,12 +296,12 @@ export class ServicioNube {
 
   /** Lo que otra persona puso donde el usuario escribía. */
   avisarReemplazos(ventana: VentanaObra, reemplazados: readonly Reemplazado[]): void {
-    for (const { tabla, columna, fila } of reemplazados) {
+    for (const { tabla, columna, fila, seBorro } of reemplazados) {
       const valor = fila[columna];
       const suyo = texto(valor) && visible(valor, fieldOf(tabla, columna));
       const aviso =
         columna === BORRADA
-          ? textoVuelta(nombreDe(fila))
+          ? (seBorro ? textoBorrado : textoVuelta)(nombreDe(fila))
           : textoReemplazo(suyo, `«${rotuloDe(tabla, columna)}»`);
       this.app.aviso(ventana, "aviso", ...aviso);
     }

@@ -2,7 +2,7 @@
 
 import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
-import { pedirConfirmacion } from "../../../kit/dialogos";
+import { eliminarSiConfirma } from "../../../kit/dialogos";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { numeroOGuion } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
@@ -57,8 +57,9 @@ export function EditorTitulo({ titulo, datos: { arbol, contrato }, elegir }: Pro
   });
   const eliminar = async () => {
     const texto = `¿Eliminar el título ${item} ${desc}? Ctrl+Z deshace.`;
-    if (await pedirConfirmacion("Eliminar título", texto, "Eliminar", true))
-      await operar({ op: "eliminar", id }, "Título eliminado.");
+    await eliminarSiConfirma("Eliminar título", texto, () =>
+      operar({ op: "eliminar", id }, "Título eliminado."),
+    );
   };
 
   return (

@@ -6,7 +6,7 @@ import type { ApiGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
 import { BotonIa } from "../../../kit/BotonIa";
 import { CampoAutoguardado } from "../../../kit/CampoAutoguardado";
-import { pedirConfirmacion } from "../../../kit/dialogos";
+import { eliminarSiConfirma } from "../../../kit/dialogos";
 import { pedirIa } from "../../../nucleo/estado";
 import { numeroOGuion, textoConteo } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
@@ -179,8 +179,9 @@ function MoverOEliminar({ partida: { id, item, desc }, contrato, motivo }: Props
   });
   const eliminar = async () => {
     const texto = `¿Eliminar la partida ${item} ${desc} de la obra? Ctrl+Z deshace.`;
-    if (await pedirConfirmacion("Eliminar partida", texto, "Eliminar", true))
-      await operar({ op: "eliminar", id }, "Partida eliminada.");
+    await eliminarSiConfirma("Eliminar partida", texto, () =>
+      operar({ op: "eliminar", id }, "Partida eliminada."),
+    );
   };
   return (
     <span className="met-mover-partida">

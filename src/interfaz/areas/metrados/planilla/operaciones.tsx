@@ -2,7 +2,7 @@
 
 import { AVISO_ELEGIR_FILAS } from "../../../grilla/borrado";
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
-import { abrirDialogo, pedirConfirmacion } from "../../../kit/dialogos";
+import { abrirDialogo, eliminarSiConfirma } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { textoCadena, textoConteo } from "../../../nucleo/formato";
 import { anotarBorradas } from "../../../nucleo/peticiones";
@@ -131,10 +131,11 @@ export async function moverAGrupo(planilla: Planilla, elegidas: readonly FilaGri
 export async function eliminarFilas(planilla: Planilla, elegidas: readonly FilaGrilla[]): Promise<void> {
   if (elegidas.length === 0) return void avisar(AVISO_ELEGIR_FILAS);
   const texto = planilla.textos.borrado(elegidas, planilla.filas);
-  if (!(await pedirConfirmacion("Eliminar filas", texto, "Eliminar", true))) return;
   const ids = idsDe(elegidas);
-  anotarBorradas(ids);
-  await enviar(planilla, "eliminar", { ids });
+  await eliminarSiConfirma("Eliminar filas", texto, () => {
+    anotarBorradas(ids);
+    return enviar(planilla, "eliminar", { ids });
+  });
 }
 
 // ——— Con qué empieza una fila nueva ———

@@ -3,7 +3,7 @@
 import { esSintetica } from "../../../../common/agrupar";
 import { AVISO_ELEGIR_FILAS, textoConfirmarBorrado } from "../../../grilla/borrado";
 import type { FilaGrilla } from "../../../grilla/tipos";
-import { pedirConfirmacion } from "../../../kit/dialogos";
+import { eliminarSiConfirma } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { textoConteo } from "../../../nucleo/formato";
 import { borrarDeTabla } from "../../../nucleo/peticiones";
@@ -16,11 +16,9 @@ async function eliminar(
 ) {
   const filas = elegidas.filter(fila => !esSintetica(fila));
   if (filas.length === 0) mostrarAviso("aviso", AVISO_ELEGIR_FILAS);
-  else if (await pedirConfirmacion(titulo, texto(filas), "Eliminar", true)) {
-    await borrarDeTabla(
-      tabla,
-      filas.map(({ id }) => id),
-    );
+  else {
+    const ids = filas.map(({ id }) => id);
+    await eliminarSiConfirma(titulo, texto(filas), () => borrarDeTabla(tabla, ids));
   }
 }
 
