@@ -106,7 +106,9 @@ class Residente extends Persona {
   override lugares = (): string[] => {
     const enLaSuya = CITADAS.flatMap(citada =>
       Object.entries(LINEAS[citada]).flatMap(([tabla, campo]) =>
-        this.#filas(tabla as NombreTabla).map(fila => {
+        this.#filas(tabla as NombreTabla).flatMap(fila => {
+          // El costo de un mes cerrado queda con el código que tenía.
+          if (tabla === "costos" && !this.#mesAbierto()) return [];
           // Dos avances del mismo mes son uno, con la última cantidad.
           const cual = tabla === "avances" ? `cantidad ${fila.cant}` : fila.id;
           const suya = this.#filas(citada).find(({ cod }) => cod === fila[campo]);

@@ -10,7 +10,7 @@ import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
-import { esLaMisma, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
+import { esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { CITADAS, type Citada, CON_NOMBRE, DEJADO, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer, RECHAZADA } from "./repetidas";
@@ -170,7 +170,11 @@ export class CodigosCruzados {
       const espera =
         ahora.llamadas(clave(cod)).length > 1 &&
         (this.#aqui!.espera(tabla, id) || this.#aqui!.quedanLineas(tabla, codigo));
-      if (espera) continue;
+      // Lo de un mes cerrado queda como se presentó.
+      const despues = { ...fila, [campo]: cod };
+      const cerrada = () =>
+        rechazoDeCierre(lectorDe(this.db), { tbl: cita, id: fila.id, antes: fila, despues }) !== null;
+      if (espera || (!llevaLoSuyo(tabla) && cerrada())) continue;
       // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
       const conocida = this.db.pendienteDe(cita, fila.id) && !nuevas.get(cita)!.has(fila.id);
       tocar(cita, () =>

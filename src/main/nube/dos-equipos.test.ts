@@ -409,6 +409,8 @@ it.each([
   "Carla avanza AD-2 22, Beto borra AD-2",
   "Ana crea AD-3 10, Ana avanza AD-3 32, Ana sube, Beto sube, Beto borra AD-3, Beto deshace, Beto rehace",
   "Beto crea AP-3 2, Beto sube 1 Ana sube, Ana sube 3 vacia, Carla sube, Carla sube 1 Carla gasta AP-3 92, Ana nombra AP-3 AP-2",
+  // Lo de un mes cerrado no sigue a la que cambia de código: nadie queda con cambios por subir.
+  "Ana cierra 1, Ana cierra 8, Beto nombra AD-1 AD-3",
   // Lo que mide cada uno de una sola, aunque uno le cambiara el código, se paga una vez.
   "Ana nombra AD-1 AD-3, Ana avanza AD-3 5, Beto avanza AD-1 7",
   "Carla nombra AD-2 AD-3, Carla crea AD-2 13, Beto avanza AD-2 17, Carla avanza AD-3 19",
