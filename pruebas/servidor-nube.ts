@@ -13,7 +13,7 @@ import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borra
 import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos";
 import { createHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { combinar, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
+import { combinar, escritasEntre, perdidasDe, sellosTras } from "@marevia/shared/nube/combinar";
 import type { AjusteNube, CambioNube, EnvioNube, FilaNube } from "@marevia/shared/nube/formato";
 import { claveFila } from "@marevia/shared/nube/formato";
 import type { PedidoTurno, RespuestaTurno } from "@marevia/shared/nube/ia";
@@ -37,6 +37,8 @@ interface ObraNube {
   miembros: Map<string, string>;
   /** De cada cuenta, los equipos con que subió algo. */
   equipos: Map<string, Set<string>>;
+  /** Lo que cada cuenta perdió, hasta que lo lee en alguno de sus equipos. */
+  perdidas: { usuario: string; seq: number; fila: FilaNube }[];
   /** En el orden de su último cambio. */
   filas: Map<string, Guardada>;
   /** Las mismas, por tabla. */
@@ -196,12 +198,10 @@ export class ServidorNube {
     const rol = obra?.miembros.get(usuario);
     if (!obra || !rol) throw new Rechazo(403, "sin_acceso", "No tiene acceso a esta obra.");
     switch (parte) {
-      case "cambios": {
-        const equipos = obra.equipos.get(usuario) ?? new Set();
-        if (metodo === "GET") return { ...this.#entregar(obra, rol, consulta), equipos: [...equipos] };
-        obra.equipos.set(usuario, equipos.add(texto(datos.equipo)));
-        return this.#recibir(obra, rol, datos as unknown as EnvioNube);
-      }
+      case "cambios":
+        return metodo === "POST"
+          ? this.#recibir(obra, usuario, datos as unknown as EnvioNube)
+          : this.#entregar(obra, usuario, consulta);
       case "miembros":
         return this.#miembros(obra, rol, metodo, cual, datos);
       case "bloqueos":
@@ -254,6 +254,7 @@ export class ServidorNube {
         tipo: texto(tipo),
         miembros: new Map([[usuario, "propietario"]]),
         equipos: new Map(),
+        perdidas: [],
         filas: new Map(),
         tablas: new Map(),
         seq: 0,
@@ -377,23 +378,30 @@ export class ServidorNube {
 
   // ——— Cambios ———
 
-  #entregar({ epoca, filas, seq }: ObraNube, rol: string, consulta: URLSearchParams) {
+  #entregar(obra: ObraNube, usuario: string, consulta: URLSearchParams) {
+    const { epoca, miembros, equipos, filas, seq } = obra;
     const [desde, limite] = [Number(consulta.get("desde")), Number(consulta.get("limite"))];
+    // Uno de sus equipos ya guardó lo que recibió hasta ahí.
+    if (limite === 0) obra.perdidas = obra.perdidas.filter(p => p.usuario !== usuario || p.seq > desde);
     const nuevas = [...filas.values()].filter(fila => fila.seq > desde);
     const tramo = nuevas.slice(0, cabenEn(nuevas, limite));
     const mas = tramo.length < nuevas.length;
     const hasta = mas ? (tramo.at(-1)?.seq ?? desde) : seq;
     return {
       epoca,
-      rol,
+      rol: miembros.get(usuario),
       filas: tramo.map(({ seq: _, equipo: __, ...fila }) => fila),
       hasta,
       mas,
+      equipos: [...(equipos.get(usuario) ?? [])],
+      perdidas: mas || limite === 0 ? [] : perdidasPara(obra, usuario),
     };
   }
 
-  #recibir(obra: ObraNube, rol: string, envioNube: EnvioNube): unknown {
+  #recibir(obra: ObraNube, usuario: string, envioNube: EnvioNube): unknown {
     const { equipo, epoca, envio, cambios } = envioNube;
+    const rol = obra.miembros.get(usuario)!;
+    obra.equipos.set(usuario, (obra.equipos.get(usuario) ?? new Set()).add(equipo));
     if (epoca !== obra.epoca) {
       throw new Rechazo(
         409,
@@ -456,8 +464,10 @@ export class ServidorNube {
       const cambio = cambios[i]!;
       const actual = obra.filas.get(claveFila(cambio));
       // Una fila que no queda como se envió tiene algo que quien la envió no conocía.
-      if (fila && !motivo) this.#guardar(obra, fila, fila.hlc === cambio.hlc ? equipo : "");
-      else if (actual && cambio.base !== undefined && !comoSeEnvio(actual, cambio))
+      if (fila && !motivo) {
+        this.#guardar(obra, fila, fila.hlc === cambio.hlc ? equipo : "");
+        if (actual && fila.tbl !== "adjuntos") anotarPerdidas(obra, actual, fila, equipo);
+      } else if (actual && cambio.base !== undefined && !comoSeEnvio(actual, cambio))
         this.#guardar(obra, actual, "");
     });
     return motivo;
@@ -563,6 +573,22 @@ function como({ filas }: ObraNube, { tbl, id, hlc }: CambioNube): FilaNube {
   const { seq: _, equipo: __, ...fila } = guardada;
   return fila;
 }
+
+/** Quien la reemplazó lo sabe. */
+function anotarPerdidas(
+  { equipos, perdidas, seq }: ObraNube,
+  antes: Guardada,
+  queda: FilaNube,
+  quien: string,
+): void {
+  const { seq: _, equipo: __, ...fila } = antes;
+  for (const [usuario, suyos] of equipos)
+    if (!suyos.has(quien) && perdidasDe(fila, queda, ...suyos).length > 0)
+      perdidas.push({ usuario, seq, fila });
+}
+
+const perdidasPara = ({ perdidas }: ObraNube, usuario: string): FilaNube[] =>
+  perdidas.flatMap(perdida => (perdida.usuario === usuario ? perdida.fila : []));
 
 const enFila = (id: string, data: DatosSync): FilaObra => ({ ...jsonAFila(data), id }) as FilaObra;
 

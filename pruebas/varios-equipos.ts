@@ -90,10 +90,14 @@ export abstract class Persona {
       this.#mudanzas++;
       return this.#caer();
     },
-    /** Sigue en otro equipo, donde descargó la obra. */
+    /** Sigue en otro equipo, donde descargó la obra: aquel no se abre más. */
     estrena: async () => {
-      await this.subir();
-      if (this.db.contarPendientes() > 0) return;
+      // Lo que solo él tenía se iría con él.
+      const alDia = () =>
+        this.db.contarPendientes() === 0 &&
+        this.db.getLocal("cloud_epoca") === this.partida.servidor.obras.get(OBRA)!.epoca;
+      if (!alDia()) await this.subir();
+      if (!alDia()) return;
       this.#leido = this.perdido();
       this.#mudanzas++;
       const db = ObraDb.crear(this.partida.SQL, this.#ctx);

@@ -90,24 +90,23 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     }
   }
 
-  /** Antes de que otra versión ocupe el lugar de la de aquí: quien perdió algo suyo lo lee en sus conflictos. */
-  function anotarPerdido(queda: FilaNube, motivo: string): void {
-    const { tbl, id } = queda;
-    const actual = CALLADAS.has(tbl) ? null : db.leerParaSync(tbl, id);
-    if (!actual) return;
+  /** Como está aquí, con lo que nombra si hay que compararla con otra que lo dice. */
+  function laDeAqui({ tbl, id, citas: otras }: FilaNube): FilaNube | null {
+    const actual = db.leerParaSync(tbl, id);
+    if (!actual) return null;
     const { hlc, deleted } = actual;
     const data = filaAJson(actual.fila);
+    const citas = otras && ganchos.nombradasPor?.(tbl, data);
+    return { tbl, id, hlc, deleted, data, sellos: db.sellosDe(tbl, id), ...(citas && { citas }) };
+  }
+
+  /** Antes de que otra versión ocupe el lugar de la de aquí: quien perdió algo suyo lo lee en sus conflictos. */
+  function anotarPerdido(queda: FilaNube, motivo: string, suya = laDeAqui(queda)): void {
+    const { tbl, id } = queda;
+    if (!suya || CALLADAS.has(tbl)) return;
+    const { deleted } = suya;
+    const data = suya.data ?? {};
     const gana = { ...data, ...queda.data };
-    const citas = queda.citas && ganchos.nombradasPor?.(tbl, data);
-    const suya: FilaNube = {
-      tbl,
-      id,
-      hlc,
-      deleted,
-      data,
-      sellos: db.sellosDe(tbl, id),
-      ...(citas && { citas }),
-    };
     const columnas = perdidasDe(suya, { ...queda, data: gana }, ...equipos);
     if (columnas.length === 0) return;
     const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
@@ -243,15 +242,24 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       }),
 
     selloDe: ({ tbl, id }) => (db.pendienteDe(tbl, id) ? "pendiente" : db.hlcDe(tbl, id)),
-    recibir: (filas, apartadas, hasta) =>
+    recibir: (filas, apartadas, hasta, perdidas) =>
       sql.transaccion(() => {
         apartar(apartadas);
+        // Lo que ya estaba aquí se compara al recibir lo que lo reemplaza.
+        const sinVer = perdidas.filter(suya => {
+          const aqui = laDeAqui(suya);
+          return !aqui || perdidasDe(suya, aqui, ...equipos).length > 0;
+        });
         for (const fila of filas) {
           ganchos.mirar?.(fila);
           const { tbl, id, hlc, deleted, data, sellos } = fila;
           // Quien escribe una fila que va entera conocía lo anterior.
           if (!TABLAS_ENTERAS.has(tbl) || hlc < (db.hlcDe(tbl, id) ?? "")) anotarPerdido(fila, "superada");
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
+        }
+        for (const suya of sinVer) {
+          const queda = laDeAqui(suya);
+          if (queda) anotarPerdido(queda, "superada", suya);
         }
         // Cada marca cuenta como un cambio por guardar: sin novedades, no se toca.
         if (hasta !== db.meta().last_pull_seq) db.setMeta({ last_pull_seq: hasta });

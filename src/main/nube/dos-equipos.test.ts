@@ -39,6 +39,8 @@ it.each([
 it.each([
   // Lo que se escribió en otro equipo, y alguien reemplaza sin saberlo, se lee también donde se descargó la obra.
   "Ana sube, Beto sube, Ana escribe cant 5 a1, Ana estrena, Beto escribe cant 7 a1, Beto sube, Ana sube",
+  // También lo que se reemplazó antes de descargarla, si aquel no se abre más.
+  "Ana sube, Beto sube, Ana escribe cant 5 a1, Ana sube, Beto escribe cant 7 a1, Beto sube, Ana estrena",
   // También si el servidor vuelve a antes de que escribiera en aquel.
   "Servidor respalda, Ana cierra 5, Carla escribe cant 3 a2, Carla estrena, Servidor vuelve",
   // Quien borró una fila que el servidor perdió, y ya no puede borrarla, sabe que vuelve.

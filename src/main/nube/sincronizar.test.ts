@@ -19,13 +19,16 @@ class Equipo {
   db: ObraDb;
   desfase = 0;
 
-  constructor(readonly nombre: string) {
+  constructor(
+    readonly nombre: string,
+    readonly clave = nombre,
+  ) {
     this.db = ObraDb.crear(motor, { nodeId: nombre, appVersion: "1", now: () => ahora + this.desfase });
     this.db.setMeta({ cloud_obra_id: "puente" });
   }
 
   sincronizar(conexion = servidor.conexion) {
-    const nube = new NubeClient("http://nube", conexion, async () => "clave");
+    const nube = new NubeClient("http://nube", conexion, async () => this.clave);
     return new SyncClient(nube, "puente", crearAlmacen(this.db), SCHEMA_VERSION).sincronizar();
   }
 
@@ -75,8 +78,10 @@ beforeAll(async () => void (motor = await cargarSql()));
 beforeEach(async () => {
   ahora = Date.UTC(2026, 2, 1, 12);
   servidor = new ServidorNube(() => ahora);
-  servidor.cuentas.set("clave", { usuario: "ana", ia: false });
-  servidor.atender("PUT", "/api/v1/obras/puente", '{"nombre":"Puente","tipo":"obra"}', "clave");
+  for (const usuario of ["aaaa", "bbbb", "cccc"]) servidor.cuentas.set(usuario, { usuario, ia: false });
+  servidor.atender("PUT", "/api/v1/obras/puente", '{"nombre":"Puente","tipo":"obra"}', "aaaa");
+  for (const otro of ["bbbb", "cccc"])
+    servidor.atender("PUT", `/api/v1/obras/puente/miembros/${otro}`, '{"rol":"admin"}', "aaaa");
   a = new Equipo("aaaa");
   b = new Equipo("bbbb");
   a.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-01", plazo: 300 });
@@ -125,7 +130,7 @@ describe("dos equipos editan sin conexión", () => {
     async (_, subido) => {
       a.editar("p", { metd: 11 });
       if (subido) await a.sincronizar();
-      const otro = new Equipo("cccc");
+      const otro = new Equipo("cccc", "aaaa");
       otro.reabrir(a.db.exportar());
       b.editar("p", { metd: 12 });
       await b.sincronizar();
@@ -137,6 +142,22 @@ describe("dos equipos editan sin conexión", () => {
       expect(b.conflictos()).toEqual([]);
     },
   );
+
+  it.each([
+    ["ya lo había recibido", (otro: Equipo) => [a, otro, b]],
+    ["todavía no lo había recibido", (otro: Equipo) => [otro, a, b]],
+    ["se estrena después", () => [a, b]],
+  ])("lo que se perdió se lee una vez en otro equipo de quien lo escribió, si %s", async (_, orden) => {
+    const otro = new Equipo("cccc", "aaaa");
+    a.editar("p", { metd: 11 });
+    b.editar("p", { metd: 12 });
+    for (const equipo of [...orden(otro), otro, otro]) await equipo.sincronizar();
+    expect(otro.conflictos()).toMatchObject([{ gana: { metd: 12 }, pierde: { metd: 11 } }]);
+    // Lo que ya se leyó no espera al siguiente.
+    const nuevo = new Equipo("dddd", "aaaa");
+    for (const equipo of [nuevo, b]) await equipo.sincronizar();
+    expect([nuevo, b].map(({ conflictos }) => conflictos())).toEqual([[], []]);
+  });
 
   it("cada uno mira su mes: el que elige otro no cambia el de quien está escribiendo", async () => {
     const corte = ({ db }: Equipo) => db.obtener("proyecto", "proyecto")!.corte;
@@ -397,7 +418,7 @@ describe("un período cerrado", () => {
   });
 
   it("una obra que ya tiene cierres sube entera: los avances van antes que su cierre", async () => {
-    servidor.atender("PUT", "/api/v1/obras/otra", '{"nombre":"Otra","tipo":"obra"}', "clave");
+    servidor.atender("PUT", "/api/v1/obras/otra", '{"nombre":"Otra","tipo":"obra"}', "cccc");
     const c = new Equipo("cccc");
     c.db.setMeta({ cloud_obra_id: null });
     c.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-01", plazo: 300 });
@@ -678,15 +699,8 @@ describe("lo que no cuadra", () => {
     ahora += MINUTO;
     b.db.borrar("adjuntos", "pdf");
     servidor.restaurar(respaldo);
-    const { miembros } = servidor.obras.get("puente")!;
-    for (const [equipo, rol] of [
-      [b, "lector"],
-      [a, "admin"],
-      [b, "lector"],
-    ] as const) {
-      miembros.set("ana", rol);
-      await equipo.sincronizar();
-    }
+    servidor.obras.get("puente")!.miembros.set("bbbb", "lector");
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
     expect(b.fila("pdf", "adjuntos")).not.toBeNull();
     expect(b.conflictos()).toMatchObject([{ fila: "adjuntos pdf", pierde: { borrada: 1 } }]);
   });

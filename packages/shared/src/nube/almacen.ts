@@ -81,5 +81,11 @@ export interface Almacen {
 
   /** El sello guardado; null si no está, y "pendiente" si espera subir. */
   selloDe(fila: Pick<FilaNube, "tbl" | "id">): SelloHlc | "pendiente" | null;
-  recibir(filas: readonly FilaNube[], apartadas: readonly FilaApartada[], hasta: number): string[];
+  /** `perdidas` son versiones que la misma cuenta escribió en otro equipo, y otro reemplazó. */
+  recibir(
+    filas: readonly FilaNube[],
+    apartadas: readonly FilaApartada[],
+    hasta: number,
+    perdidas: readonly FilaNube[],
+  ): string[];
 }

@@ -43,6 +43,7 @@ interface Tramo {
   epoca: string;
   rol: string;
   filas: readonly unknown[];
+  perdidas: readonly unknown[];
   hasta: number;
   mas: boolean;
 }
@@ -317,6 +318,7 @@ export class SyncClient {
       epoca: soloTexto(datos.epoca),
       rol: this.rol,
       filas: datos.filas as unknown[],
+      perdidas: Array.isArray(datos.perdidas) ? datos.perdidas : [],
       hasta,
       mas,
     };
@@ -337,7 +339,7 @@ export class SyncClient {
     return true;
   }
 
-  #recibir({ filas: recibidas, hasta }: Tramo): void {
+  #recibir({ filas: recibidas, hasta, perdidas }: Tramo): void {
     const { almacen } = this;
     const filas: FilaNube[] = [];
     const apartadas: FilaApartada[] = [];
@@ -349,7 +351,8 @@ export class SyncClient {
       // Lo que espera subir se combina en el servidor con lo que llega; en lo demás manda la nube.
       else if (sello !== "pendiente" && sello !== recibida.hlc) filas.push(recibida);
     }
-    this.#anotar(almacen.recibir(filas, apartadas, hasta));
+    const suyas = perdidas.filter(esFila).filter(fila => !this.#fallo(fila));
+    this.#anotar(almacen.recibir(filas, apartadas, hasta, suyas));
   }
 
   #fallo({ tbl, id, hlc, data }: FilaNube): string | null {
