@@ -328,6 +328,7 @@ it("un papel que dos anotan a su manera es uno, y lo que lo nombra sigue con él
     );
   }
   await alDia();
+  expect([ana, beto].map(({ sesion }) => listarConflictos(sesion))).toEqual([[], []]);
   for (const { db } of [ana.sesion, beto.sesion]) {
     const suyos = (["garantias", "mgg_comprobantes"] as const).map(tabla =>
       db.listado(tabla).map(({ id }) => id),

@@ -47,7 +47,9 @@ const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
   liq_conceptos: ["concepto", "monto"],
 };
 /** Los que son el número de un papel: cada uno lo escribe a su manera. */
-const NUMEROS: readonly string[] = ["numero", "doc", "garantia", "adelanto"];
+const NUMEROS: readonly string[] = ["numero", "doc", "garantia", "adelanto", "resolucion"];
+const leer = (columna: string, valor: unknown): string =>
+  (NUMEROS.includes(columna) ? numeroDocumento : clave)(valor);
 /** Lo que nombra un papel por su número. */
 const POR_SU_NUMERO: Readonly<Record<string, readonly (readonly [tabla: string, campo: string])[]>> = {
   adelantos: [["adelanto_cam", "adelanto"]],
@@ -61,8 +63,7 @@ export const TABLAS_NOMBRADAS = Object.keys(NOMBRADAS);
 export const esNombrada = (tabla: string): boolean => Object.hasOwn(NOMBRADAS, tabla);
 
 export function nombreUnico(tabla: string, fila: FilaObra | null | undefined): string | null {
-  const leer = (campo: string) => (NUMEROS.includes(campo) ? numeroDocumento : clave)(fila?.[campo]);
-  const partes = (NOMBRADAS[tabla] ?? ["cod"]).map(leer);
+  const partes = (NOMBRADAS[tabla] ?? ["cod"]).map(campo => leer(campo, fila?.[campo]));
   return partes.includes("") ? null : partes.join("\0");
 }
 const claveDe = (tabla: string, fila: FilaObra): string | null =>
@@ -117,8 +118,13 @@ function escritoAqui(db: ObraDb, tabla: string, fila: FilaObra): Partial<FilaObr
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc, escrito]: Sobrante): void {
   // Sin clave única, lo perdido vuelve a la fila que quedó.
   const { id } = tieneClaveUnica(tabla) ? sobra : queda;
-  // Lo que dejó vacío no se lo quita a la de otro.
-  const lleno = Object.entries(escrito).filter(([columna, valor]) => columna !== "ord" && valor !== null);
+  // Lo que dejó vacío no se lo quita a la de otro, y el mismo número escrito de otra manera no se perdió.
+  const lleno = Object.entries(escrito).filter(
+    ([columna, valor]) =>
+      columna !== "ord" &&
+      valor !== null &&
+      !(NUMEROS.includes(columna) && leer(columna, valor) === leer(columna, queda[columna])),
+  );
   const suya = { ...queda, ...Object.fromEntries(lleno), id };
   if (soloCambia(filaAJson(queda), filaAJson(suya), ["ord"])) return;
   db.registrarConflicto(tabla, id, queda, suya, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
