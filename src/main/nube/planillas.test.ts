@@ -84,6 +84,17 @@ it.each<[caso: string, juntos: Fila[], pasos: Paso[], queda: string, ana: string
     [],
   ],
   [
+    "también si sincroniza antes quien corrigió primero",
+    EJES,
+    [
+      ["ana", ["eje 1", 11]],
+      ["beto", ["eje 2", 25]],
+    ],
+    "36 = eje 1 + eje 2",
+    [],
+    [],
+  ],
+  [
     "cada uno corrige una fila distinta: valen las dos correcciones, y nadie perdió nada",
     EJES,
     [

@@ -28,6 +28,7 @@ import {
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
+import { MEDIDA } from "./lo-perdido";
 import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
@@ -199,7 +200,7 @@ function ponerSuma(
   for (const columna of ["cant", "estado"]) {
     const sello = selloDeColumna({ hlc, sellos }, columna);
     if (queda[columna] === dueno[columna] || !db.esPropio(sello)) continue;
-    const suyo = { ...queda, [columna]: dueno[columna]! };
+    const suyo = { ...queda, [columna]: dueno[columna]!, ...(columna === "cant" && { [MEDIDA]: 1 }) };
     db.registrarConflicto(tabla, dueno.id, queda, suyo, null, sello, MOTIVO_SUMA);
   }
   // Conoce las filas que suma, y no lo que reemplaza.
