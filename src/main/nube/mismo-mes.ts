@@ -73,9 +73,9 @@ export class MismoMes {
 
   /** Quien escribió su cantidad, o la pasó a este mes, veía el otro. */
   #contaba(avance: Avance, otro: Avance): boolean {
-    // Aquí se pasó la que había entonces, y después llegó otra.
-    const esOtra = this.#llegaron.has(avance.id) && esDeAqui(this.db, selloDeColumna(avance, LUGAR));
-    const laPaso = !esOtra && conoce(avance, LUGAR, escrito(avance));
+    // Lo que se pasó aquí, se pasó antes de que llegara uno de los dos.
+    const seVio = !esDeAqui(this.db, selloDeColumna(avance, LUGAR));
+    const laPaso = seVio && conoce(avance, LUGAR, escrito(avance));
     const veia = ["cant", ...(laPaso ? [LUGAR] : [])].some(columna => conoce(avance, columna, nacio(otro)));
     // Un programa anterior no lo dice: lo veía quien lo numeró después.
     return veia || (!avance.sellos?.cant && avance.id > otro.id);
