@@ -4,7 +4,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
-import { rechazoDeReapertura, rechazoDeTramite } from "@marevia/shared/cierres/reapertura";
+import { OTRO_CIERRE, rechazoDeReapertura, rechazoDeTramite } from "@marevia/shared/cierres/reapertura";
 import { type CambioAvance, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import { consultaDe, leFaltan } from "@marevia/shared/gestion/copias";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -535,6 +535,12 @@ export class ServidorNube {
       }
     }
     const notas = cambios.filter(({ tbl }) => tbl === "registro").map(({ data }) => data ?? {});
+    // Tras un respaldo se empieza de cero: no dice qué cierres conocía.
+    const cambioElCierre = (per: unknown) =>
+      visto > 0 &&
+      [...(obra.tablas.get("cierres")?.values() ?? [])].some(
+        fila => fila.data?.per === per && fila.seq > visto && fila.equipo !== equipo,
+      );
     for (const [i, fila] of efectos.entries()) {
       if (!fila) continue;
       const { tbl, id, deleted } = fila;
@@ -547,7 +553,9 @@ export class ServidorNube {
         if (!permiso.ok) return permiso.motivo;
       }
       const cambio = { tbl, id, antes: antes && enFila(id, antes), despues: despues && enFila(id, despues) };
-      const deOtroCierre = rechazoDeTramite(lector, cambio, cambios[i]!.cierre);
+      const { base, cierre = base !== undefined && cambioElCierre(despues?.per) ? OTRO_CIERRE : undefined } =
+        cambios[i]!;
+      const deOtroCierre = rechazoDeTramite(lector, cambio, cierre);
       if (deOtroCierre) return deOtroCierre;
       if (cierra || !obra.tablas.has("cierres")) continue;
       const fijado = rechazoDeCierre(lector, cambio, notas);

@@ -456,15 +456,20 @@ it.each([
   ["se presentó, aunque lo reabra antes de que se sepa", PRESENTADA, false, false, false],
   ["se presentó, aunque lo cierre otra vez antes de que se sepa", PRESENTADA, false, true, false],
   ["se cobró, aunque lo cierre otra vez antes de que se sepa", COBRADA, false, true, false],
+  ["se presentó, aunque se anotara con un programa anterior", PRESENTADA, false, true, false, true],
 ] as const)(
   "no reabre ni cierra otra vez el mes quien no sabía que %s: vuelve como estaba, y él lo lee",
-  async (_, [tabla, fila], seSabe, otraVez, olvido) => {
+  async (_, [tabla, fila], seSabe, otraVez, olvido, anterior?: boolean) => {
     const { servidor, ana, beto, luego, alDia } = await conUnAvance();
     luego(() => cerrar(ana));
     await alDia();
     const presentado = delMes(ana);
     const respaldo = servidor.copiar();
     luego(() => escribir(ana.sesion, tabla, { per: 1, ...fila }));
+    // No decía qué cierre se veía.
+    const sinCierre =
+      "UPDATE local SET valor = json_remove(valor, '$.cierre') WHERE clave GLOB 'sync_fila:*'";
+    if (anterior) ana.sesion.db.sql.guion(sinCierre);
     if (seSabe) await ana.subir();
     luego(() => reabrir(beto));
     if (otraVez) luego(() => cerrar(beto));
@@ -508,7 +513,7 @@ it.each([
       expect(listarConflictos(otro.sesion)).toContainEqual(
         expect.objectContaining({
           motivo: expect.stringContaining(
-            `usted presentó tenía un neto de ${perdio}, y quedó otro cierre, con un neto de ${queda}`,
+            `usted presentó con un neto de ${perdio}: quedó otro cierre, con un neto de ${queda}`,
           ),
         }),
       );

@@ -39,6 +39,8 @@ export interface CierreVisto {
   id: string;
   neto: number | null;
 }
+/** Un programa anterior no dice cuál era. */
+export const OTRO_CIERRE: CierreVisto = { id: "", neto: null };
 
 /** Se presenta o se cobra el cierre que se vio: por qué no vale para el que hay, o null. */
 export function rechazoDeTramite(
@@ -55,5 +57,6 @@ export function rechazoDeTramite(
   const queda = cierres[0]
     ? `quedó otro cierre, con un neto de ${f2(cierres[0].neto)}. Acuerde con quien lo hizo cuál vale`
     : "quedó abierto. Revíselo y ciérrelo otra vez";
-  return `El período ${per} que usted ${tbl === "cobros" ? "cobró" : "presentó"} tenía un neto de ${f2(visto.neto)}, y ${queda} antes de anotarlo de nuevo.`;
+  const suyo = visto.neto === null ? "" : ` con un neto de ${f2(visto.neto)}`;
+  return `Otra persona cambió el período ${per}, que usted ${tbl === "cobros" ? "cobró" : "presentó"}${suyo}: ${queda} antes de anotarlo de nuevo.`;
 }
