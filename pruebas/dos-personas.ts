@@ -23,6 +23,7 @@ export class Persona {
   constructor(
     readonly sesion: ObraSesion,
     private readonly servidor: ServidorNube,
+    private readonly clave: string,
   ) {
     sesion.db.setMeta({ cloud_obra_id: "puente" });
     sesion.db.setLocal("rol_nube", "propietario");
@@ -30,7 +31,7 @@ export class Persona {
 
   subir = () =>
     sincronizarObra(
-      new NubeClient("http://nube", this.servidor.conexion, async () => "clave"),
+      new NubeClient("http://nube", this.servidor.conexion, async () => this.clave),
       this.sesion.db,
       () => {},
       { renombrar: renombrados => this.sesion.historial.renombrar(renombrados) },
@@ -60,15 +61,16 @@ export interface DosPersonas {
 export async function dosPersonas(preparar: (sesion: ObraSesion) => unknown): Promise<DosPersonas> {
   let ahora = Date.UTC(2026, 2, 1, 12);
   const servidor = new ServidorNube(() => ahora);
-  servidor.cuentas.set("clave", { usuario: "ana", ia: false });
-  servidor.atender("PUT", "/api/v1/obras/puente", '{"nombre":"Puente","tipo":"obra"}', "clave");
+  for (const usuario of ["ana", "beto"]) servidor.cuentas.set(usuario, { usuario, ia: false });
+  servidor.atender("PUT", "/api/v1/obras/puente", '{"nombre":"Puente","tipo":"obra"}', "ana");
+  servidor.atender("PUT", "/api/v1/obras/puente/miembros/beto", '{"rol":"admin"}', "ana");
   const ctx = { SQL, appVersion: "1", carpetaRespaldos, renovarLockMs: 0, now: servidor.ahora };
   const [deAna, deBeto] = [
     { ...ctx, nodeId: "aaaa" },
     { ...ctx, nodeId: "bbbb" },
   ];
-  const ana = new Persona(ObraSesion.nueva(deAna), servidor);
-  const beto = new Persona(new ObraSesion(deBeto, ObraDb.crear(SQL, deBeto), {}), servidor);
+  const ana = new Persona(ObraSesion.nueva(deAna), servidor, "ana");
+  const beto = new Persona(new ObraSesion(deBeto, ObraDb.crear(SQL, deBeto), {}), servidor, "beto");
   preparar(ana.sesion);
   encolarObra(ana.sesion.db);
   const alDia = async () => {

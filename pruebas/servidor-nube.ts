@@ -590,9 +590,10 @@ function anotarPerdidas(
   quien: string,
 ): void {
   const { seq: _, equipo: __, ...fila } = antes;
-  for (const [usuario, suyos] of equipos)
-    if (!suyos.has(quien) && perdidasDe(fila, queda, ...suyos).length > 0)
-      perdidas.push({ usuario, seq, fila });
+  for (const [usuario, suyos] of equipos) {
+    const otros = [...suyos].filter(equipo => equipo !== quien);
+    if (perdidasDe(fila, queda, ...otros).length > 0) perdidas.push({ usuario, seq, fila });
+  }
 }
 
 const perdidasPara = ({ perdidas }: ObraNube, usuario: string): FilaNube[] =>

@@ -35,8 +35,10 @@ afterEach(async () => {
 const conectar = (clave = "clave-de-ana") =>
   p.pedir<EstadoNube>("sync:configurar", { servidor: DIRECCION, clave });
 
-/** Otro equipo con la misma obra. */
-function otroEquipo(obra: string, clave = "clave-de-ana") {
+/** El equipo de otra persona, con la misma obra. */
+function otroEquipo(obra: string, clave = "clave-de-luis") {
+  const { miembros } = servidor.obras.get(obra)!;
+  if (!miembros.has("luis")) miembros.set("luis", "admin");
   const db = ObraDb.crear(p.app.SQL, { nodeId: "otro", appVersion: "1" });
   db.setMeta({ cloud_obra_id: obra });
   const nube = new NubeClient(DIRECCION, servidor.conexion, async () => clave);
@@ -460,7 +462,7 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
   sesion.guardarFilas("avances", [{ id: "b", par: "A", fecha: "2024-03-20", cant: 3, estado: "Borrador" }]);
   await p.pedir("sync:subirObra");
   await p.pedir("sync:compartir", { usuario: "luis", rol: "supervisor" });
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!, "clave-de-ana");
   await otro.sincronizar();
   const respaldo = servidor.copiar();
   otro.db.escribir("avances", { id: "b", cant: 5 });
@@ -601,7 +603,7 @@ it("el precio que cambia un presupuestista no mueve los gastos generales del con
   const firmado = contrato();
   await p.pedir("sync:subirObra");
   await p.pedir("sync:compartir", { usuario: "luis", rol: "presupuestista" });
-  const luis = otroEquipo(sesion.db.meta().cloud_obra_id!, "clave-de-luis");
+  const luis = otroEquipo(sesion.db.meta().cloud_obra_id!);
   await luis.sincronizar();
 
   luis.db.escribir("recursos", { id: luis.db.listado("recursos")[0]!.id, precio: 60 });
@@ -617,7 +619,7 @@ it("el precio que cambia un presupuestista no mueve los gastos generales del con
 it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre", async () => {
   servidor.atender("PUT", "/api/v1/obras/o1", '{"nombre":"Canal","tipo":"obra"}', "clave-de-luis");
   servidor.atender("PUT", "/api/v1/obras/o1/miembros/ana", '{"rol":"supervisor"}', "clave-de-luis");
-  const luis = otroEquipo("o1", "clave-de-luis");
+  const luis = otroEquipo("o1");
   const plazo = { inicio: "2026-01-01", plazo: 90, corte: 1 };
   luis.db.escribir("proyecto", { id: "proyecto", nombre: "Canal Norte", ...plazo });
   luis.db.escribir("cierres", { per: 1, estado: "Cerrado" });
@@ -789,7 +791,7 @@ it("la obra que el servidor olvidó la sube otra vez quien la compartió; los de
   // Tampoco que ya no participa nadie.
   vi.spyOn(servidor, "atender").mockReturnValueOnce({ status: 200, cuerpo: "{}" });
   expect(await p.invocar("sync:miembros")).toMatchObject({ ok: false });
-  const luis = otroEquipo(obra, "clave-de-luis");
+  const luis = otroEquipo(obra);
   await luis.sincronizar();
   servidor.restaurar(antes);
   await expect(luis.sincronizar()).rejects.toThrow("Ya no participa");
