@@ -231,8 +231,6 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
 /** Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella. */
 function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-  const hoja = hojaDe(db, ambito, reg);
-  if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
   const cantidad = selladaEn(db, tablaDueno, reg);
   const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
   const faltan = db.sql
@@ -244,12 +242,14 @@ function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
         selloDeColumna(fila, LUGAR) === cuando && conocia(selloDeColumna(fila, "reg")) && !conocia(cuando)
       );
     });
+  const hoja = faltan.length > 0 ? hojaDe(db, ambito, reg) : null;
+  if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
   const estan = hoja.filas.filter(({ id }) => conocia(db.selloDe(tabla, id, "reg")));
   const suma = hoja.total([...estan, ...(faltan as unknown as FilaSustento[])]);
   const sigue = mismaCantidad(suma, hoja.dueno.cant);
   // La que otro escribió entre tanto no es la de esa planilla.
   const esLaDeAntes = selloDeColumna(cantidad, "cant") === antes?.sello || nadieLaEscribio(cantidad);
-  if (faltan.length === 0 || suma === null || !(sigue || esLaDeAntes)) return [];
+  if (suma === null || !(sigue || esLaDeAntes)) return [];
   for (const { id } of faltan) db.corregir(tabla, id, {}, true);
   if (!sigue) ponerSuma(db, tablaDueno, hoja.dueno, suma, []);
   return [tabla, tablaDueno];
