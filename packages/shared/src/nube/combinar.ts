@@ -114,8 +114,11 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
   const deUnParte = tbl === "avances" && !!queda.deleted && suya.id.startsWith(referenciaDe({ id: "" }));
   const sePierde = (columna: string): boolean => {
     const sello = selloDeColumna(suya, columna);
-    const suyo = deUnParte || equipos.includes(autorDe(sello)) || (trajo && sello < vuelta);
-    return suyo && !conoce(queda, columna, sello);
+    const loTrajo = trajo && sello < vuelta;
+    const suyo = deUnParte || equipos.includes(autorDe(sello)) || loTrajo;
+    // Quien la escribió pudo ver lo que tenía, y no que volvió.
+    const seSabia = conoce(queda, columna, sello) && (!loTrajo || conoce(queda, BORRADA, vuelta));
+    return suyo && !seSabia;
   };
   // La borró y sigue, o la trajo de vuelta y no está.
   if (!suya.deleted !== !queda.deleted && sePierde(BORRADA)) return [BORRADA];
