@@ -164,10 +164,10 @@ function mueveLoDeOtro(
     if (tbl !== "partidas" || !desde?.item || !hasta) continue;
     if (lugarDe(desde) === lugarDe(hasta) && esTitulo(desde) === esTitulo(hasta)) continue;
     // Si lo que se movió junto volviera a medias, dos quedarían en el mismo lugar.
-    const propio = db.sellosDe(tbl, id)?.item;
-    if (propio && !db.esPropio(propio)) return true;
-    // Otro pudo llevarlo a un subpresupuesto.
     const hoy = db.obtener(tbl, id) as FilaObra | null;
+    const propio = db.sellosDe(tbl, id)?.item;
+    if ((propio && !db.esPropio(propio)) || (hoy && texto(hoy.item) !== texto(desde.item))) return true;
+    // Otro pudo llevarlo a un subpresupuesto.
     const subp = clave(desde.subp) === clave(hasta.subp) ? hoy?.subp : hasta.subp;
     dejados.add(lugarDe(hoy ?? desde));
     if (hasta.item) tomados.add(lugarDe({ ...hasta, subp }));

@@ -34,7 +34,7 @@ export function titulosDeEntonces(db: ObraDb, cambios: readonly CambioFila[]): T
   );
 }
 
-/** Los mismos cambios, con lo que vuelve en su lugar de hoy. */
+/** Los mismos cambios, con lo que vuelve o se mueve en su lugar de hoy. */
 export function enSuTituloDeHoy(
   db: ObraDb,
   cambios: readonly CambioFila[],
@@ -42,26 +42,35 @@ export function enSuTituloDeHoy(
   alReves: boolean,
 ): readonly CambioFila[] {
   const [desde, hasta] = alReves ? (["despues", "antes"] as const) : (["antes", "despues"] as const);
-  const dePartidas = cambios.filter(({ tbl }) => tbl === "partidas");
-  const vuelven = dePartidas.flatMap(({ id, [desde]: previa, [hasta]: fila }) =>
-    !previa && fila?.item && !db.obtener("partidas", id) ? fila : [],
+  const dePartidas = new Map(
+    cambios.flatMap(cambio => (cambio.tbl === "partidas" ? [[cambio.id, cambio]] : [])),
   );
-  if (vuelven.length === 0) return cambios;
-
-  const delPaso = new Set(dePartidas.map(({ id }) => id));
-  const hoy = db.listado("partidas") as readonly FilaObra[];
-  const quietas = hoy.filter(({ id }) => !delPaso.has(id));
-  const ocupantes = agruparPor(quietas, fila => lugarDe(fila));
+  const hoy = new Map((db.listado("partidas") as readonly FilaObra[]).map(fila => [fila.id, fila]));
+  const vuelven = [...dePartidas.values()].flatMap(({ id, [desde]: previa, [hasta]: fila }) =>
+    !previa && fila?.item && !hoy.has(id) ? fila : [],
+  );
   /** Las que el mismo paso lleva a otro lugar, y las que ya volvieron. */
   const puestas = new Map(
-    dePartidas.flatMap(({ id, [desde]: previa, [hasta]: fila }) =>
-      previa && fila && lugarDe(previa) !== lugarDe(fila) ? [[id, fila]] : [],
+    [...dePartidas.values()].flatMap(({ id, [desde]: previa, [hasta]: fila }) =>
+      previa && fila && hoy.has(id) && lugarDe(previa) !== lugarDe(fila) ? [[id, fila]] : [],
     ),
   );
-  const movidas = new Map<string, FilaObra>();
+  // Quien movió una numeró toda la lista, y después otro la numeró o le agregó algo.
+  const movida = [...puestas.keys()].map(id => db.selloDe("partidas", id, "item")).sort()[0];
+  const otraLista =
+    movida !== undefined &&
+    [...hoy.values()].some(({ id, ord }) => {
+      const previa = dePartidas.get(id)?.[desde];
+      return previa ? previa.ord !== ord : db.selloDe("partidas", id, "item") > movida;
+    });
+  if (vuelven.length === 0 && !otraLista) return cambios;
+
+  const quietas = [...hoy.values()].filter(({ id }) => !dePartidas.has(id));
+  const ocupantes = agruparPor(quietas, fila => lugarDe(fila));
+  const movidas = new Map(otraLista ? puestas : []);
   for (const fila of vuelven.sort((a, b) => compararItem(a.item, b.item))) {
     const { titulo: id = "", repetian = [] } = titulos?.get(fila.id) ?? {};
-    const titulo = puestas.get(id) ?? (db.obtener("partidas", id) as FilaObra | null);
+    const titulo = puestas.get(id) ?? hoy.get(id);
     const antes = padreDe(texto(fila.item));
     const padre = texto(titulo?.item) || antes;
     const nueva = {
@@ -78,11 +87,15 @@ export function enSuTituloDeHoy(
     if (lugarDe(nueva) !== lugarDe(fila)) movidas.set(fila.id, nueva);
   }
   if (movidas.size === 0) return cambios;
-  const ordenes = ganchosPuerta().ordenesDeLosDos([...hoy, ...movidas.values()], ({ id }) => movidas.has(id));
-  for (const [fila, ord] of ordenes) movidas.set(fila.id, { ...fila, ord });
-  return cambios.map(cambio =>
-    cambio.tbl === "partidas" && movidas.has(cambio.id)
-      ? { ...cambio, [hasta]: movidas.get(cambio.id)! }
-      : cambio,
-  );
+  const lista = [...new Map([...hoy, ...movidas]).values()];
+  for (const [fila, ord] of ganchosPuerta().ordenesDeLosDos(lista, ({ id }) => movidas.has(id)))
+    movidas.set(fila.id, { ...fila, ord });
+  return cambios.map(cambio => {
+    const { tbl, id, [desde]: previa, [hasta]: fila } = cambio;
+    const actual = tbl === "partidas" ? hoy.get(id) : undefined;
+    const suya = tbl === "partidas" ? movidas.get(id) : undefined;
+    if (!otraLista || !actual || !previa || !fila) return suya ? { ...cambio, [hasta]: suya } : cambio;
+    const { ord } = actual;
+    return { ...cambio, [desde]: { ...previa, ord }, [hasta]: suya ?? { ...fila, ord } };
+  });
 }

@@ -396,6 +396,7 @@ it.each([
   "Carla crea P4 7, Ana baja 0, Carla sube, Ana baja 0, Ana sube 0 Beto sube, Ana deshace",
   // Ni a medias.
   "Carla baja 0, Ana sube 1 Carla baja 0, Carla sube, Carla deshace",
+  "Carla pega P4 22, Beto pega P4 24, Carla sube, Beto sube, Beto baja 2, Carla sube, Beto sube, Carla baja 1, Carla sube, Carla deshace",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

@@ -111,6 +111,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     ["enlosa", "repella", "suben", "sube", "agrega", "sube", "pule"],
     PULIDO,
   ],
+  [
+    "uno deshace el orden de un capítulo y otro agregó una en otro",
+    ["enlosa", "repella", "suben", "sube", "pule", "suben", "sube", "agrega", "sube", "suben", "deshace"],
+    "01 MUROS, 01.01 Muro, 01.02 Repello, 01.03 Tarrajeo, 02 PISOS, 02.01 Piso, 02.02 Losa",
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
