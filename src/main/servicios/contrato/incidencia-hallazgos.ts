@@ -130,6 +130,11 @@ function delAdicional(sesion: Lectura, { documento, registro }: ConFilas): strin
         `Revisar: ${n} avance${plural(n)} aprobado${plural(n)} antes de la resolución del adicional${regla}`,
       );
   }
+  const conGastos = deCodigo(sesion.db.listado("modif_docs"), "cod", documento.doc).filter(d => d.gg_monto);
+  if (conGastos.length > 1)
+    hallazgos.push(
+      `Revisar: está ${conGastos.length} veces en Documentos de modificación y solo se paga el gasto general de una; si son dos resoluciones, deje una sola fila con la suma`,
+    );
   if (documento.ggEstimado)
     hallazgos.push("Aviso: GG del adicional estimado con el % del contrato; registre su GG propio (monto)");
   return hallazgos;

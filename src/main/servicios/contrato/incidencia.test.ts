@@ -64,6 +64,11 @@ describe("el monto de cada documento", () => {
     expect(evaluar({ doc: "AD-01" }, { doc: "ad-01" }).docs).toMatchObject([{ doc: "AD-01", cd: 1000 }]);
   });
 
+  it("de dos registros con el mismo código, dice que solo se paga el gasto general de uno", () => {
+    const [una, otra] = [5, 7].map(gg_monto => ({ doc: "AD-01", registro: { gg_monto } }));
+    expect(hallazgos({}, una!, otra!)).toEqual([[expect.stringContaining("está 2 veces")]]);
+  });
+
   it("a suma alzada el mayor metrado no suma", () => {
     const { incidencia } = obra({ sistema: "Suma alzada" }, { doc: "MM-01", tipo: "Mayor metrado" });
     expect(incidencia).toMatchObject({ sumaAlzada: true, sumMM: 0, pctExacto: 0 });
