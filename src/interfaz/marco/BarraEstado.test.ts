@@ -7,6 +7,7 @@ it.each<[EstadoSync, [string | null, string]]>([
   [{ estado: "pendiente" }, ["rev", "0 cambios por subir"]],
   [{ estado: "pendiente", pendientes: 1, conflictos: 1 }, ["rev", "1 cambio por subir · 1 conflicto"]],
   [{ estado: "listo", conflictos: 2 }, ["ok", "Sincronizada · 2 conflictos"]],
+  [{ estado: "listo", ultima: "2025-03-07T09:05:00" }, ["ok", "Sincronizada el 07/03/2025"]],
   [{ estado: "desconectado" }, [null, "Sin conexión"]],
 ])("la nube en %j se lee %j", (sync, dicho) => expect(situacionSync(sync)).toEqual(dicho));
 

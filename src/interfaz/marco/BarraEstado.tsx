@@ -71,11 +71,18 @@ function BloqueObra() {
   );
 }
 
+function desdeCuando(ultima: string): string {
+  const [dia, hora] = fechaHora(ultima).split(" ");
+  const hoy = fechaHora(new Date().toISOString()).startsWith(dia!);
+  return hoy ? `a las ${hora}` : `el ${dia}`;
+}
+
 /** Clase del punto (ninguna si no lo lleva) y texto. */
 export function situacionSync({
   estado,
   pendientes = 0,
   conflictos = 0,
+  ultima,
 }: EstadoSync): [string | null, string] {
   const sufijo = conflictos > 0 ? ` · ${textoConteo(conflictos, "conflicto", "conflictos")}` : "";
   const con = (punto: string | null, texto: string): [string | null, string] => [punto, texto + sufijo];
@@ -91,7 +98,8 @@ export function situacionSync({
     case "desconectado":
       return con(null, "Sin conexión");
     case "listo":
-      return con("ok", "Sincronizada");
+      // Lo que otra persona subió después no está aquí.
+      return con("ok", `Sincronizada${ultima ? ` ${desdeCuando(ultima)}` : ""}`);
     default:
       return con(null, "Sincronizada");
   }

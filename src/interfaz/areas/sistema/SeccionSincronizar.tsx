@@ -25,7 +25,7 @@ async function sincronizar() {
 const ESTADOS = {
   // Se acaba de compartir.
   sin_nube: "Sincronizando…",
-  listo: "Al día",
+  listo: "Sin cambios por subir",
   sincronizando: "Sincronizando…",
   error: "No se pudo sincronizar",
   desconectado: "Sin conexión",
