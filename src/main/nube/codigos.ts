@@ -170,13 +170,13 @@ export class CodigosCruzados {
       const espera =
         ahora.llamadas(clave(cod)).length > 1 &&
         (this.#aqui!.espera(tabla, id) || this.#aqui!.quedanLineas(tabla, codigo));
-      // Lo de un mes cerrado queda como se presentó.
-      const despues = { ...fila, [campo]: cod };
-      const cerrada = () =>
-        rechazoDeCierre(lectorDe(this.db), { tbl: cita, id: fila.id, antes: fila, despues }) !== null;
-      if (espera || (!llevaLoSuyo(tabla) && cerrada())) continue;
+      const esNueva = nuevas.get(cita)!.has(fila.id);
+      // Lo que se presentó en un mes cerrado queda como estaba.
+      const cambio = { tbl: cita, id: fila.id, antes: fila, despues: { ...fila, [campo]: cod } };
+      const sePresento = () => !llevaLoSuyo(tabla) && rechazoDeCierre(lectorDe(this.db), cambio) !== null;
+      if (espera || (!esNueva && sePresento())) continue;
       // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
-      const conocida = this.db.pendienteDe(cita, fila.id) && !nuevas.get(cita)!.has(fila.id);
+      const conocida = !esNueva && this.db.pendienteDe(cita, fila.id);
       tocar(cita, () =>
         conocida
           ? this.db.corregir(cita, fila.id, { [campo]: cod }, true)
