@@ -312,6 +312,7 @@ export class SalidaDb extends FilasDb {
       const deshechas = Object.keys(sellos).filter(
         columna =>
           columna !== LAS_DEMAS &&
+          !(columna === LUGAR && enviada.deleted) &&
           selloDeColumna({ hlc: "", sellos }, columna) <= enviada.hlc &&
           !escritas.includes(columna),
       );

@@ -261,7 +261,8 @@ it.each([
   // Entera, suba antes quien lo borró o quien lo corregía.
   "Ana mide 1 20, Ana agrega 1 30, Ana sube, Beto sube, Ana retira 1, Beto corrige 1 50, Ana sube, Beto sube",
   "Ana mide 1 20, Ana agrega 1 30, Ana sube, Beto sube, Ana retira 1, Beto corrige 1 50, Beto sube, Ana sube, Beto sube",
-  // También si lo borró, lo repuso y lo borró otra vez.
+  // También si antes la había corregido, o si lo borró, lo repuso y lo borró otra vez.
+  "Ana mide 1 54, Ana agrega 1 6, Ana sube, Beto sube, Beto corrige 1 70, Beto retira 1, Ana aprueba 1",
   "Ana mide 1 833995, Ana mueve 1 1, Ana sube, Beto sube 5 despues, Beto agrega 1 442715, Beto retira 1, Ana deshace, Beto sube, Beto deshace, Beto retira 1",
   "Beto escribe 1 89, Beto sube, Ana mide 1 54, Beto borra 1, Ana corrige 1 40, Ana sube, Beto sube, Ana corrige 1 64, Beto agrega 1 987, Beto sube, Beto recupera, Ana mueve 1 1",
   // También si quien lo borró lo escribió de nuevo en su mes o ya no puede escribir, o si otro recuperó entre tanto lo suyo.
