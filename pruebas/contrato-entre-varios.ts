@@ -3,6 +3,7 @@
 import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
 import type { MotorSql } from "../src/main/db/sqlite";
+import { MOTIVO_MEDIDA } from "../src/main/nube/planillas";
 import { idEnLaPlanilla } from "../src/main/servicios/ejecucion/avances-periodo-fila";
 import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
 
@@ -103,6 +104,20 @@ class Residente extends Persona {
     },
   };
 
+  /** Lo que alguien midió y perdió porque «otra persona midió lo mismo», si en esa partida no hay nada y nadie quitó avances. */
+  #sinRelevo(): string[] {
+    const { personas } = this.partida;
+    if (personas.some(({ quito }) => [...quito].some(que => que.startsWith("cant ")))) return [];
+    return personas.flatMap(({ db }) =>
+      db.conflictos().flatMap(({ tbl, origen, perdedor }) => {
+        const { par, fecha, cant }: Fila = JSON.parse(perdedor);
+        const sigue = this.#filas("avances").some(fila => fila.par === par && fila.fecha === fecha);
+        const otroLoMidio = tbl === "avances" && origen === MOTIVO_MEDIDA && !!this.#con(String(par));
+        return otroLoMidio && !sigue ? [`cantidad ${cant} reemplazada por la de ${NINGUNA}`] : [];
+      }),
+    );
+  }
+
   override lugares = (): string[] => {
     const enLaSuya = CITADAS.flatMap(citada =>
       Object.entries(LINEAS[citada]).flatMap(([tabla, campo]) =>
@@ -123,7 +138,7 @@ class Residente extends Persona {
       const suyos = this.#filas("avances").filter(({ fecha }) => fecha === fin);
       return `${id} con ${suyos.map(({ par, cant }) => `${par} ${cant} a ${this.#con(String(par))?.pu}`).sort()}`;
     });
-    return [...enLaSuya, ...dosVeces, ...presentados];
+    return [...enLaSuya, ...dosVeces, ...presentados, ...this.#sinRelevo()];
   };
 }
 
@@ -151,5 +166,28 @@ const OPCIONES = {
   L: ["admin", "residente", "presupuestista", "supervisor", "lector", "fuera"],
 };
 
-export const inventarContrato = (azar: () => number, pasos: number): string[] =>
-  inventar(azar, pasos, PASOS, OPCIONES);
+/**
+ * Lo que más falla: con un mes cerrado, la nube no acepta dos partidas con el mismo código. Dos estrenan uno, con su avance,
+ * y al segundo se le corta la sincronización, o el primero sincroniza mientras tanto.
+ */
+function estrenanElMismo(azar: () => number, n: number): string[] {
+  const [uno, otro] = azar() < 0.5 ? ["Ana", "Beto"] : ["Beto", "Carla"];
+  const estrena = (quien: string, i: number) => [`${quien} crea AD-4 ${i}`, `${quien} avanza AD-4 ${i + 1}`];
+  const entretanto = azar() < 0.5 ? "despues" : `${uno} sube`;
+  return [
+    ...[
+      `${uno} cierra ${n}`,
+      `${uno} sube`,
+      `${otro} sube`,
+      ...estrena(uno!, n + 1),
+      ...estrena(otro!, n + 3),
+    ],
+    ...[`${uno} sube`, `${otro} sube ${Math.floor(azar() * 6)} ${entretanto}`, `${uno} sube`],
+    ...(azar() < 0.5 ? [`${uno} cierra ${n + 5}`, `${uno} sube`] : []),
+  ];
+}
+
+export function inventarContrato(azar: () => number, pasos: number): string[] {
+  const guion = inventar(azar, pasos, PASOS, OPCIONES);
+  return guion.toSpliced(Math.floor(azar() * pasos), 0, ...estrenanElMismo(azar, 1000));
+}
