@@ -511,9 +511,12 @@ export class ServidorNube {
     if (reabiertos.some(({ data }) => Number(data?.per) < ultimo)) {
       return "Otro equipo cerró un período posterior: reabra primero ese.";
     }
-    for (const { base, data } of reabiertos) {
-      // La que sube entera ya se había aceptado antes del respaldo.
-      const presentado = base !== undefined && rechazoDeReapertura(lector, Number(data?.per));
+    for (const { base, data, hlc } of reabiertos) {
+      // La que sube entera ya se había aceptado antes del respaldo: vale lo que se anotó después.
+      const vale = (tbl: string, id: string) =>
+        base !== undefined || obra.filas.get(claveFila({ tbl, id }))!.hlc > hlc;
+      const listar = (tabla: string) => lector.listar(tabla).filter(({ id }) => vale(tabla, id));
+      const presentado = rechazoDeReapertura({ ...lector, listar }, Number(data?.per));
       if (presentado) return presentado;
     }
     const cierran = nuevos.filter(

@@ -189,6 +189,9 @@ it.each([
   "Servidor respalda, Beto cierra, Beto cierra, Beto corta, Ana sube, Ana presenta 2, Servidor vuelve",
   "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto presenta 1, Ana reabre, Ana escribe 1 7, Ana aprueba 1, Ana cierra, Servidor vuelve",
   "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto presenta 1, Ana reabre, Ana escribe 1 7, Ana aprueba 1, Ana cierra, Beto sube, Servidor vuelve",
+  "Ana cierra, Ana sube, Carla sube, Servidor respalda, Carla reabre, Carla sube, Servidor vuelve, Ana presenta 1",
+  // Con él, los anteriores.
+  "Ana cierra, Ana sube, Carla sube, Ana reabre, Ana cierra, Ana cierra, Ana presenta 2, Carla presenta 1",
   // También si otro sube que lo reabrió mientras sube que se presentó.
   "Ana escribe 1 5, Ana aprueba 1, Ana cierra, Ana sube, Beto sube, Beto reabre, Beto escribe 1 7, Beto cierra, Ana presenta 1, Ana sube 2 Beto sube",
   // Quien perdió una respuesta, borró y deshizo también lo sabe.

@@ -137,10 +137,14 @@ export class MesesPresentados {
         conCambios(tenia(tabla), filas.filter(({ tbl }) => tbl === tabla).map(comoCambio), "despues"),
     });
     const [aqui, alla] = [con(nuevos, tabla => db.listado(tabla)), con(tramites, () => [])];
+    // El que otro presentó fija también los anteriores.
+    const fijados = tramites
+      .map(({ data }) => Number(data?.per))
+      .filter(per => rechazoDeReapertura(alla, per));
     return db
       .listado("cierres")
-      .filter(({ id }) => quitados.includes(id))
-      .filter(({ per }) => rechazoDeReapertura(aqui, Number(per)) && !rechazoDeReapertura(alla, Number(per)));
+      .filter(({ id, per }) => quitados.includes(id) && Number(per) > Math.max(0, ...fijados))
+      .filter(({ per }) => rechazoDeReapertura(aqui, Number(per)));
   }
 
   reabreUnPresentado = (filas: readonly FilaNube[]): boolean => this.#reabiertosSinSaber(filas).length > 0;
