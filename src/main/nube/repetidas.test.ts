@@ -21,6 +21,11 @@ it.each([
       await alDia();
       for (const { sesion } of [ana, beto])
         expect(sesion.db.listado("val_estado")).toMatchObject([{ id: "a", ...suyo, ...otro }]);
+      // Lo lee quien lo escribió, si una tercera persona lo reemplaza sin verlo.
+      for (const columna of Object.keys({ ...suyo, ...otro })) {
+        const { db } = (columna in otro ? beto : ana).sesion;
+        expect(db.esPropio(db.selloDe("val_estado", "a", columna))).toBe(true);
+      }
       expect(listarConflictos(ana.sesion).flatMap(({ campos }) => campos.map(c => c.perdio))).toEqual(perdio);
       expect(listarConflictos(beto.sesion)).toEqual([]);
     }

@@ -212,12 +212,12 @@ function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): Fi
     .filter(columna => esDeAqui(db, selloDeColumna(suya!, columna)))
     .map(columna => [columna, queda[columna]]);
   for (const [columna, valor] of tomadas) {
-    // Lo que estaba vacío nadie lo pierde: se escribe ahora.
+    // Lo que estaba vacío nadie lo pierde.
     const estaba = queda[columna] !== null;
     const [suyo, otro] = [selloDeColumna(suya!, columna), selloDeColumna(otra!, columna)];
     // Lo que los dos escribieron igual es también del otro: si uno lo deshace, queda o el otro lo sabe.
-    const cuando = estaba && suyo > otro ? fmtHlc(parseHlc(suyo)!.ms + 1, 0, autorDe(otro)) : otro;
-    db.corregir(tabla, queda.id, { [columna]: valor }, !estaba, undefined, estaba ? cuando : undefined);
+    const cuando = suyo > otro ? fmtHlc(parseHlc(suyo)!.ms + 1, 0, autorDe(otro)) : otro;
+    db.corregir(tabla, queda.id, { [columna]: valor }, !estaba, undefined, cuando);
   }
   anotar(db, junta, [tabla, queda, suya!.hlc, Object.fromEntries(perdido)]);
   return junta;
