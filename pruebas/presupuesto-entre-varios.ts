@@ -2,6 +2,7 @@
 // sus recursos. Cada línea sigue en la partida en que alguien la puso, y con el recurso que nombró.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
+import { compararItem } from "../src/common/agrupar";
 import { padreDe, siguienteItem } from "../src/common/metrados-planilla";
 import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
@@ -9,6 +10,7 @@ import type { MotorSql } from "../src/main/db/sqlite";
 import { lugarDe } from "../src/main/db/titulo-de-entonces";
 import { contextoDe } from "../src/main/servicios/metrados/metrados-operar";
 import { mover } from "../src/main/servicios/metrados/metrados-operar-partidas";
+import { enSuLugar } from "../src/main/servicios/presupuesto/orden-partidas";
 import { operarSubpresupuestos } from "../src/main/servicios/presupuesto/subpresupuestos-operar";
 import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
 
@@ -22,7 +24,8 @@ class Presupuestista extends Persona {
   #filas = (tabla: NombreTabla): readonly Fila[] => this.db.listado(tabla) as readonly Fila[];
   #con = (tabla: NombreTabla, cod: string) => this.#filas(tabla).find(fila => fila.cod === cod);
   #suyas = (tabla: Linea, par: string) => this.#filas(tabla).filter(fila => fila.par === par);
-  #guardar = (tabla: string, fila: FilaParcial) => this.sesion.guardarFilas(tabla, [fila]);
+  #guardar = (tabla: string, fila: FilaParcial) =>
+    this.sesion.guardarFilas(tabla, tabla === "partidas" ? enSuLugar(this.sesion, [fila]) : [fila]);
   /** Celda por celda: cada una se deshace aparte. */
   #teclear(tabla: string, { id, ...celdas }: FilaParcial): void {
     for (const [campo, valor] of Object.entries(celdas)) this.#guardar(tabla, { id: id!, [campo]: valor! });
@@ -151,7 +154,7 @@ class Presupuestista extends Persona {
         cant: Number(n) + (i + 1) / 100,
       }));
       this.sesion.editarVarias("Copiar", [
-        { tabla: "partidas", filas: [this.#partida(otro, n)] },
+        { tabla: "partidas", filas: enSuLugar(this.sesion, [this.#partida(otro, n)]) },
         { tabla: "apu", filas: lineas as FilaParcial[] },
       ]);
     },
@@ -203,7 +206,12 @@ class Presupuestista extends Persona {
     const sinSubpresupuesto = conItem.flatMap(({ id, subp }) =>
       subp && !subpresupuestos.has(subp) ? `${id} en ${subp} de ${NINGUNA}` : [],
     );
-    return [...enSuPartida, ...conSuRecurso, ...enSuTitulo, ...sinSubpresupuesto, ...juntas];
+    const desordenados = [...agruparPor(conItem, ({ subp }) => subp)].flatMap(([subp, suyas]) =>
+      suyas.some((fila, i) => i > 0 && compararItem(suyas[i - 1]!.item, fila.item) > 0)
+        ? `Lo de «${subp ?? ""}» sin orden en ${NINGUNA}`
+        : [],
+    );
+    return [...enSuPartida, ...conSuRecurso, ...enSuTitulo, ...sinSubpresupuesto, ...juntas, ...desordenados];
   };
 }
 
