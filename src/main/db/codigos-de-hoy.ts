@@ -1,21 +1,11 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
-import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA } from "@marevia/shared/nube/combinar";
-import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
+import { ocupanLoQueVuelve, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
-import {
-  agrupadas,
-  codigoDe,
-  NOMBRAN,
-  quienesSiguieron,
-  SIGUEN,
-  sigueAUnCodigo,
-  tieneCitas,
-} from "./seguir-codigos";
+import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
@@ -132,24 +122,6 @@ const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean
 
 const esTitulo = (fila: FilaObra): boolean => fila.tipo === "Título";
 
-/** Lo que se queda tiene el código o el ítem de algo que volvería con él: había tomado su lugar. */
-function ocupanLoQueVuelve(
-  cambios: readonly CambioFila[],
-  alReves: boolean,
-  enUso: ReadonlySet<string>,
-): boolean {
-  if (enUso.size === 0) return false;
-  const nombres = ({ tbl }: CambioFila, fila: FilaObra | null) => [
-    ...(tieneCitas(tbl) && codigoDe(fila) ? [`${tbl} ${codigoDe(fila)}`] : []),
-    ...(tbl === "partidas" && fila?.item ? [lugarDe(fila)] : []),
-  ];
-  const [seQuedan, vuelven] = [true, false].map(queda => cambios.filter(({ id }) => enUso.has(id) === queda));
-  const ocupados = new Set(seQuedan!.flatMap(cambio => nombres(cambio, cambio.antes ?? cambio.despues)));
-  return vuelven!.some(cambio =>
-    nombres(cambio, alReves ? cambio.antes : cambio.despues).some(nombre => ocupados.has(nombre)),
-  );
-}
-
 /** Mueve un título en que otra persona puso algo después, o lleva algo al ítem que ella ocupó. */
 function mueveLoDeOtro(
   db: ObraDb,
@@ -230,77 +202,6 @@ function siguenABorradas(db: ObraDb, cambios: readonly CambioFila[]): string[] {
   return cambios.flatMap(cambio => (siguieron(cambio).length > 0 ? cambio.id : []));
 }
 
-/** Lo que el paso quitaría y se queda, porque otra persona trabajó en ello: con su título, sus líneas y sus recursos. */
-function quitadasEnUso(db: ObraDb, cambios: readonly CambioFila[], queda: "antes" | "despues"): Set<string> {
-  const quitadas = cambios.flatMap(cambio => {
-    const fila = cambio[queda] ? null : (db.obtener(cambio.tbl, cambio.id) as FilaObra | null);
-    return fila ? { tbl: cambio.tbl, fila, previa: cambio.antes ?? cambio.despues } : [];
-  });
-  const seQuedan = new Set(
-    quitadas.flatMap(({ tbl, fila, previa }) => {
-      const deOtro = escritoPorOtro(db, tbl, fila.id, true);
-      return soloCambia(fila, previa, ["ord"]) && !Object.keys(fila).some(deOtro) ? [] : fila.id;
-    }),
-  );
-  const tablas = [...new Set(quitadas.map(({ tbl }) => tbl))];
-  for (let eran = -1; eran !== seQuedan.size; ) {
-    eran = seQuedan.size;
-    const seVan = new Set(cambios.flatMap(({ id }) => (seQuedan.has(id) ? [] : id)));
-    const nombrados = new Map(tablas.map(tabla => [tabla, codigosConLineas(db, tabla, seVan)]));
-    const conAlgo = tablas.includes("partidas") ? titulosConAlgo(db, seVan, seQuedan) : () => false;
-    const enteras = new Set(
-      quitadas.flatMap(({ tbl, fila }) =>
-        tbl === "partidas" && seQuedan.has(fila.id) ? codigoDe(fila) : [],
-      ),
-    );
-    for (const { tbl, fila } of quitadas)
-      if (
-        nombrados.get(tbl)!.has(codigoDe(fila)) ||
-        (tbl === "partidas" && conAlgo(fila)) ||
-        (esDeSuPartida(tbl) && enteras.has(clave(fila.par)))
-      )
-        seQuedan.add(fila.id);
-  }
-  return seQuedan;
-}
-
-/** Los campos de esa fila en que escribió otra persona, aunque sea lo mismo. Una línea que sigue a un código no la escribió nadie. */
-export function escritoPorOtro(
-  db: ObraDb,
-  tabla: string,
-  id: string,
-  seQuita: boolean,
-): (campo: string) => boolean {
-  const sellos = db.registraOutbox ? db.sellosDe(tabla, id) : undefined;
-  // La que se borra otra vez ya tenía, al volver, lo que otros habían escrito en ella.
-  const desde = seQuita ? db.selloDe(tabla, id, BORRADA) : "";
-  return campo =>
-    campo !== "ord" &&
-    !sigueAUnCodigo(tabla, campo) &&
-    (sellos?.[campo] ?? "") > desde &&
-    !db.esPropio(sellos![campo]!);
-}
-
-/** Lo que se mide o se analiza de una partida. */
-const esDeSuPartida = (tabla: string): boolean =>
-  SIGUEN.partidas.some(([cita, campo]) => cita === tabla && campo === "par");
-
-/** Si debajo de ese título queda algo que se puso después, o que no se quita. */
-function titulosConAlgo(
-  db: ObraDb,
-  seVan: ReadonlySet<string>,
-  seQuedan: ReadonlySet<string>,
-): (titulo: FilaObra) => boolean {
-  const sello = ({ id }: FilaObra) => db.selloDe("partidas", id, "item");
-  const quedan = (db.listado("partidas") as readonly FilaObra[]).filter(
-    ({ id, item }) => item && !seVan.has(id),
-  );
-  const debajo = agruparPor(quedan, fila => lugarDe(fila, padreDe(texto(fila.item))));
-  return titulo =>
-    !!titulo.item &&
-    !!debajo.get(lugarDe(titulo))?.some(fila => seQuedan.has(fila.id) || sello(fila) > sello(titulo));
-}
-
 // ——— Lo que otro agregó a lo que se deshace ———
 
 interface LineaAgregada {
@@ -349,13 +250,3 @@ export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void
       db.escribir(cita, { id, [campo]: cod });
   }
 }
-
-/** Los códigos de la tabla que nombra alguna línea, salvo esas. */
-const codigosConLineas = (db: ObraDb, tabla: string, salvo: ReadonlySet<string>): ReadonlySet<string> =>
-  new Set(
-    (tieneCitas(tabla) ? NOMBRAN[tabla] : []).flatMap(([cita, campo]) =>
-      (db.listado(cita) as readonly FilaObra[]).flatMap(fila =>
-        salvo.has(fila.id) ? [] : clave(fila[campo]) || [],
-      ),
-    ),
-  );

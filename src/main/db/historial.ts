@@ -6,7 +6,6 @@ import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
 import {
-  escritoPorOtro,
   lineasAgregadas,
   llevarLineas,
   type PasoEntreVarios,
@@ -17,6 +16,7 @@ import {
 import { deCorrido } from "./en-tramos";
 import type { FilaDb } from "./filas-db";
 import { ganchosPuerta } from "./ganchos";
+import { escritoPorOtro } from "./lo-que-se-queda";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
