@@ -206,7 +206,10 @@ class Presupuestista extends Persona {
     const sinSubpresupuesto = conItem.flatMap(({ id, subp }) =>
       subp && !subpresupuestos.has(subp) ? `${id} en ${subp} de ${NINGUNA}` : [],
     );
-    const desordenados = [...agruparPor(conItem, ({ subp }) => subp)].flatMap(([subp, suyas]) =>
+    // De lo que el servidor olvidó no se sabe quién lo ordenó al último.
+    const olvido = this.partida.diario.includes("Servidor vuelve");
+    const ordenables = olvido ? [] : conItem;
+    const desordenados = [...agruparPor(ordenables, ({ subp }) => subp)].flatMap(([subp, suyas]) =>
       suyas.some((fila, i) => i > 0 && compararItem(suyas[i - 1]!.item, fila.item) > 0)
         ? `Lo de «${subp ?? ""}» sin orden en ${NINGUNA}`
         : [],

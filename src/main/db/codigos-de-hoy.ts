@@ -49,12 +49,14 @@ export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): Paso
   const deHoy = ({ tbl, antes, despues }: CambioFila, version: 0 | 1): FilaObra | null => {
     const fila = [antes, despues][version];
     if (!fila) return null;
-    const nuevos: Record<string, string> = {};
+    const nuevos: Record<string, string | null> = {};
     for (const [campo, citada] of nombran.get(tbl) ?? []) {
       const codigo = clave(fila[campo]);
       const suya = renombrados.get(citada)!.get(codigo);
       if (suya && suya.id !== (propias[version]!.get(`${citada} ${codigo}`) ?? suya.id)) continue;
-      if (suya?.hoy === "") sueltas.add(fila.id);
+      // Sin su subpresupuesto, una partida sigue siendo la misma.
+      if (suya?.hoy === "" && citada === "subpresupuestos") nuevos[campo] = null;
+      else if (suya?.hoy === "") sueltas.add(fila.id);
       else if (suya) nuevos[campo] = suya.hoy;
     }
     const propio = renombrados.get(tbl)?.get(clave(fila.cod));

@@ -342,6 +342,8 @@ it.each([
   "Carla mide P1 8, Carla sube, Carla crea P4 28, Beto nombra P1 P3, Beto sube, Carla nombra P4 P3, Beto deshace",
   "Carla borra P2, Carla sube 2 antes, Beto borra P2, Ana mide P2 35, Ana deshace, Ana sube 3 despues, Ana rehace, Beto crea P2 53",
   "Beto nombra P1 P4, Ana borra P1, Beto sube, Ana sube 3 despues, Carla quita P1 R1, Carla sube, Ana sube, Ana deshace, Beto crea P1 34",
+  // La que se borró vuelve aunque otro uniera los subpresupuestos.
+  "Carla divide, Carla sube, Carla deshace, Ana sube 3 Ana metra P2 72, Carla sube, Ana borra P2, Ana sube, Ana deshace",
   // Un intercambio no se deshace a medias si otro cambió uno de sus códigos.
   "Beto crea P3 7, Beto crea P4 16, Beto sube, Ana sube, Ana intercambia P2 P3, Beto intercambia P4 P3, Beto sube, Ana sube, Ana deshace",
   // Tampoco si ese código era de una tercera, que lo perdió.
