@@ -398,6 +398,8 @@ it.each([
   "Ana baja 0, Carla crea P4 19, Carla sube, Ana sube 2 antes, Carla sube",
   // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.
   "Beto crea P3 5, Beto baja P1, Ana borra P2, Beto sube, Ana sube, Ana deshace, Ana sube 1 antes, Ana metra P3 22, Ana sube 3 antes, Ana metra P1 42",
+  // Lo que agregan varios a la vez queda bajo su capítulo en la lista.
+  "Ana pega P3 4, Carla pega P3 6, Beto teclea P3 9, Carla sube 2 Carla pega P3 90",
   // Lo que se mueve y se deshace queda bajo su capítulo en la lista.
   "Ana crea P3 7, Ana crea P4 9, Ana sube, Beto sube, Ana baja P3, Ana sube, Beto sube, Beto crea P5 6, Beto sube, Ana sube, Ana deshace",
   // No se deshace el cambio de un capítulo en que otro ya puso algo.

@@ -1,7 +1,10 @@
 // Dos personas agregan partidas a la vez, o una las agrega y otra las ordena: sin esto, los capítulos de una quedarían
 // entre los de la otra.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { compararItem } from "../../common/agrupar";
 import type { ObraDb } from "../db/obra-db";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
@@ -59,7 +62,8 @@ export class Intercaladas {
   #separarEn(tabla: Tabla): boolean {
     const filas: readonly FilaOrdenada[] = this.db.listado(tabla);
     const ocupados = new Set(filas.flatMap(({ id, ord }) => (this.#llegaron.has(id) ? ord : [])));
-    const chocan = filas.some(({ id, ord }) => this.#deAqui.has(id) && ocupados.has(ord));
+    const chocan =
+      filas.some(({ id, ord }) => this.#deAqui.has(id) && ocupados.has(ord)) || this.#seMezclaron(filas);
     const nuevas = chocan ? filas.filter(({ id }) => this.#deAqui.has(id) || this.#llegaron.has(id)) : [];
     const sueltas = new Set([...nuevas, ...this.#deLaListaAnterior(filas)]);
     const ordenes = ordenesDeLosDos(filas, fila => sueltas.has(fila));
@@ -70,6 +74,11 @@ export class Intercaladas {
     return true;
   }
 
+  /** Cada persona la tenía en el orden de sus ítems, y junta ya no lo está. */
+  #seMezclaron = (filas: readonly FilaOrdenada[]): boolean =>
+    !enOrden(filas) &&
+    [this.#deAqui, this.#llegaron].every(de => enOrden(filas.filter(({ id }) => !de.has(id))));
+
   /** Si alguien numeró la lista, lo de quien escribió menos trae el orden que tenía antes. */
   #deLaListaAnterior(filas: readonly FilaOrdenada[]): readonly FilaOrdenada[] {
     if (!filas.some(({ id }) => this.#numeradasAqui.has(id) || this.#numeradasAlla.has(id))) return [];
@@ -78,6 +87,12 @@ export class Intercaladas {
     return deAqui.length < deAlla.length ? deAqui : deAlla;
   }
 }
+
+const enOrden = (filas: readonly FilaOrdenada[]): boolean =>
+  [...agruparPor(filas, ({ subp }) => clave(subp)).values()].every(suyas => {
+    const items = suyas.flatMap(({ item }) => item || []);
+    return items.every((item, i) => i === 0 || compararItem(items[i - 1], item) <= 0);
+  });
 
 function yaEstan(filas: readonly FilaOrdenada[], ordenes: ReadonlyMap<FilaOrdenada, number>): boolean {
   const ordDe = (fila: FilaOrdenada) => ordenes.get(fila) ?? fila.ord;
