@@ -188,8 +188,12 @@ export function siguienteItem(
   return prefijo + String(mayor + 1).padStart(2, "0");
 }
 
+const PROPUESTO = /^P(\d+)$/i;
+/** Lo numera el programa: quien agregó la partida no lo escribió. */
+export const esCodigoPropuesto = (cod: unknown): boolean => PROPUESTO.test(texto(cod));
+
 export function siguienteCodigo(partidas: readonly Pick<FilaPartida, "cod">[]): string {
-  const numeros = partidas.map(({ cod }) => Number(/^P(\d+)$/i.exec(texto(cod))?.[1] ?? 0));
+  const numeros = partidas.map(({ cod }) => Number(PROPUESTO.exec(texto(cod))?.[1] ?? 0));
   const mayor = numeros.reduce((a, b) => Math.max(a, b), 0);
   return `P${String(mayor + 1).padStart(4, "0")}`;
 }

@@ -1,11 +1,13 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
+import { NADIE } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
+import { autorDe, loEscrito } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
 import { ocupanLoQueVuelve, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
+import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, sigueAUnCodigo, tieneCitas } from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
@@ -80,8 +82,9 @@ export function segunOtros(
   paso: PasoEntreVarios,
   sentido: "deshacer" | "rehacer",
 ): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string> } {
-  const { cambios, sueltas, sinCodigo } = paso;
+  const { sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
+  const cambios = paso.cambios.map(cambio => conLoQueCambioSolo(db, cambio));
   const renombradas = [...renombradasPorOtro(db, cambios)];
   const enUso = quitadasEnUso(db, cambios, alReves ? "antes" : "despues");
   // De un intercambio a medias quedaría lo de uno sin su fila.
@@ -119,6 +122,19 @@ export function segunOtros(
   return { cambios: enSuTituloDeHoy(db, conCodigo, paso.titulos, alReves), ajenas };
 }
 
+/** El número o el ítem que el programa le dio después, si el paso no lo tocaba: nadie cambió la fila. */
+function conLoQueCambioSolo(db: ObraDb, cambio: CambioFila): CambioFila {
+  const { tbl, id, antes, despues } = cambio;
+  const solas = Object.entries(db.sellosDe(tbl, id) ?? {}).flatMap(([columna, sello]) =>
+    autorDe(sello) === NADIE && !sigueAUnCodigo(tbl, columna) ? columna : [],
+  );
+  const hoy = solas.length > 0 ? (db.obtener(tbl, id) as FilaObra | null) : null;
+  if (!hoy) return cambio;
+  const suyas = solas.filter(columna => !antes || !despues || antes[columna] === despues[columna]);
+  const deHoy = Object.fromEntries(suyas.map(columna => [columna, hoy[columna]!]));
+  return { ...cambio, antes: antes && { ...antes, ...deHoy }, despues: despues && { ...despues, ...deHoy } };
+}
+
 const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>
   !!antes && !!despues && clave(antes.cod) !== clave(despues.cod);
 
@@ -139,13 +155,13 @@ function mueveLoDeOtro(
     if (lugarDe(desde) === lugarDe(hasta) && esTitulo(desde) === esTitulo(hasta)) continue;
     // Si lo que se movió junto volviera a medias, dos quedarían en el mismo lugar.
     const hoy = db.obtener(tbl, id) as FilaObra | null;
-    const propio = db.sellosDe(tbl, id)?.item;
+    const propio = loEscrito(db.sellosDe(tbl, id)?.item);
     if ((propio && !db.esPropio(propio)) || (hoy && texto(hoy.item) !== texto(desde.item))) return true;
     // Otro pudo llevarlo a un subpresupuesto.
     const subp = clave(desde.subp) === clave(hasta.subp) ? hoy?.subp : hasta.subp;
     dejados.add(lugarDe(hoy ?? desde));
     if (hasta.item) tomados.add(lugarDe({ ...hasta, subp }));
-    const sello = db.selloDe(tbl, id, "item");
+    const sello = db.escritaEn(tbl, id, "item");
     if (sello < hecho) hecho = sello;
   }
   if (dejados.size === 0) return false;
@@ -154,7 +170,7 @@ function mueveLoDeOtro(
   const ids = new Set(cambios.flatMap(({ id }) => (enUso.has(id) ? [] : id)));
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;
-    const sello = db.selloDe("partidas", fila.id, "item");
+    const sello = db.escritaEn("partidas", fila.id, "item");
     const deOtro = !db.esPropio(sello);
     return (
       (tomados.has(lugarDe(fila)) && deOtro) ||
@@ -180,7 +196,7 @@ function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Genera
     if (!tieneCitas(tbl) || !cambiaCodigo(antes, despues)) continue;
     const hoy = clave((db.obtener(tbl, id) as FilaObra | null)?.cod);
     // El mismo que aquí, si lo escribió también otra persona, es suyo.
-    const sello = db.sellosDe(tbl, id)?.cod;
+    const sello = loEscrito(db.sellosDe(tbl, id)?.cod);
     const conocido = [clave(antes!.cod), clave(despues!.cod)].includes(hoy);
     if (!hoy || (conocido && (!sello || db.esPropio(sello)))) continue;
     yield id;

@@ -1,7 +1,7 @@
 // Lo que un paso quitaría al deshacerse, o al rehacerse, y se queda porque otra persona trabajó en ello.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA } from "@marevia/shared/nube/combinar";
+import { BORRADA, loEscrito } from "@marevia/shared/nube/combinar";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
@@ -60,8 +60,8 @@ export function escritoPorOtro(
   return campo =>
     campo !== "ord" &&
     !sigueAUnCodigo(tabla, campo) &&
-    (sellos?.[campo] ?? "") > desde &&
-    !db.esPropio(sellos![campo]!);
+    loEscrito(sellos?.[campo]) > desde &&
+    !db.esPropio(loEscrito(sellos![campo]));
 }
 
 /** Lo que se mide o se analiza de una partida. */
@@ -74,7 +74,7 @@ function titulosConAlgo(
   seVan: ReadonlySet<string>,
   seQuedan: ReadonlySet<string>,
 ): (titulo: FilaObra) => boolean {
-  const sello = ({ id }: FilaObra) => db.selloDe("partidas", id, "item");
+  const sello = ({ id }: FilaObra) => db.escritaEn("partidas", id, "item");
   const quedan = (db.listado("partidas") as readonly FilaObra[]).filter(
     ({ id, item }) => item && !seVan.has(id),
   );

@@ -1,7 +1,7 @@
 // La base de datos de una obra: la única puerta a sus filas.
 import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
-import { fmtHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { fmtHlc, NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { BORRADA, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
 import { SIN_FILA } from "@marevia/shared/nube/formato";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
@@ -144,6 +144,15 @@ export class ObraDb extends RemotasDb {
     }
     const despues = this.#guardar(tabla, { ...fila, id }, guardada);
     return { tbl: tabla, id, antes, despues };
+  }
+
+  /**
+   * Cambia esos campos sin que nadie lo pidiera: vale menos que lo que alguien hizo con la fila, también borrarla. Si no
+   * `seCalla`, quien los había escrito lo lee.
+   */
+  cambiarSola(tabla: string, { id, ...cambios }: FilaParcial & { id: string }, seCalla = true): void {
+    this.escribir(tabla, { id, ...cambios });
+    this.nadieEscribio(tabla, id, Object.keys(cambios), NADIE, seCalla);
   }
 
   /** Null, sin cambiar nada, cuando la fila no existe o ya estaba borrada. */

@@ -8,6 +8,7 @@ import {
   historiaDe,
   LAS_DEMAS,
   LUGAR,
+  loEscrito,
   type Sellada,
   selloDeColumna,
   unir,
@@ -67,6 +68,12 @@ export class RemotasDb extends SalidaDb {
   selloDe(tabla: string, id: string, columna: string): SelloHlc {
     const fila = this.selladaDe(tabla, id);
     return fila ? selloDeColumna(fila, columna) : "";
+  }
+
+  /** Cuándo la escribió alguien, aunque después cambiara sola. */
+  escritaEn(tabla: string, id: string, columna: string): SelloHlc {
+    const fila = this.selladaDe(tabla, id);
+    return fila ? loEscrito(historiaDe(fila, columna)) || selloDeColumna(fila, columna) : "";
   }
 
   /** Quien todavía la ve en pantalla puede estar escribiendo en ella. */

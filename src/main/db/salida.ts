@@ -238,7 +238,13 @@ export class SalidaDb extends FilasDb {
   }
 
   /** Esas columnas cambiaron solas en la fila recién escrita: lo que otro escriba en ellas a la vez es más nuevo. */
-  nadieEscribio(tabla: string, id: string, columnas: readonly string[]): void {
+  nadieEscribio(
+    tabla: string,
+    id: string,
+    columnas: readonly string[],
+    autor = this.nodeId,
+    sabiendo = true,
+  ): void {
     if (!this.conOutbox || columnas.length === 0) return;
     const seq = this.sql.valor("SELECT max(seq) FROM outbox WHERE tbl = ? AND row_id = ?", tabla, id);
     const instantanea = this.#getJson<InstantaneaOutbox>(claveInstantanea(Number(seq)));
@@ -250,8 +256,8 @@ export class SalidaDb extends FilasDb {
     );
     const nuevos = recientes.flatMap(columna => {
       // Ir con la fila que nombra vale más que dejar de nombrarla.
-      const suyo = apenasTras(selloDeColumna(antes, columna), 2, this.nodeId);
-      return suyo ? [[columna, unir(suyo, historiaDe(antes, columna))]] : [];
+      const suyo = apenasTras(selloDeColumna(antes, columna), 2, autor);
+      return suyo ? [[columna, unir(suyo, sabiendo ? historiaDe(antes, columna) : "")]] : [];
     });
     const todos = { ...sellos, ...Object.fromEntries(nuevos) };
     this.#guardarInstantanea(Number(seq), { ...instantanea!, sellos: todos });

@@ -59,8 +59,6 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
       ["beto", "apu", "", linea("P0001", "R-A-1", 3)],
     ],
     "A-1 50, C-1 100, P0001 200, P0002 150",
-    [],
-    ["Partidas: Código P0001"],
   ],
   [
     "los dos crean el mismo recurso: queda uno, y quien perdió su precio lo lee",
@@ -223,8 +221,6 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
       ["beto", "partidas", "", { id: "zz", ...partida("P0001", "Zanja") }],
     ],
     "A-1 50, P0001 200, P0002 #N/A",
-    [],
-    ["Partidas: Código P0001"],
   ],
   [
     "una borra una línea mientras el otro cambia los códigos que nombra: sigue borrada, y nadie perdió nada",
@@ -626,17 +622,54 @@ it.each(["ana", "beto"] as const)(
   async primero => {
     const obra = await dosPersonas(() => {});
     const { ana, beto, luego, alDia } = obra;
-    luego(() => ana.sesion.guardarFilas("partidas", [{ id: "a", ...partida("P0001", "Muro") }]));
-    luego(() => beto.sesion.guardarFilas("partidas", [{ id: "b", ...partida("P0001", "Zanja") }]));
+    luego(() => ana.sesion.guardarFilas("partidas", [{ id: "a", ...partida("C-9", "Muro") }]));
+    luego(() => beto.sesion.guardarFilas("partidas", [{ id: "b", ...partida("C-9", "Zanja") }]));
     await obra[primero].subir();
     await alDia();
     expect(listarConflictos(ana.sesion)).toEqual([]);
     expect(listarConflictos(beto.sesion)).toMatchObject([
-      { fila: "P0002 Zanja", motivo: expect.stringContaining("el mismo código"), recuperable: false },
+      { fila: "C-9-2 Zanja", motivo: expect.stringContaining("el mismo código"), recuperable: false },
     ]);
     const { db } = beto.sesion;
     for (const conflicto of db.conflictos()) recuperarConflicto(beto.sesion, conflicto);
-    expect(db.listado("partidas").map(({ cod }) => cod)).toEqual(["P0001", "P0002"]);
+    expect(db.listado("partidas").map(({ cod }) => cod)).toEqual(["C-9", "C-9-2"]);
+  },
+);
+
+const adicional = (desc: string) => ({ cod: "AD-1", desc, und: "m3", pu: 5, origen: "Adicional" });
+const avance = (cant: number) => ({ ref: "AV-1", fecha: "2026-05-26", cant });
+it.each<[que: string, tabla: string, deAna: FilaParcial, deBeto: FilaParcial]>([
+  ["código", "partidas", partida("P0001", "Muro"), { ...partida("P0001", "Zanja"), item: "02.01" }],
+  ["ítem", "partidas", partida("P0001", "Muro"), partida("P0002", "Zanja")],
+  ["código", "contrato", adicional("Muro"), adicional("Zanja")],
+  ["número", "avances", avance(1), avance(2)],
+])(
+  "el %s que el programa cambia solo en %s no vale más que quitar la fila",
+  async (_, tabla, deAna, deBeto) => {
+    for (const como of ["la borra", "la deshace", "la deshace después", "la borra Ana"]) {
+      const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+        sesion.guardarFilas("partidas", [
+          { item: "01", tipo: "Título" },
+          { item: "02", tipo: "Título" },
+        ]),
+      );
+      luego(() => ana.sesion.guardarFilas(tabla, [{ id: "a", ...deAna }]));
+      luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...deBeto }]));
+      if (como === "la borra Ana") {
+        await ana.subir();
+        await beto.subirACortes();
+        await luego(ana.subir);
+      } else await (como === "la deshace después" ? alDia : beto.subir)();
+      if (como.startsWith("la deshace")) luego(() => beto.sesion.deshacer());
+      else luego(() => (como === "la borra" ? beto : ana).sesion.borrarFilas(tabla, ["b"]));
+      // Antes de saberlo, el programa del otro cambia lo que las dos tienen igual.
+      await luego(como === "la borra Ana" ? beto.subir : ana.subir);
+      await alDia();
+      for (const { sesion } of [ana, beto]) {
+        expect([como, sesion.db.obtener(tabla, "b")]).toEqual([como, null]);
+        expect([como, listarConflictos(sesion)]).toEqual([como, []]);
+      }
+    }
   },
 );
 

@@ -158,7 +158,7 @@ export class EnSuTitulo {
     db.transaccion(() => {
       for (const fila of this.#conItem().filter(this.#seUnio)) {
         const item = siguienteItem(this.#ambito({ ...fila, subp: null }));
-        db.escribir("partidas", { id: fila.id, subp: null, item });
+        db.cambiarSola("partidas", { id: fila.id, subp: null, item });
         movidas.add(fila.id);
       }
       // Cada subtítulo, con el suyo, antes que sus partidas.
@@ -237,7 +237,7 @@ export class EnSuTitulo {
         movida.item = siguienteItem(this.#ambito(movida), suyo);
       ocupados.add(lugarDe(movida));
       if (lugarDe(movida) === lugarDe(fila)) continue;
-      db.escribir("partidas", { id: fila.id, item: movida.item, subp });
+      db.cambiarSola("partidas", { id: fila.id, item: movida.item, subp });
       movidas.add(fila.id);
     }
   }
@@ -255,7 +255,7 @@ export class EnSuTitulo {
     );
   }
 
-  #sello = (id: string) => this.db.selloDe("partidas", id, "item");
+  #sello = (id: string) => this.db.escritaEn("partidas", id, "item");
 
   /** Dos pusieron algo en el mismo lugar sin saberlo: lo último toma el que quedó libre, o el que sigue. */
   #separar(nivel: number, movidas: Set<string>): void {
@@ -267,7 +267,7 @@ export class EnSuTitulo {
       for (const fila of iguales.sort((a, b) => (this.#sello(a.id) < this.#sello(b.id) ? -1 : 1))) {
         if (quedan.every(otra => this.#seVieron(fila, otra))) quedan.push(fila);
         else {
-          this.db.escribir("partidas", { id: fila.id, item: this.#libre(fila, ultimos) });
+          this.db.cambiarSola("partidas", { id: fila.id, item: this.#libre(fila, ultimos) });
           movidas.add(fila.id);
         }
       }

@@ -1,6 +1,6 @@
 // Lo que había en este equipo antes de recibir nada: a qué fila nombraba entonces cada código.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { apenasTras, type SelloHlc } from "@marevia/shared/hlc";
+import { apenasTras, NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
 import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import { type Citas, SIN_FILA } from "@marevia/shared/nube/formato";
@@ -29,9 +29,6 @@ export const importa = (tabla: string): boolean => CON_NOMBRE.has(tabla) || CITA
 export const DEJADO = "-";
 /** Entre las iguales, delante de la que tiene el mismo ítem. */
 export const MISMO_ITEM = ".";
-
-/** El autor de lo que nadie escribió: si otro lo cambia, nadie lo pierde. */
-const NADIE = "nadie";
 
 /** Las filas de una tabla en un momento. */
 export class Vista {

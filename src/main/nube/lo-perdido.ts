@@ -15,7 +15,6 @@ import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
 import { DISTINTAS } from "./lo-de-aqui";
-import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { esDeAqui, MOTIVO_REPETIDA } from "./repetidas";
 
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
@@ -84,14 +83,8 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const esOtra = origen === MOTIVO_REPETIDA || (!!volvio && volvio.id !== row_id);
   const gana = volvio ? filaAbierta(tbl, volvio) : ganadora;
   const otros = db.conflictosDe(tbl, row_id);
-  // El código que le dio el programa nadie lo escribió.
-  const dados = new Set(
-    otros.flatMap(otro => (otro.origen === MOTIVO_OTRO_CODIGO ? (leerVersiones(otro)[0].cod ?? []) : [])),
-  );
   const perdidasEn = (queda: DatosSync, suya: DatosSync) =>
-    cambiadas(queda, suya).filter(
-      columna => columna !== MEDIDA && (columna !== "cod" || !dados.has(suya.cod!)),
-    );
+    cambiadas(queda, suya).filter(columna => columna !== MEDIDA);
   const despues = new Set(
     otros
       .flatMap(otro => (otro.fecha > fecha ? perdidasEn(...leerVersiones(otro)) : []))
@@ -154,7 +147,7 @@ const tienePlanilla = (db: ObraDb, tabla: string, { id }: FilaObra): boolean =>
 export function yaEsta(
   db: ObraDb,
   conflicto: FilaConflicto,
-  { gana, pierde, difieren, superada }: Versiones,
+  { gana, pierde, difieren, superada, codigoAjeno }: Versiones,
   hoy: FilaObra | null,
 ): boolean {
   if (superada) return true;
@@ -166,7 +159,8 @@ export function yaEsta(
     return cierre.neto === pierde.neto || esDeAqui(db, db.hlcDe("cierres", cierre.id));
   }
   if (pierde.borrada) return !hoy;
-  if (!hoy) return false;
+  // De una que ya no está, el código que hoy es de otra no falta.
+  if (!hoy) return codigoAjeno && difieren.length === 1;
   // Volvió a aplicarlo, con las ampliaciones de todos.
   const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
   if (delPlazo && esDeAqui(db, db.selloDe("proyecto", hoy.id, "plazo"))) return true;

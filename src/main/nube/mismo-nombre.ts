@@ -1,10 +1,12 @@
 // Dos filas que dos personas llamaron igual sin saberlo: son la misma, una toma otro código o una reemplaza a la otra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
+import { NADIE } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { estaAprobado, IGUALES } from "@marevia/shared/nube/combinar";
+import { autorDe, estaAprobado, IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { esCodigoPropuesto } from "../../common/metrados-planilla";
 import type { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
@@ -115,10 +117,15 @@ export class MismoNombre {
     const { db } = this;
     const conOtro = { ...fila, cod: this.libres.seguirA(tabla, texto(fila.cod)) };
     if (this.#seNiega(tabla, fila, conOtro) || this.#seNego(tabla, fila)) return;
-    const suya = esDeAqui(db, db.selloDe(tabla, fila.id, "cod"));
+    const { id } = fila;
+    const suya = esDeAqui(db, db.escritaEn(tabla, id, "cod"));
+    // El que tenía ya lo había puesto el programa.
+    const callado =
+      (tabla === "partidas" && esCodigoPropuesto(fila.cod)) ||
+      autorDe(db.selloDe(tabla, id, "cod")) === NADIE;
     this.tocar(tabla, () => {
-      db.corregir(tabla, fila.id, { cod: conOtro.cod }, suya);
-      if (suya) db.registrarConflicto(tabla, fila.id, conOtro, fila, null, null, MOTIVO_OTRO_CODIGO);
+      db.cambiarSola(tabla, { id, cod: conOtro.cod }, suya || callado);
+      if (suya && !callado) db.registrarConflicto(tabla, id, conOtro, fila, null, null, MOTIVO_OTRO_CODIGO);
     });
   }
 }

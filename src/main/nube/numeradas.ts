@@ -5,14 +5,14 @@ import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politi
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import type { SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import type { Versiones } from "./lo-perdido";
-import { editables, esDeAqui, esReciente, selladaEn } from "./repetidas";
+import { editables, esDeAqui, esReciente } from "./repetidas";
 
 /** Dónde lleva su número cada una. */
 const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
@@ -141,19 +141,16 @@ export class Numeradas {
         ultimos.set(serie, n);
         const nuevo = { [numero]: libre, ...(conAsiento && { asiento: n }) };
         hechos++;
-        if (!this.#esPropia(tabla, id)) {
-          db.corregir(tabla, id, nuevo, false);
-          continue;
-        }
-        db.escribir(tabla, { id, ...nuevo });
-        if (!SIN_AVISO.includes(tabla))
-          this.cambios.push(`${TABLES[tabla].label}: ${escrito} ahora es ${libre}`);
+        const callada = SIN_AVISO.includes(tabla);
+        const esPropia = this.#esPropia(tabla, id);
+        db.cambiarSola(tabla, { id, ...nuevo }, esPropia || callada);
+        if (esPropia && !callada) this.cambios.push(`${TABLES[tabla].label}: ${escrito} ahora es ${libre}`);
       }
     });
     return hechos > 0;
   }
 
-  #selloDe = (tabla: Tabla, id: string) => selloDeColumna(selladaEn(this.db, tabla, id), NUMERO[tabla]);
+  #selloDe = (tabla: Tabla, id: string) => this.db.escritaEn(tabla, id, NUMERO[tabla]);
   #esPropia = (tabla: Tabla, id: string) => esDeAqui(this.db, this.#selloDe(tabla, id));
 
   /** Las de aquí cuyo número es de otra, y las que no se presentaron en un mes que se cerró aquí. */

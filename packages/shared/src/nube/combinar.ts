@@ -1,6 +1,6 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
 import { referenciaDe } from "../gestion/vinculos";
-import { parseHlc, type SelloHlc } from "../hlc";
+import { NADIE, parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "../sync/tablas";
@@ -44,6 +44,10 @@ const primero = (historia = ""): SelloHlc => historia.split(" ", 1)[0]!;
 
 /** Quién escribió eso: el equipo del sello, o del primero de una historia. */
 export const autorDe = (historia: string): string => parseHlc(primero(historia))?.nodo ?? "";
+
+/** Lo último que alguien escribió en esa historia: lo que cambió solo sigue siendo de quien lo había escrito. */
+export const loEscrito = (historia = ""): SelloHlc =>
+  historia.split(" ").find(sello => autorDe(sello) !== NADIE) ?? "";
 
 /** El sello de la columna y, detrás, lo último que quien la escribió había visto en ella de cada uno de los demás. */
 export function historiaDe({ hlc, sellos, deleted }: Sellada, columna: string): string {
