@@ -206,9 +206,9 @@ class Presupuestista extends Persona {
     const sinSubpresupuesto = conItem.flatMap(({ id, subp }) =>
       subp && !subpresupuestos.has(subp) ? `${id} en ${subp} de ${NINGUNA}` : [],
     );
-    // De lo que el servidor olvidó no se sabe quién lo ordenó al último.
-    const olvido = this.partida.diario.includes("Servidor vuelve");
-    const ordenables = olvido ? [] : conItem;
+    // Lo que se agrega mientras otro divide el presupuesto, o el servidor olvida, puede quedar lejos de su capítulo.
+    const otraLista = this.partida.diario.some(paso => / (vuelve|divide|une)$/.test(paso));
+    const ordenables = otraLista ? [] : conItem;
     const desordenados = [...agruparPor(ordenables, ({ subp }) => subp)].flatMap(([subp, suyas]) =>
       suyas.some((fila, i) => i > 0 && compararItem(suyas[i - 1]!.item, fila.item) > 0)
         ? `Lo de «${subp ?? ""}» sin orden en ${NINGUNA}`
