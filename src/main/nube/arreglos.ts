@@ -5,6 +5,7 @@ import type { Memoria } from "./a-medias";
 import { AdjuntosSueltos } from "./adjuntos-sueltos";
 import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
+import { CostosTarde } from "./costos-tarde";
 import { DeLosDos } from "./de-los-dos";
 import { EnSuTitulo } from "./en-su-titulo";
 import { IndicesCorridos } from "./indices-corridos";
@@ -35,6 +36,7 @@ interface Arreglo {
 
 export class Arreglos {
   readonly codigos: CodigosCruzados;
+  readonly costosTarde: CostosTarde;
   readonly deLosDos: DeLosDos;
   readonly numeradas: Numeradas;
   readonly planillas: Planillas;
@@ -47,6 +49,7 @@ export class Arreglos {
   constructor(db: ObraDb, meses: MesesPresentados) {
     this.#titulos = new EnSuTitulo(db);
     this.codigos = new CodigosCruzados(db, this.#titulos.cambiaDeSubpresupuesto);
+    this.costosTarde = new CostosTarde(db);
     this.deLosDos = new DeLosDos(db);
     this.numeradas = new Numeradas(db);
     this.planillas = new Planillas(db);
@@ -57,6 +60,7 @@ export class Arreglos {
       new IndicesCorridos(db),
       this.codigos,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
+      this.costosTarde,
       this.deLosDos,
       new MismoMes(db),
       this.planillas,

@@ -84,7 +84,7 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
     (tabla === "adjuntos" || permisoEscritura(rol, { tbl: tabla, despues: {}, deleted: 0 }).ok);
 };
 
-type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc, escrito: Partial<FilaObra>];
+export type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc, escrito: Partial<FilaObra>];
 
 export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => db.esPropio(hlc ?? "");
 

@@ -387,7 +387,7 @@ export class ServicioNube {
   #contar(
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
-    { tablas, reselladas, rechazos, observados, deLosDos, renumeradas }: ResultadoObra,
+    { tablas, reselladas, rechazos, observados, deLosDos, renumeradas, tardios }: ResultadoObra,
     cerrados: readonly (number | null)[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
@@ -403,6 +403,10 @@ export class ServicioNube {
       [
         "Otra persona usó los mismos números y lo suyo tomó los que seguían. Si ya los escribió en un documento, corríjalo.",
         renumeradas,
+      ],
+      [
+        "Otra persona cerró el mes de estos costos antes de recibirlos. Quedaron en Costos como «Ajuste posterior al cierre».",
+        tardios,
       ],
     ];
     for (const [aviso, cuales] of porRevisar)

@@ -34,6 +34,8 @@ export interface ResultadoObra extends ResultadoSync {
   deLosDos: readonly string[];
   /** Lo de este equipo que tomó otro número y se cita fuera del programa, porque otra persona usó el mismo. */
   renumeradas: readonly string[];
+  /** Costos de este equipo que entraron como ajuste, porque otra persona cerró antes su mes. */
+  tardios: readonly string[];
 }
 
 export interface DeLaSesion {
@@ -58,6 +60,7 @@ export async function sincronizarObra(
     observados: new Set<string>(),
     deLosDos: new Set<string>(),
     renumeradas: new Set<string>(),
+    tardios: new Set<string>(),
   };
   const porCompletar = new Map<string, unknown>();
   const sobrantes = new Set<NonNullable<ReturnType<typeof sobranteDe>>>();
@@ -116,6 +119,7 @@ export async function sincronizarObra(
       renombrar?.(arreglos.codigos.renombrados());
       for (const aviso of arreglos.deLosDos.avisos) avisos.deLosDos.add(aviso);
       for (const cambio of arreglos.numeradas.cambios) avisos.renumeradas.add(cambio);
+      for (const costo of arreglos.costosTarde.avisos) avisos.tardios.add(costo);
       resultado = {
         ...(resultado ?? ultimo),
         tablas: new Set([
@@ -142,6 +146,7 @@ export async function sincronizarObra(
       observados: [...avisos.observados],
       deLosDos: [...avisos.deLosDos],
       renumeradas: [...avisos.renumeradas],
+      tardios: [...avisos.tardios],
     };
   } catch (error) {
     if (aMedias) {
