@@ -23,3 +23,28 @@ it.each([1, 2, 3, 4, 5, 6])(
     expect(await beto.subir()).toMatchObject({ deLosDos: [], renumeradas: [] });
   },
 );
+
+const PAGO = { ref: "CB-4", per: 3, concepto: "Valorización", importe: 10654.69, fecha: "2026-07-20" };
+const FACTURA = { ref: "CO-12", doc: "Factura 1300", importe: 3100, fecha: "2026-07-20" };
+it.each([
+  ["cobros", PAGO, { ...PAGO, fecha: "2026-07-21", doc: "Transferencia" }, ["Cobros: CB-4"]],
+  ["cobros", PAGO, { ...PAGO, ref: "CB-5", fecha: "2026-07-21" }, ["Cobros: CB-4, CB-5"]],
+  ["cobros", PAGO, { ...PAGO, ref: "CB-5", per: 4, fecha: "2026-07-21" }, []],
+  ["costos", FACTURA, { ...FACTURA, doc: "Factura 1300 cemento", importe: 3658 }, ["Costos: CO-12"]],
+  [
+    "costos",
+    FACTURA,
+    { ...FACTURA, ref: null, doc: "FACTURA N° 1300", fecha: "2026-07-21" },
+    ["Costos: CO-12, FACTURA N° 1300"],
+  ],
+  ["costos", FACTURA, FACTURA, []],
+])(
+  "lo mismo registrado por dos en %s con una diferencia queda dos veces, y se avisa",
+  async (tabla, suyo, otro, aviso) => {
+    const { ana, beto, luego } = await dosPersonas(() => {});
+    luego(() => ana.sesion.guardarFilas(tabla, [{ id: "a", ...suyo }]));
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...otro }]));
+    await ana.subir();
+    expect(await beto.subir()).toMatchObject({ deLosDos: aviso });
+  },
+);

@@ -1,12 +1,22 @@
-// Dos personas midieron o analizaron a la vez la misma partida: quedan las filas de ambas, y alguien tiene que revisarlas.
+// Dos personas midieron la misma partida, o registraron el mismo pago, a la vez: quedan las filas de ambas, y alguien tiene
+// que revisarlas.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { texto } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
+import { nombreCon } from "./repetidas";
 
-const TABLAS = ["metrados", "apu"] as const;
+/** Con qué se reconoce que dos filas son de lo mismo. La primera las nombra. */
+const DE_LO_MISMO = {
+  metrados: [["par"]],
+  apu: [["par"]],
+  costos: [["ref"], ["doc", "importe"]],
+  cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
+} as const;
+const TABLAS = Object.keys(DE_LO_MISMO) as (keyof typeof DE_LO_MISMO)[];
 
 export class DeLosDos {
   readonly #deAqui = new Set<string>();
@@ -30,12 +40,21 @@ export class DeLosDos {
   /** No cambia nada: solo lo dice. */
   arreglar(): string[] {
     for (const tabla of this.#deAqui.size > 0 && this.#llegaron.size > 0 ? TABLAS : []) {
-      const filas = this.db.listado(tabla) as readonly FilaObra[];
-      const partidasDe = (ids: ReadonlySet<string>) =>
-        new Set(filas.flatMap(({ id, par }) => (ids.has(id) && texto(par)) || []));
-      const alla = partidasDe(this.#llegaron);
-      const comunes = [...partidasDe(this.#deAqui)].filter(par => alla.has(par));
-      if (comunes.length > 0) this.avisos.push(`${TABLES[tabla].label}: ${comunes.join(", ")}`);
+      const nuevas = (this.db.listado(tabla) as readonly FilaObra[]).filter(
+        ({ id }) => this.#deAqui.has(id) || this.#llegaron.has(id),
+      );
+      const modos: readonly (readonly string[])[] = DE_LO_MISMO[tabla];
+      const nombreDe = (fila: FilaObra) =>
+        modos
+          .flat()
+          .map(campo => texto(fila[campo]))
+          .find(Boolean);
+      const iguales = modos.flatMap(campos => [...agruparPor(nuevas, fila => nombreCon(campos, fila))]);
+      const comunes = iguales.flatMap(([nombre, filas]) => {
+        const deAmbos = [this.#deAqui, this.#llegaron].every(suyas => filas.some(({ id }) => suyas.has(id)));
+        return nombre && deAmbos ? filas.map(nombreDe) : [];
+      });
+      if (comunes.length > 0) this.avisos.push(`${TABLES[tabla].label}: ${[...new Set(comunes)].join(", ")}`);
     }
     return [];
   }

@@ -62,8 +62,11 @@ const POR_SU_NUMERO: Readonly<Record<string, readonly (readonly [tabla: string, 
 export const TABLAS_NOMBRADAS = Object.keys(NOMBRADAS);
 export const esNombrada = (tabla: string): boolean => Object.hasOwn(NOMBRADAS, tabla);
 
-export function nombreUnico(tabla: string, fila: FilaObra | null | undefined): string | null {
-  const partes = (NOMBRADAS[tabla] ?? ["cod"]).map(campo => leer(campo, fila?.[campo]));
+export const nombreUnico = (tabla: string, fila: FilaObra | null | undefined): string | null =>
+  nombreCon(NOMBRADAS[tabla] ?? ["cod"], fila);
+/** Nulo si le falta alguno de esos datos. */
+export function nombreCon(campos: readonly string[], fila: FilaObra | null | undefined): string | null {
+  const partes = campos.map(campo => leer(campo, fila?.[campo]));
   return partes.includes("") ? null : partes.join("\0");
 }
 const claveDe = (tabla: string, fila: FilaObra): string | null =>

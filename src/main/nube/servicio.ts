@@ -397,7 +397,7 @@ export class ServicioNube {
     const porRevisar: readonly (readonly [aviso: string, cuales: readonly string[]])[] = [
       ["Otro equipo envió valores que las hojas no admiten. Revíselos.", observados],
       [
-        "Otra persona trabajó al mismo tiempo en las mismas partidas y quedaron las filas de las dos. Revise que no se repitan.",
+        "Otra persona trabajó al mismo tiempo en lo mismo y quedaron las filas de las dos. Revise que no se repitan.",
         deLosDos,
       ],
       [
