@@ -5,7 +5,11 @@ import type { ObraSesion } from "../db/sesion";
 import { llenarObra, type Tablas } from "../puente/obra-de-prueba";
 import { PuenteMotor } from "../puente/puente";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
-import { proponerRegularizaciones } from "../servicios/indices/regularizaciones-operar";
+import { bloqueoRegularizaciones } from "../servicios/indices/regularizaciones-controles";
+import {
+  aplicarRegularizaciones,
+  proponerRegularizaciones,
+} from "../servicios/indices/regularizaciones-operar";
 import { operarMetrados } from "../servicios/metrados/metrados";
 import { operarGastos } from "../servicios/presupuesto/gastos-generales";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
@@ -49,13 +53,16 @@ function conAdicional(sesion: ObraSesion): void {
   });
 }
 
-/** El mes 1 se cerró con un índice provisional, que ya tiene su definitivo. */
-function porRegularizar(sesion: ObraSesion): void {
+function conIndiceProvisional(sesion: ObraSesion): void {
   llenarObra(sesion, { reajuste_tipo: [{ per: 1, tipo: "Provisional" }] });
   motorDe(sesion).cerrarPeriodo({ usuario: "Ana", fecha: HOY });
   escribir(sesion, "proyecto", { id: "proyecto", corte: 2 });
+}
+
+/** El mes 1, que se cerró con un índice provisional, ya tiene su definitivo. */
+function conDefinitivo(sesion: ObraSesion, valor: number): void {
   const [indice] = sesion.db.listado("reajuste_indice");
-  sesion.guardarFilas("reajuste_indice", [{ id: indice!.id, valor: 230 }]);
+  sesion.guardarFilas("reajuste_indice", [{ id: indice!.id, valor }]);
   sesion.guardarFilas("reajuste_tipo", [
     { id: sesion.db.listado("reajuste_tipo")[0]!.id, tipo: "Definitivo" },
   ]);
@@ -88,7 +95,10 @@ it.each<
   [
     "cobrar una regularización",
     ["regularizaciones"],
-    porRegularizar,
+    s => {
+      conIndiceProvisional(s);
+      conDefinitivo(s, 230);
+    },
     s => proponerRegularizaciones(s, calcular(s), HOY, { confirmado: true }),
   ],
   [
@@ -127,4 +137,28 @@ it("de un trámite que dos empezaron a la vez, nadie perdió la casilla que marc
   marcar(beto, "b", { "OP:Plano": true });
   await alDia();
   expect([ana, beto].map(({ sesion }) => listarConflictos(sesion))).toEqual([[], []]);
+});
+
+it("no se cierra cobrando lo que uno propuso con un índice que la nube no le aceptó", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(conIndiceProvisional);
+  const regularizar = (sesion: ObraSesion) => {
+    proponerRegularizaciones(sesion, calcular(sesion), HOY, { confirmado: true });
+    aplicarRegularizaciones(sesion, { confirmado: true });
+  };
+  for (const [{ sesion }, indice] of [
+    [ana, 230],
+    [beto, 240],
+  ] as const)
+    luego(() => {
+      sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+      conDefinitivo(sesion, indice);
+      regularizar(sesion);
+    });
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(bloqueoRegularizaciones(sesion, calcular(sesion))).toMatch("sugerida 180.16, registrada 270.24");
+  luego(() => regularizar(beto.sesion));
+  await alDia();
+  expect(bloqueoRegularizaciones(ana.sesion, calcular(ana.sesion))).toBeNull();
+  expect(ana.sesion.db.listado("calendario_manual")).toMatchObject([{ per: 2, rregm: 180.16 }]);
 });

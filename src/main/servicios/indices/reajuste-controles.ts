@@ -20,6 +20,7 @@ import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { controlesFactoresInei } from "./reajuste-factores-inei";
 import {
   conIndiceDefinitivo,
+  esDeMas,
   estaCerrado,
   notable,
   regularizacionesPorOrigen,
@@ -238,8 +239,9 @@ function deLiquidacionConReajuste(
 function deRegularizacionesRegistradas(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
   const tabla = sesion.db.listado("regularizaciones");
   const hallazgo = tabla.length > 0 ? revisar : informar;
+  const deMas = esDeMas(sesion);
   const pendientes = regularizacionesPorOrigen(sesion, r)
-    .filter(({ dif, tipoCierre }) => notable(dif) && tipoCierre !== "Definitivo")
+    .filter(origen => notable(origen.dif) && origen.tipoCierre !== "Definitivo" && !deMas(origen))
     .map(origen => {
       const { per, mes, sugerida, registrada, pendiente, dif } = origen;
       const proponer =

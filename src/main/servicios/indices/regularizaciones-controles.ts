@@ -5,7 +5,14 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Lectura, leerProyecto, numero } from "../filas";
 import { revisar } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
-import { estaCerrado, notable, periodosDeCobro, regularizacionesPorOrigen, sumar } from "./regularizaciones";
+import {
+  esDeMas,
+  estaCerrado,
+  notable,
+  periodosDeCobro,
+  regularizacionesPorOrigen,
+  sumar,
+} from "./regularizaciones";
 
 export function controlesRegularizaciones(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
   if (leerProyecto(sesion).txt("version_calculo") !== "2" || r.config.reajDif) return [];
@@ -27,9 +34,10 @@ const conBloqueo = (control: ItemControl, bloquea: boolean): ItemControl => ({
 
 function definitivasQueNoCoinciden(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
   const cierres = cierresCerrados(sesion);
+  const deMas = esDeMas(sesion);
   return regularizacionesPorOrigen(sesion, r)
-    .filter(({ tipoCierre, dif }) => tipoCierre === "Definitivo" && notable(dif))
-    .map(({ per, sugerida, registrada }) => {
+    .filter(origen => (origen.tipoCierre === "Definitivo" && notable(origen.dif)) || deMas(origen))
+    .map(({ per, tipoCierre, sugerida, registrada }) => {
       const propias = sesion.db.listado("regularizaciones").filter(({ origen }) => origen === per);
       const abiertos = periodosDeCobro(propias).filter(cobro => !cierres.has(cobro));
       const consejo =
@@ -38,7 +46,8 @@ function definitivasQueNoCoinciden(sesion: Lectura, r: ResultadoMotor): ItemCont
           : propias.length > 0 || notable(registrada)
             ? "El cobro ya está cerrado: revise la diferencia y documente su corrección en un período abierto o en la liquidación; los cierres se conservan"
             : "Todavía no se cobró: en Reajuste, use «Proponer regularizaciones»";
-      const texto = `La regularización de P${per} ya no coincide con su cierre definitivo: sugerida ${f2(sugerida)}, registrada ${f2(registrada)}. ${consejo}.`;
+      const conQue = tipoCierre === "Definitivo" ? "su cierre definitivo" : "sus índices definitivos";
+      const texto = `La regularización de P${per} ya no coincide con ${conQue}: sugerida ${f2(sugerida)}, registrada ${f2(registrada)}. ${consejo}.`;
       return conBloqueo(
         revisar(texto, registrada, sugerida, "Reajuste"),
         abiertos.some(cobro => cobro === r.config.corte),

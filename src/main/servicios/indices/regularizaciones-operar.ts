@@ -24,6 +24,7 @@ import {
   conIndiceDefinitivo,
   imputacionSinTabla,
   notable,
+  PROPUESTA,
   type RegularizacionOrigen,
   regularizacionesPorOrigen,
   sumar,
@@ -83,7 +84,7 @@ export function proponerRegularizaciones(
       cobro,
       monto: pendiente!,
       fecha: hoy,
-      doc: "Propuesta: índices definitivos",
+      doc: PROPUESTA,
     }),
   );
   const valorizadas = cobradas.filter(enSuCierre(sesion, cobradas));

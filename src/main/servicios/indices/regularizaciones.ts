@@ -150,3 +150,15 @@ export const conIndiceDefinitivo = ({
   tipoActual,
 }: Pick<RegularizacionOrigen, "tipoCierre" | "tipoActual">): boolean =>
   tipoActual === "Definitivo" || (tipoCierre !== "Provisional" && tipoActual !== "Provisional");
+
+/** El documento de la que propone el programa. */
+export const PROPUESTA = "Propuesta: índices definitivos";
+
+/** La que se propuso con un índice que después fue otro, y pasa de lo que sale del que quedó. */
+export const esDeMas =
+  ({ db }: Lectura) =>
+  (origen: RegularizacionOrigen): boolean =>
+    conIndiceDefinitivo(origen) &&
+    notable(origen.dif) &&
+    origen.dif * origen.sugerida <= 0 &&
+    db.listado("regularizaciones").some(fila => fila.origen === origen.per && fila.doc === PROPUESTA);
