@@ -80,6 +80,25 @@ it("el balance no cuenta lo revertido ni lo que pasó a otro almacén", () => {
   expect(linea()?.recurso).toBe(true);
 });
 
+it("el balance de un mes no cuenta lo que se recibió o se usó después", () => {
+  const s = obraVacia();
+  llenarObra(s, { recursos: [{ cod: "CEM", desc: "Cemento", tipo: "Material", und: "bol", precio: 5 }] });
+  const deMarzo: Paso[] = [
+    ["Recepción", 7, 2333, "2024-03-31"],
+    ["Salida", 5, 1666, "2024-03-31"],
+  ];
+  const despues: Paso[] = [
+    ["Recepción", 3, 900, "2024-04-01"],
+    ["Salida", 4, 1200, "2024-04-02"],
+  ];
+  const balance = (pasos: readonly Paso[], corte: number) => {
+    escribir(s, "proyecto", { id: "proyecto", corte });
+    return balanceMateriales(s, calcular(s), almacenConMovimientos(pasos));
+  };
+  expect(balance([...deMarzo, ...despues], 1)).toEqual(balance(deMarzo, 1));
+  expect(balance([...deMarzo, ...despues], 2)).toMatchObject([{ recibido: 10, consumido: 9, saldo: 1 }]);
+});
+
 it("un insumo que cambia de código sigue siendo el mismo material", () => {
   const s = obraVacia();
   const g = almacenConMovimientos();

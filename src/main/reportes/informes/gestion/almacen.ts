@@ -180,8 +180,11 @@ export function balanceMateriales(
     }));
   const cantidadDe = ({ cantidad }: { readonly cantidad: unknown }): number => Number(cantidad) || 0;
   const [requerido, comprado] = [totalizar(g.necesidades, cantidadDe), totalizar(compras, cantidadDe)];
-  const { recibido, consumido } = movidos(g.movimientos);
-  const existencias = inventario(g);
+  // Se compara con lo programado hasta el mismo día.
+  const fin = r.calendario[corte - 1]?.fin;
+  const movimientos = fin ? g.movimientos.filter(({ fecha }) => fecha <= fin) : g.movimientos;
+  const { recibido, consumido } = movidos(movimientos);
+  const existencias = inventario({ ...g, movimientos });
   const saldos = totalizar(existencias, ({ cantidad }) => cantidad);
   const valores = totalizar(existencias, ({ valor }) => valor);
   return g.materiales.map(({ id, codigo, nombre, unidad }) => {
@@ -230,6 +233,6 @@ export function pdfBalanceMateriales(sesion: Lectura, r: ResultadoMotor, g: Docu
     titulos.length,
   );
   return `<table>${cabecera(titulos, 3)}<tbody>${filas.join("") || vacia}</tbody></table>${nota(
-    `Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
+    `Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). Recibido, consumido y saldo: hasta el fin del período. Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
   )}`;
 }
