@@ -159,3 +159,13 @@ it("una obra privada no recibe los avisos del trámite público", () => {
   const sesion = abrir({ regimen: "Privado" }, { f_inicio: "2025-03-03", f_presenta: "2025-04-01" });
   expect(controlesLiquidacion(sesion, r, "2026-01-01")).toEqual([]);
 });
+
+it.each([
+  ["dos personas iniciaron el trámite a la vez", {}, ["2 filas"]],
+  ["la anterior se observó: es su historia", { f_pronuncia: "2025-05-02", resultado: "Observada" }, []],
+])("%s", (_, anterior, avisos) => {
+  const sesion = abrir({ regimen: "Privado" }, { f_inicio: "2025-03-03", ...anterior });
+  escribir(sesion, "liquidacion_tramite", { f_presenta: "2025-04-10" });
+  const textos = controlesLiquidacion(sesion, r, "2025-04-11").map(({ texto }) => texto);
+  expect(textos).toEqual(avisos.map(aviso => expect.stringContaining(aviso)));
+});

@@ -52,6 +52,7 @@ export function controlesLiquidacion(
   return [
     ...adelantosPendientes(caso),
     ...sinConstatar(caso),
+    ...enVariasFilas(caso),
     ...(esPublico(obra.proyecto)
       ? [
           ...presentacion(caso),
@@ -98,6 +99,24 @@ function sinConstatar({ sesion, t, norma }: Caso): ItemControl[] {
       "—",
       "Acta",
       CONSTATACION,
+    ),
+  ];
+}
+
+/** Los anteriores son su historia, salvo que nadie se pronunciara: dos personas lo iniciaron a la vez. */
+function enVariasFilas({ sesion }: Caso): ItemControl[] {
+  const sinTerminar = sesion.db
+    .listado("liquidacion_tramite")
+    .slice(0, -1)
+    .filter(fila => !fila.resultado && !dia(fila.f_pronuncia) && !dia(fila.f_consentida));
+  const n = sinTerminar.length + 1;
+  if (n === 1) return [];
+  return [
+    revisar(
+      `Liquidación: el trámite está en ${n} filas y para los plazos y los saldos solo cuenta la última. Pase a ella lo que tengan las demás y quítelas`,
+      n,
+      1,
+      LIQUIDACION,
     ),
   ];
 }
