@@ -136,8 +136,8 @@ export async function vaciarConAviso(): Promise<boolean> {
 const exportando = new Set<string>();
 const PARA_ABRIRLO_MS = 12_000;
 
-/** Dice dónde quedó un archivo y ofrece ir a él. */
-export const avisarArchivo = (texto: string, ruta: string) =>
+/** Dice dónde quedó un archivo y ofrece ir a él; aparte, lo que le falta. */
+export function avisarArchivo(texto: string, ruta: string, aviso = ""): void {
   mostrarAviso("ok", `${texto}: ${ruta}`, undefined, {
     duracion: PARA_ABRIRLO_MS,
     accion: {
@@ -145,6 +145,8 @@ export const avisarArchivo = (texto: string, ruta: string) =>
       hacer: () => invocarConAviso("app:mostrarArchivo", { ruta }),
     },
   });
+  if (aviso) mostrarAviso("aviso", aviso, undefined, { duracion: PARA_ABRIRLO_MS });
+}
 
 async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: object, rotulo: string) {
   const pedido = JSON.stringify([canal, datos]);
@@ -152,10 +154,11 @@ async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: 
   exportando.add(pedido);
   const terminar = mostrarAviso("info", `Preparando el ${rotulo}…`, undefined, { duracion: Infinity });
   // Un documento exportado con una celda a medio escribir saldría con la cifra anterior.
-  const hecho = (await vaciarConAviso()) && (await invocarConAviso<{ ruta: string }>(canal, datos));
+  const hecho =
+    (await vaciarConAviso()) && (await invocarConAviso<{ ruta: string; aviso?: string }>(canal, datos));
   terminar();
   exportando.delete(pedido);
-  if (hecho) avisarArchivo(`${rotulo} guardado`, hecho.ruta);
+  if (hecho) avisarArchivo(`${rotulo} guardado`, hecho.ruta, hecho.aviso);
 }
 
 export const exportarPdf = (reporte: string, opciones: object = {}): Promise<void> =>

@@ -26,6 +26,7 @@ import { CSS_DOC, cuerpoInforme } from "../reportes/informe-residente/documento"
 import { fotosDe, pdfInforme } from "../reportes/informe-residente/pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { miniatura } from "../servicios/galeria/imagen";
+import { fotosEnOtroEquipo } from "../servicios/galeria/vinculos";
 import { proyectoDelPeriodo } from "../servicios/periodos-cerrados";
 import type { OpcionesSistema } from "./opciones";
 
@@ -113,7 +114,9 @@ async function exportar({ app, dirRenderer, v, s, motor, datos }: Pedido) {
         };
   await escribirSalida(ruta, bytes);
   const { secciones } = modelo;
-  return { ruta, bytes: bytes.length, paginas, fotos: fotosDe(modelo).length, secciones: secciones.length };
+  const fotos = fotosDe(modelo).length;
+  const aviso = fotos > 0 ? "" : fotosEnOtroEquipo(s, { documento: "informe", per, registro: "" });
+  return { ruta, bytes: bytes.length, paginas, fotos, secciones: secciones.length, aviso };
 }
 
 // ——— Canales ———

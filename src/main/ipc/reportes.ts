@@ -114,9 +114,10 @@ export function registrarReportes(
       const obra = obraDe(app, remitente);
       const { nombre } = obra.s;
       const { doc, ruta } = Object(datos.opciones);
-      const { titulo, imprimir } = await armarInforme(app, dirRenderer, obra, datos);
+      const { titulo, aviso, imprimir } = await armarInforme(app, dirRenderer, obra, datos);
       const base = `${nombre} - ${titulo}${sufijo(obra, datos.reporte, doc)}`;
-      return guardar(obra, base, "pdf", imprimir, ruta);
+      const guardado = await guardar(obra, base, "pdf", imprimir, ruta);
+      return guardado && { ...guardado, aviso };
     },
     "obra:exportarXlsx": async (remitente, datos) => {
       const obra = obraDe(app, remitente);

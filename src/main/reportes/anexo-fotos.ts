@@ -3,7 +3,7 @@ import { texto } from "@marevia/shared/leer";
 import { ambitoValorizacion } from "../servicios/ejecucion/valorizaciones-independientes-ambito";
 import type { FotoPanel } from "../servicios/galeria/reportes";
 import { fotosPanel, fotosVinculadas } from "../servicios/galeria/reportes";
-import { fotosDocumento } from "../servicios/galeria/vinculos";
+import { fotosDocumento, fotosEnOtroEquipo } from "../servicios/galeria/vinculos";
 import type { TipoReporte } from "./claves";
 import type { CtxReporte } from "./contexto";
 import { hojasFotos } from "./fotos";
@@ -39,6 +39,10 @@ export function anexoFotos(clave: TipoReporte, c: Contexto): string {
   const fotos = fotosVinculadas(c.sesion, destino);
   return fotos.length > 0 ? seccion("Registro fotográfico", hojas(c, fotos), "anexo-fotos") : "";
 }
+
+/** Por qué el informe del mes sale sin sus fotos, si pueden estar en otro equipo. */
+export const avisoFotos = (clave: TipoReporte, c: Contexto): string =>
+  clave === "valorizacion" || clave === "informe" ? fotosEnOtroEquipo(c.sesion, DOCUMENTO[clave](c)) : "";
 
 /**
  * Las vistas fotográficas del expediente para el SEACE; vacías mientras el período no tenga ninguna. Cada

@@ -8,7 +8,7 @@ import type { Escritorio } from "../escritorio/contrato";
 import type { PuenteMotor } from "../puente/puente";
 import { type Proyecto, texto } from "../servicios/filas";
 import { periodosDelReporte } from "../servicios/horizonte";
-import { anexoFotos } from "./anexo-fotos";
+import { anexoFotos, avisoFotos } from "./anexo-fotos";
 import { DEL_PRESUPUESTO, DOCUMENTOS_FORMALES, esTipoReporte, HORIZONTAL, TITULOS } from "./claves";
 import { CONSTRUCTORES } from "./constructores";
 import type { CtxReporte, Cuerpo, Opciones } from "./contexto";
@@ -70,7 +70,7 @@ export async function armarInforme(
   dirRenderer: string,
   { s: sesion, motor }: ObraAbierta,
   pedido: PedidoReporte,
-): Promise<{ titulo: string; imprimir: () => Promise<Uint8Array> }> {
+): Promise<{ titulo: string; aviso: string; imprimir: () => Promise<Uint8Array> }> {
   const clave = String(pedido.reporte ?? "");
   if (!esTipoReporte(clave)) throw new ErrorUsuario(`Reporte desconocido: ${clave}`);
   const opciones = Object(pedido.opciones) as Opciones;
@@ -91,7 +91,8 @@ export async function armarInforme(
     horizontal: propio.horizontal ?? HORIZONTAL.has(clave),
     pie: DEL_PRESUPUESTO.has(clave) ? costoAl(proyecto) : undefined,
   };
-  return { titulo, imprimir: () => htmlAPdf(app.escritorio, documento, dirRenderer) };
+  const aviso = avisoFotos(clave, { ...c, opciones });
+  return { titulo, aviso, imprimir: () => htmlAPdf(app.escritorio, documento, dirRenderer) };
 }
 
 export async function generarPdf(

@@ -85,6 +85,8 @@ function Informe(props: { datos: DatosInforme; alCambiarPeriodo: (per: number) =
   const exportar = (formato: Formato) =>
     preparar(formato, async () => {
       let hecho = await invocarConAviso("ir:exportar", { per, formato, revisar: true });
+      // Si se preguntó por lo que falta, ya se leyó.
+      const aviso = hecho?.aviso;
       if (hecho?.porCompletar) {
         const [primera] = hecho.porCompletar;
         if (!(await consentirVacias(hecho.porCompletar))) return elegir(primera!.clave);
@@ -92,7 +94,7 @@ function Informe(props: { datos: DatosInforme; alCambiarPeriodo: (per: number) =
       }
       if (!hecho?.ruta) return;
       const paginas = hecho.paginas ? ` (${textoConteo(hecho.paginas, "página", "páginas")})` : "";
-      avisarArchivo(`${formato === "pdf" ? "PDF" : "Word"} guardado${paginas}`, hecho.ruta);
+      avisarArchivo(`${formato === "pdf" ? "PDF" : "Word"} guardado${paginas}`, hecho.ruta, aviso);
     });
 
   const alTeclear = useEffectEvent((evento: KeyboardEvent) => {

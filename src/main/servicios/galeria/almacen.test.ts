@@ -153,6 +153,8 @@ describe("vínculos", () => {
     expect(() => editarUso(sesion, deInforme!.id, { seace: true })).toThrow(
       "Solo las fotos de la valorización",
     );
+    sesion.db.setMeta({ cloud_obra_id: "puente" });
+    expect(() => fotosSeace(sesion, 3)).toThrow("están en el equipo que las agregó");
   });
 
   it("un asiento de la Bitácora toma el período de su fecha y se reconoce aunque ella cambie", async () => {

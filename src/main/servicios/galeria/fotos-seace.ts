@@ -1,14 +1,17 @@
 // Las fotos de la valorización que se eligieron para el SEACE.
 import type { ObraSesion } from "../../db/sesion";
 import { ErrorGaleria } from "./almacen";
-import { bytesUso, elegidasSeace } from "./vinculos";
+import { bytesUso, elegidasSeace, fotosEnOtroEquipo } from "./vinculos";
 
 const MAX_BYTES = 10 * 1024 * 1024;
 
 export function fotosSeace(sesion: ObraSesion, per: number): { nombre: string; bytes: Uint8Array }[] {
   const elegidas = elegidasSeace(sesion, per);
   if (elegidas.length === 0)
-    throw new ErrorGaleria("Elija en la Galería las fotos de la valorización que van al SEACE (hasta 2).");
+    throw new ErrorGaleria(
+      fotosEnOtroEquipo(sesion, { documento: "valorizacion", per, registro: "" }) ||
+        "Elija en la Galería las fotos de la valorización que van al SEACE (hasta 2).",
+    );
   return elegidas.map(({ id }, i) => {
     const bytes = bytesUso(sesion, id);
     if (!bytes) throw new ErrorGaleria("Una foto elegida para el SEACE ya no está en la galería.");

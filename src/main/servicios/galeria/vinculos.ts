@@ -77,6 +77,12 @@ export function destinoValido(sesion: ObraSesion, pedido: unknown, paraEditar = 
 export const usosDe = ({ db }: ObraSesion, destino: DestinoFoto): UsoFoto[] =>
   db.listado("galeria_uso").filter(uso => mismoDocumento(destinoDe(uso), destino));
 
+/** Las fotos no suben con una obra compartida. Vacío si este equipo tiene las del documento, o la obra es solo suya. */
+export const fotosEnOtroEquipo = (sesion: ObraSesion, destino: DestinoFoto): string =>
+  sesion.db.meta().cloud_obra_id && usosDe(sesion, destino).length === 0
+    ? `Este equipo no tiene fotos del período ${destino.per}: las de una obra compartida están en el equipo que las agregó. Si las hay, exporte desde allí.`
+    : "";
+
 export function fotosDocumento(sesion: ObraSesion, destino: DestinoFoto): FotoDocumento[] {
   const fotos = porId(sesion.db.listado("galeria_foto"));
   const imagenes = copias(sesion);
