@@ -7,6 +7,7 @@ import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { NotaCompartida } from "../../kit/NotaCompartida";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { leerEstado, useEstado } from "../../nucleo/estado";
 import { textoConteo, textoTamano } from "../../nucleo/formato";
@@ -51,7 +52,6 @@ function destinoInicial({ corte }: Galeria): DestinoFoto {
 function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Promise<void> }) {
   const editable = usePuedeEditar();
   const obra = useEstado(e => e.obra.obraId);
-  const compartida = useEstado(e => !!e.obra.nube?.obraId);
   const { subiendo } = useLote(obra);
   const [filtros, fijarFiltros] = useRecordado("galeria:filtros", SIN_FILTROS);
   const [pagina, irAPagina] = useRecordado("galeria:pagina", 0);
@@ -139,12 +139,7 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
         Una foto, varios documentos. Cargue las fotos, identifique dónde se tomaron y vincúlelas al período o
         registro correspondiente.
       </NotaAyuda>
-      {compartida && (
-        <p className="banda">
-          En una obra compartida, las fotos de la galería no suben a la nube: cada equipo tiene las que
-          agregó.
-        </p>
-      )}
+      <NotaCompartida que="las fotos de la galería" />
       <div className="gal-partes">
         <div className="gal-fotos">
           <ProgresoLote obra={obra} editable={editable} />

@@ -4,8 +4,10 @@ import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { NotaCompartida } from "../../kit/NotaCompartida";
 import { NotasAviso } from "../../kit/NotasAviso";
 import { TarjetaKpi } from "../../kit/TarjetaKpi";
+import { useEstado } from "../../nucleo/estado";
 import { formatoNumero, textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
@@ -42,6 +44,7 @@ function EquiposHm({ datos }: { datos: DatosEquiposHm }) {
         metodología CAPECO / MTC. Si el Operador de Equipo Pesado ya figura como Mano de Obra en el APU, deje
         el <i>Factor operador = 0</i> para evitar doble conteo.
       </NotaAyuda>
+      <NotaCompartida que="las fichas de costo horario" />
       <NotasAviso avisos={avisos} />
       {filas.length > 0 ? (
         <>
@@ -160,16 +163,24 @@ function Tarjetas({ filas, moneda }: Pick<DatosEquiposHm, "filas" | "moneda">) {
   );
 }
 
-const SinFichas = ({ editable }: { editable: boolean }) => (
-  <EstadoVacio titulo="Sin fichas de costo horario HM">
-    <p>
-      Cargue las 7 fichas referenciales de maquinaria pesada y liviana 2026 o cree una máquina propia para
-      sustentar sus precios unitarios y transferirlos a Recursos.
-    </p>
-    {editable && (
-      <Boton id="btn-hm-vacio-2026" variante="primario" onClick={() => operarHm({ op: "cargar2026" })}>
-        Cargar catálogo referencial 2026 (7 equipos)
-      </Boton>
-    )}
-  </EstadoVacio>
-);
+function SinFichas({ editable }: { editable: boolean }) {
+  const compartida = useEstado(e => !!e.obra.nube?.obraId);
+  return (
+    <EstadoVacio titulo={`Sin fichas de costo horario HM${compartida ? " en este equipo" : ""}`}>
+      <p>
+        {compartida
+          ? "Si otra persona ya calculó con las suyas las tarifas de esta obra, siga en su equipo: las que cargue aquí las reemplazan al pasarlas a Recursos."
+          : "Cargue las 7 fichas referenciales de maquinaria pesada y liviana 2026 o cree una máquina propia para sustentar sus precios unitarios y transferirlos a Recursos."}
+      </p>
+      {editable && (
+        <Boton
+          id="btn-hm-vacio-2026"
+          variante={compartida ? undefined : "primario"}
+          onClick={() => operarHm({ op: "cargar2026" })}
+        >
+          Cargar catálogo referencial 2026 (7 equipos)
+        </Boton>
+      )}
+    </EstadoVacio>
+  );
+}
