@@ -70,7 +70,7 @@ interface Pedido extends ObraDeVentana {
 
 /** En un mes cerrado, lo que dicen el panel y sus papeles. */
 const vista = (p: Pedido, aviso?: string) => ({
-  ...vistaGestion(p.s, p.motor.resultado(), p.app.ent.cfg.usuario, aviso),
+  ...vistaGestion(p.s, p.motor.resultado(), p.app.usuarioEn(p.s), aviso),
   /** Puntos que la obra va por encima del programa valorizado. */
   segunContrato: segunContrato(p.motor.resultado()),
 });
@@ -237,14 +237,7 @@ async function informeSemanalPdf(p: Pedido) {
   exigirMismaObra(p);
   await escribirSalida(
     ruta,
-    await informeSemanal(
-      p.app,
-      p.s,
-      g,
-      corte,
-      responsableObra(p.s, p.app.ent.cfg.usuario),
-      dosPlanes(p.s, r),
-    ),
+    await informeSemanal(p.app, p.s, g, corte, responsableObra(p.s, p.app.usuarioEn(p.s)), dosPlanes(p.s, r)),
   );
   return { ruta };
 }
@@ -317,7 +310,7 @@ export function registrarGestion(app: AppVantrel, _opciones: Pick<OpcionesSistem
     (remitente, datos) => {
       const obra = obraDe(app, remitente);
       const compartida = !!obra.s.db.meta().cloud_obra_id;
-      return atender({ ...obra, app, datos, compartida, autor: autorGestion(obra.s, app.ent.cfg.usuario) });
+      return atender({ ...obra, app, datos, compartida, autor: autorGestion(obra.s, app.usuarioEn(obra.s)) });
     };
   const conSesion = Object.entries(CANALES).map(([canal, atender]) => [canal, conObra(atender)]);
   manejarGrupo(app, {

@@ -43,7 +43,7 @@ export function registrarOperaciones(app: AppVantrel): void {
       }
       return conElPresupuestoAlDia(app, obra, revisar === true, motor =>
         motor.aprobarContrato({
-          usuario: app.ent.cfg.usuario,
+          usuario: app.usuarioEn(obra.s),
           doc: documento,
           fechaDoc: fecha,
           aprobado: aprobado !== false,
@@ -54,9 +54,10 @@ export function registrarOperaciones(app: AppVantrel): void {
 
     "ops:copiarPolinomica": (remitente, { reemplazar }) => {
       const { biblioteca } = app.servicios;
-      return conElPresupuestoAlDia(app, conObra(app, remitente, "reajuste_monomio"), false, motor =>
+      const obra = conObra(app, remitente, "reajuste_monomio");
+      return conElPresupuestoAlDia(app, obra, false, motor =>
         motor.copiarPolinomica({
-          usuario: app.ent.cfg.usuario,
+          usuario: app.usuarioEn(obra.s),
           reemplazar: !!reemplazar,
           indice: (iu, mes, base, area) => biblioteca.valorIu(String(area), iu, mes, base)?.valor ?? null,
         }),
@@ -115,7 +116,7 @@ async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos)
   }
   const fecha = soloTexto(datos.fecha);
   const resultado = motor.cerrarPeriodo({
-    usuario: app.ent.cfg.usuario,
+    usuario: app.usuarioEn(s),
     resp: soloTexto(datos.resp) || undefined,
     obs: soloTexto(datos.obs) || undefined,
     fecha: /^\d{4}-\d{2}-\d{2}$/.test(fecha) ? fecha : undefined,
@@ -185,7 +186,7 @@ async function reabrirUltimo(
     exigirMismaObra(obra);
   }
   const resultado: ResultadoOperacion = motor.reabrirUltimo({
-    usuario: app.ent.cfg.usuario,
+    usuario: app.usuarioEn(s),
     motivo: soloTexto(motivo),
     per: typeof per === "number" ? per : undefined,
     confirmado: confirmado === true,
@@ -226,7 +227,7 @@ async function migrar(app: AppVantrel, remitente: Invocacion, confirmado: boolea
         : null;
   if (motivo) throw new ErrorUsuario(MSG_MIGRAR_SIN_SINCRONIZAR(motivo), "sincronizar");
 
-  const resultado = motor.migrarVersion2({ usuario: app.ent.cfg.usuario });
+  const resultado = motor.migrarVersion2({ usuario: app.usuarioEn(s) });
   app.notificarObra(v);
   if (!resultado.ok) throw new ErrorUsuario(resultado.mensaje);
   // Los demás tienen que saberlo antes de escribir otro índice.

@@ -132,6 +132,21 @@ it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa nervada", metd: 12 });
 });
 
+it("en una obra compartida firma la cuenta, mientras no se escriba otro nombre que el del equipo", async () => {
+  const { db } = await p.abrirObra();
+  const quienAprueba = async () => {
+    for (const monto of [null, 10])
+      await p.pedir("datos:guardar", { tabla: "penalidades", filas: [{ id: "p", monto }] });
+    return db.obtener("penalidades", "p")!.aprob_por;
+  };
+  await conectar();
+  expect(await quienAprueba()).toBe(p.app.ent.cfg.usuario);
+  await p.pedir("sync:subirObra");
+  expect(await quienAprueba()).toBe("ana");
+  await p.pedir("app:settings:set", { usuario: "Ana Rojas" });
+  expect(await quienAprueba()).toBe("Ana Rojas");
+});
+
 it("lo que otra persona puso donde se escribía, y no se alcanzó a ver, lo leen los dos", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -98,7 +98,7 @@ export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: s
 
 export function enlazarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): void {
   tomarRol(ventana, sesion);
-  fijarAutor(sesion.db, () => ({ usuario: app.ent.cfg.usuario, rol: ventana.rol }));
+  fijarAutor(sesion.db, () => ({ usuario: app.usuarioEn(sesion), rol: ventana.rol }));
   ventana.asociar(sesion, () => app.notificarObra(ventana));
   avisarGuardados(app, ventana, sesion);
   if (sesion.errorRespaldo) {

@@ -19,6 +19,9 @@ const MAX_RECIENTES = 12;
 const MINUTO = 60_000;
 const NODO = /^[0-9A-Za-z]{4,16}$/;
 
+/** El nombre que se propone a quien usa el programa. */
+export const usuarioDelEquipo = (): string => usuarioDelSistema().slice(0, 60);
+
 export type NivelLog = "info" | "warn" | "error";
 
 interface OpcionesEntorno {
@@ -91,7 +94,7 @@ export class Entorno {
       canal: "estable",
       syncAuto: false,
       nodeId,
-      usuario: usuarioDelSistema().slice(0, 60),
+      usuario: usuarioDelEquipo(),
       densidad: "compacta",
       ...guardada,
     };

@@ -13,7 +13,7 @@ import type { MotorSql } from "../db/sqlite";
 import type { Escritorio, Invocacion, VentanaNativa } from "../escritorio/contrato";
 import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
 import { estadoPermisos } from "../servicios/contrato/cambios-contractuales";
-import { APP_VERSION, type Entorno, type NivelLog } from "./entorno";
+import { APP_VERSION, type Entorno, type NivelLog, usuarioDelEquipo } from "./entorno";
 import { configurarContextoEscritura } from "./registro";
 import type { VentanaObra } from "./ventana";
 
@@ -120,6 +120,13 @@ export abstract class NucleoApp {
     const v = this.ventanaDe(remitente);
     if (!v.sesion) throw new ErrorUsuario("No hay una obra abierta.", "sin_obra");
     return { v, s: v.sesion };
+  }
+
+  /** Quién hace los cambios. En una obra compartida, su cuenta mientras no escriba otro nombre que el del equipo. */
+  usuarioEn({ db }: ObraSesion): string {
+    const { usuario } = this.ent.cfg;
+    const cuenta = usuario === usuarioDelEquipo() && db.meta().cloud_obra_id && this.nube?.cuenta?.usuario;
+    return cuenta || usuario;
   }
 
   ventanaConRuta(ruta: string): VentanaObra | undefined {
