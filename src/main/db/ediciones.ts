@@ -3,6 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
+import { exigirLoVisto } from "./aprobar-lo-visto";
 import { avisosDeCitas, avisosDeUnidad } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import {
@@ -119,6 +120,7 @@ export class SesionEdiciones extends SesionArchivo {
   ): { limpias: FilaLimpia[]; avisos: AvisoCampo[] } {
     const { db } = this;
     const { limpias, avisos } = revisarFilas(db, conocida(tabla).nombre, filas);
+    exigirLoVisto(db, tabla, limpias);
     sellarAprobaciones(db, tabla, limpias);
     liberarMontosFijos(db, tabla, limpias);
     if (tabla === "contrato") origenDeLaPartida(db, limpias);

@@ -52,6 +52,14 @@ export class SinVer {
     }
   }
 
+  /** Quien lo pidió ya tenía en pantalla ese valor. */
+  seVeia(tabla: string, id: string, columna: string, fila: DatosSync): boolean {
+    const cuando = (que: string) => this.#llegaron.get(claveDe(tabla, id, que));
+    // De la que llegó entera, lo que traía.
+    const llego = cuando(columna) ?? ((fila[columna] ?? null) === null ? 0 : (cuando(LAS_DEMAS) ?? 0));
+    return llego <= this.#vista;
+  }
+
   /** De las columnas que se escriben, las que tienen algo de otro que no se vio. */
   reemplazadas(
     tabla: string,
@@ -63,12 +71,8 @@ export class SinVer {
   ): string[] {
     if (this.#vista === Infinity || this.#llegaron.size === 0) return [];
     const fila = abrir(tabla, antes);
-    const cuando = (columna: string) => this.#llegaron.get(claveDe(tabla, id, columna));
-    // De la que llegó entera se reemplaza lo que traía.
-    const llego = (columna: string) =>
-      cuando(columna) ?? ((fila[columna] ?? null) === null ? 0 : (cuando(LAS_DEMAS) ?? 0));
     const sinVer = (seBorro ? Object.keys(fila) : escritas).filter(
-      columna => columna !== "ord" && llego(columna) > this.#vista && esDeOtro(columna),
+      columna => columna !== "ord" && !this.seVeia(tabla, id, columna, fila) && esDeOtro(columna),
     );
     if (!seBorro) this.#reemplazados.push(...sinVer.map(columna => ({ tabla, columna, fila })));
     else if (sinVer.length > 0) this.#reemplazados.push({ tabla, columna: BORRADA, fila, seBorro });

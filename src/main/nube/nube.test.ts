@@ -271,6 +271,33 @@ it("lo que otra persona cambió con la pregunta de eliminar abierta lo leen los 
   expect(db.obtener("recursos", "r")).toMatchObject({ precio: 99 });
 });
 
+it("no se aprueba la cantidad que otra persona acaba de poner hasta que se ve en pantalla", async () => {
+  await conectar();
+  const { db } = await p.abrirObra();
+  db.escribir("contrato", { cod: "01", und: "m2", cbase: 100, pu: 10, estado: "Aprobado" });
+  db.escribir("avances", { id: "a", fecha: "2026-03-10", par: "01", cant: 2.53, estado: "Borrador" });
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  const visto = db.version;
+  otro.db.escribir("avances", { id: "a", cant: 2.71 });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const aprobar = (version: number) =>
+    p.invocar("datos:guardar", {
+      tabla: "avances",
+      filas: [{ id: "a", estado: "Aprobado" }],
+      visto: version,
+    });
+  expect(await aprobar(visto)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("Otra persona puso 2.71 en «Cantidad» de 01"),
+  });
+  expect(db.obtener("avances", "a")).toMatchObject({ cant: 2.71, estado: "Borrador" });
+  expect(await aprobar(db.version)).toMatchObject({ ok: true });
+  expect(db.obtener("avances", "a")).toMatchObject({ cant: 2.71, estado: "Aprobado" });
+});
+
 it("la línea que otra persona pasó a un código mientras aquí se cambiaba lo sigue sin avisos ni conflictos", async () => {
   await conectar();
   const { db } = await p.abrirObra();

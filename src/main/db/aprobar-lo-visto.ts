@@ -1,0 +1,34 @@
+// Se aprueba lo que se vio, también si otra persona lo cambió justo antes y la pantalla aún no lo mostraba.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { texto } from "@marevia/shared/leer";
+import { estaAprobado, REVISADAS } from "@marevia/shared/nube/combinar";
+import { filaAJson } from "@marevia/shared/sync/filas";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { cifra } from "../../common/formato-num";
+import { fieldOf } from "../../common/schema/index";
+import type { ObraDb } from "./obra-db";
+import type { FilaLimpia } from "./validar-filas";
+
+const cualEs = ({ par, cod, num, concepto }: FilaObra): string =>
+  [par, cod, num, concepto].map(texto).find(Boolean) ?? "";
+
+export function exigirLoVisto(db: ObraDb, tabla: string, filas: readonly FilaLimpia[]): void {
+  for (const { id, ...escrita } of filas) {
+    const hay = id && estaAprobado(escrita.estado) ? db.obtener(tabla, id) : null;
+    if (!hay || estaAprobado(hay.estado)) continue;
+    const sinVer = (REVISADAS[tabla] ?? []).find(
+      columna =>
+        // La que se escribe con la aprobación es la que se aprueba.
+        escrita[columna] === undefined &&
+        !db.sinVer.seVeia(tabla, hay.id, columna, filaAJson(hay)) &&
+        !db.esPropio(db.selloDe(tabla, hay.id, columna)),
+    );
+    if (!sinVer) continue;
+    const valor = hay[sinVer];
+    const hizo = typeof valor === "number" ? `puso ${cifra(valor, 0, 4)} en` : "vació";
+    throw new ErrorUsuario(
+      `Otra persona ${hizo} «${fieldOf(tabla, sinVer)?.label}» de ${cualEs(hay)} antes de que usted aprobara, y no se aprobó nada. Revíselo y apruebe otra vez.`,
+      "sincronizado",
+    );
+  }
+}
