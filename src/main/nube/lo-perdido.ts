@@ -74,8 +74,14 @@ function conFilasDeHoy({ gana, pierde }: Versiones, hoy: DatosSync): DatosSync {
   return { ...pierde, tabla: JSON.stringify(reponerFilas(actuales!, vuelven)) };
 }
 
+/** Lo que perdió en ese es posterior a lo de este, aunque lo supiera antes. */
+const escribioDespues = (ese: FilaConflicto, este: FilaConflicto): boolean =>
+  ese.hlc_perdedor && este.hlc_perdedor && ese.hlc_perdedor !== este.hlc_perdedor
+    ? ese.hlc_perdedor > este.hlc_perdedor
+    : ese.fecha > este.fecha;
+
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
-  const { tbl, row_id, fecha, origen } = conflicto;
+  const { tbl, row_id, origen } = conflicto;
   const [ganadora, pierde] = leerVersiones(conflicto);
   // La que se borró o no se aceptó pudo volver después, con otros datos; o alguien creó otra en su lugar.
   const volvio =
@@ -87,7 +93,7 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
     cambiadas(queda, suya).filter(columna => columna !== MEDIDA);
   const despues = new Set(
     otros
-      .flatMap(otro => (otro.fecha > fecha ? perdidasEn(...leerVersiones(otro)) : []))
+      .flatMap(otro => (escribioDespues(otro, conflicto) ? perdidasEn(...leerVersiones(otro)) : []))
       .filter(columna => !esDeFilas(tbl, columna)),
   );
   // Lo que su fila tenía vacío no se lo quita a la de otro, ni la respuesta que otro agregó.

@@ -343,6 +343,23 @@ it("de un dato que se perdió dos veces se ofrece lo último", async () => {
   ]);
 });
 
+it("también si lo último se escribió antes de saber que lo primero ya se había perdido", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  sesion.guardarFilas("recursos", [{ id: "r", cod: "C", desc: "Cemento", precio: 28 }]);
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  sesion.guardarFilas("recursos", [{ id: "r", precio: 29 }]);
+  await p.pedir("sync:ahora");
+  sesion.guardarFilas("recursos", [{ id: "r", precio: 30 }]);
+  otro.db.escribir("recursos", { id: "r", precio: 35 });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(conflictos.map(({ campos }) => campos)).toMatchObject([[{ quedo: "35", perdio: "30" }]]);
+});
+
 it("dos marcan a la vez documentos distintos del expediente: quedan los dos", async () => {
   await conectar();
   const sesion = await p.abrirObra();
