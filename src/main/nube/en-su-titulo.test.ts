@@ -34,6 +34,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Muro, 02.02 BAJOS, 02.02.01 Bajo, 02.03 ALTOS, 02.03.01 Alto",
   ],
   [
+    "uno lo mueve y quita un subtítulo al que otro le agrega una",
+    ["divide", "suben", "sube", "mueve", "allana", "eleva"],
+    "01 PISOS, 01.01 Piso, 02 MUROS, 02.01 Muro, 02.02 ALTOS, 02.02.01 Ático, 02.03 BAJOS, 02.03.01 Bajo",
+  ],
+  [
     "cada uno mueve otro al mismo lugar",
     ["techa", "suben", "sube", "mueve", "sigue"],
     "01 TECHOS, 01.01 Techo, 02 MUROS, 02.01 Muro, 03 PISOS, 03.01 Piso",
@@ -167,6 +172,20 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
         { item: "01.03", tipo: "Título", desc: "BAJOS", ord: 2.3 },
         { item: "01.03.01", tipo: "Partida", cod: "B1", desc: "Bajo", und: "m2", ord: 2.4 },
       ]),
+    allana: () => {
+      const suyas = ana.sesion.db.listado("partidas").filter(({ desc }) => /^alto/i.test(String(desc)));
+      ana.sesion.borrarFilas(
+        "partidas",
+        suyas.map(({ id }) => id),
+      );
+    },
+    eleva: () =>
+      crearPartida(contextoDe(beto.sesion, null as never, null), {
+        padre: "altos",
+        cod: "A2",
+        desc: "Ático",
+        und: "m2",
+      }),
     invierte: () => bajar(beto, "altos"),
     techa: () =>
       ana.sesion.guardarFilas("partidas", [

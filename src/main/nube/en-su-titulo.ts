@@ -223,8 +223,12 @@ export class EnSuTitulo {
       const [titulo, antes, , subpDeAntes] = this.#suyo(fila.id);
       const estaba = this.#titulo(titulo) !== null;
       if (!estaba) {
-        const hayOtro = this.#fila(titulo)?.item !== antes && ocupados.has(lugarDe({ ...fila, item: antes }));
-        const item = hayOtro ? siguienteItem(this.#ambito(fila), padreDe(antes)) : antes;
+        // El suyo pudo moverse mientras no estaba.
+        const padre = texto(this.#titulo(this.#suyo(titulo)[0])?.item) || padreDe(antes);
+        const suItem = padre + antes.slice(padreDe(antes).length);
+        const hayOtro =
+          this.#fila(titulo)?.item !== suItem && ocupados.has(lugarDe({ ...fila, item: suItem }));
+        const item = hayOtro ? siguienteItem(this.#ambito(fila), padre) : suItem;
         this.#traer(titulo, item);
         ocupados.add(lugarDe({ ...fila, item }));
         movidas.add(titulo);
