@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, NADIE, type SelloHlc } from "@marevia/shared/hlc";
-import { BORRADA, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
+import { BORRADA, escritasEntre, LUGAR, sellosTras } from "@marevia/shared/nube/combinar";
 import { SIN_FILA } from "@marevia/shared/nube/formato";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
 import { filaAJson, soloMira } from "@marevia/shared/sync/filas";
@@ -152,7 +152,8 @@ export class ObraDb extends RemotasDb {
    */
   cambiarSola(tabla: string, { id, ...cambios }: FilaParcial & { id: string }, seCalla = true): void {
     this.escribir(tabla, { id, ...cambios });
-    this.nadieEscribio(tabla, id, Object.keys(cambios), NADIE, seCalla);
+    // Con otro código de su partida, un avance sigue en su lugar.
+    this.nadieEscribio(tabla, id, [...Object.keys(cambios), LUGAR], NADIE, seCalla);
   }
 
   /** Null, sin cambiar nada, cuando la fila no existe o ya estaba borrada. */

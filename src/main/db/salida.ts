@@ -254,10 +254,11 @@ export class SalidaDb extends FilasDb {
     const recientes = columnas.filter(
       columna => selloDeColumna({ hlc: "", sellos }, columna) === instantanea!.hlc,
     );
-    const nuevos = recientes.flatMap(columna => {
+    const nuevos = recientes.map(columna => {
       // Ir con la fila que nombra vale más que dejar de nombrarla.
       const suyo = apenasTras(selloDeColumna(antes, columna), 2, autor);
-      return suyo ? [[columna, unir(suyo, sabiendo ? historiaDe(antes, columna) : "")]] : [];
+      const previa = suyo && !sabiendo ? "" : historiaDe(antes, columna);
+      return [columna, unir(suyo ?? "", previa)];
     });
     const todos = { ...sellos, ...Object.fromEntries(nuevos) };
     this.#guardarInstantanea(Number(seq), { ...instantanea!, sellos: todos });

@@ -115,7 +115,7 @@ export class AsientosCitados {
     if (suyo === numero || !llevaSuNumero(asiento)) return false;
     const valor = typeof fila[campo] === "number" ? suyo : String(suyo);
     if (!this.#admite(tabla, fila, { ...fila, [campo]: valor })) return false;
-    this.db.escribir(tabla, { id: fila.id, [campo]: valor });
+    this.db.cambiarSola(tabla, { id: fila.id, [campo]: valor });
     this.#citados.set(cual, [Number(valor), asiento.id]);
     return true;
   }

@@ -180,7 +180,7 @@ export class CodigosCruzados {
       tocar(cita, () =>
         conocida
           ? this.db.corregir(cita, fila.id, { [campo]: cod }, true)
-          : this.db.escribir(cita, { id: fila.id, [campo]: cod }),
+          : this.db.cambiarSola(cita, { id: fila.id, [campo]: cod }),
       );
     }
   }

@@ -379,3 +379,22 @@ it.each([
       ).toEqual([`b ${serie}-02`, `z ${serie}-01`]);
   },
 );
+
+it.each([{ cant: 8 }, { fecha: "2026-04-30" }, { estado: "Aprobado" }])(
+  "al cambiar de código la partida de un avance, queda lo que su autor hacía a la vez en él: %o",
+  async cambio => {
+    const { ana, beto, luego, alDia } = await obra();
+    luego(() => registrar(beto, "b", "Muro", 25));
+    luego(() =>
+      beto.sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-03-31", par: "AD-02", cant: 5 }]),
+    );
+    await beto.subir();
+    luego(() => registrar(ana, "a", "Cuneta", 30));
+    luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", ...cambio }]));
+    await luego(ana.subir);
+    await alDia();
+    for (const { db } of [ana.sesion, beto.sesion])
+      expect(db.obtener("avances", "v")).toMatchObject({ par: db.obtener("contrato", "b")!.cod, ...cambio });
+    expect(perdio(beto)).toEqual(["Contrato: Código AD-02"]);
+  },
+);

@@ -186,14 +186,14 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
   const [, sello] = loDeAqui(db, tabla, sobra.id) ?? [];
   if (sello) anotar(db, queda, [tabla, sobra, sello, sobra]);
   for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
-    if (ref_tbl === tabla) db.escribir("adjuntos", { id, ref_id: queda.id });
+    if (ref_tbl === tabla) db.cambiarSola("adjuntos", { id, ref_id: queda.id });
   const planilla = tablaSustentoDe(tabla);
   for (const { id } of planilla ? db.listarDonde(planilla, "reg", sobra.id) : [])
-    db.escribir(planilla!, { id, reg: queda.id });
+    db.cambiarSola(planilla!, { id, reg: queda.id });
   for (const [cita, campo] of POR_SU_NUMERO[tabla] ?? [])
     for (const fila of db.listado(cita) as readonly FilaObra[])
       if (clave(fila[campo]) === clave(sobra.numero) && clave(sobra.numero) !== clave(queda.numero))
-        db.escribir(cita, { id: fila.id, [campo]: queda.numero });
+        db.cambiarSola(cita, { id: fila.id, [campo]: queda.numero });
   // Si la que queda se borra después, quien escribió esta sabrá que no está.
   if (!esDeAqui(db, db.hlcDe(tabla, sobra.id))) db.ponerSinVer(tabla, sobra.id, null);
   else db.borrar(tabla, sobra.id);

@@ -38,6 +38,14 @@ const cambiaSola = (una: FilaNube, otra: FilaNube, columna: string): boolean =>
   (una.tbl === "adjuntos" && columna === "ref_id") ||
   (!!una.citas?.[columna] && una.citas[columna] === otra.citas?.[columna]);
 
+/** Con otro código, la partida es la misma. */
+const estanAparte = (una: FilaNube, otra: FilaNube): boolean =>
+  seMovio(
+    una.tbl,
+    una.data,
+    cambiaSola(una, otra, "par") ? { ...otra.data, par: una.data?.par ?? null } : otra.data,
+  );
+
 export type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
 const primero = (historia = ""): SelloHlc => historia.split(" ", 1)[0]!;
@@ -133,7 +141,7 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
     columna => seEscribio(suya, mia, columna) && !cambiaSola(suya, queda, columna) && sePierde(columna),
   );
   // Una cantidad se lee, y se recupera, en su mes.
-  const conSuLugar = perdidas.includes("cant") && seMovio(tbl, suya.data, queda.data);
+  const conSuLugar = perdidas.includes("cant") && estanAparte(suya, queda);
   return conSuLugar ? [...new Set([...perdidas, ...COLUMNAS_DE_LUGAR])] : perdidas;
 }
 
@@ -320,7 +328,7 @@ const seEscribioSinSaber = (de: FilaNube, otra: FilaNube, columnas: readonly str
 
 const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean => {
   const [suyo, mio] = [selloDeColumna(actual, LUGAR), selloDeColumna(cambio, LUGAR)];
-  return seMovio(cambio.tbl, actual.data, cambio.data) && (suyo !== mio || mio === "");
+  return estanAparte(actual, cambio) && (suyo !== mio || mio === "");
 };
 
 /** Una cantidad es de su mes: la de quien no sabía que el avance pasó a otro no va con él. */
