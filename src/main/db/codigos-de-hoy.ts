@@ -126,7 +126,7 @@ export function segunOtros(
 function conLoQueCambioSolo(db: ObraDb, cambio: CambioFila): CambioFila {
   const { tbl, id, antes, despues } = cambio;
   const solas = Object.entries(db.sellosDe(tbl, id) ?? {}).flatMap(([columna, sello]) =>
-    autorDe(sello) === NADIE && !sigueAUnCodigo(tbl, columna) ? columna : [],
+    autorDe(sello) === NADIE ? columna : [],
   );
   const hoy = solas.length > 0 ? (db.obtener(tbl, id) as FilaObra | null) : null;
   if (!hoy) return cambio;

@@ -7,6 +7,7 @@ import { NOMBRAN, tieneCitas } from "./seguir-codigos";
 const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
 /** Una partida se puede llamar igual, y no se numera así. */
 const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
+export const esDocumentoNumerado = (cod: string): boolean => DOCUMENTO.test(cod);
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {

@@ -7,6 +7,7 @@ import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
 import { CostosTarde } from "./costos-tarde";
 import { DeLosDos } from "./de-los-dos";
+import { DocumentosRepetidos } from "./documentos-repetidos";
 import { EnSuTitulo } from "./en-su-titulo";
 import { IndicesCorridos } from "./indices-corridos";
 import { IndicesDeOtroIu } from "./indices-de-otro-iu";
@@ -59,6 +60,7 @@ export class Arreglos {
       new IndicesDeOtroIu(db),
       new IndicesCorridos(db),
       this.codigos,
+      new DocumentosRepetidos(db, cambio => this.numeradas.cambios.push(cambio)),
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       this.costosTarde,
       this.deLosDos,

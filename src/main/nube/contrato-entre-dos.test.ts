@@ -398,3 +398,43 @@ it.each([{ cant: 8 }, { fecha: "2026-04-30" }, { estado: "Aprobado" }])(
     expect(perdio(beto)).toEqual(["Contrato: Código AD-02"]);
   },
 );
+
+it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string]>([
+  ["distintos", {}, { par: "C-2" }, "a MM-04 AD-01-7, b MM-05 AD-01-8"],
+  ["el segundo, aprobado", {}, { par: "C-2", estado: "Aprobado" }, "a MM-05 AD-01-7, b MM-04 AD-01-8"],
+  ["con una misma partida", {}, { num: "AD-01-9" }, "a MM-04 AD-01-7, b MM-04 AD-01-9"],
+  ["que ya estaba", { doc: "MM-03" }, { par: "C-2", doc: "MM-03" }, "a MM-03 AD-01-7, b MM-03 AD-01-8"],
+])(
+  "dos mayores metrados que se llaman igual, %s: cada uno con sus partidas",
+  async (_, deAna, deBeto, quedan) => {
+    const { ana, beto, luego, alDia } = await obra();
+    const registrar = ({ sesion }: Persona, fila: FilaParcial) =>
+      luego(() =>
+        sesion.guardarFilas("modificaciones", [
+          {
+            num: "AD-01-7",
+            tipo: "Mayor metrado",
+            par: "C-1",
+            cant: 4,
+            fecha: "2026-03-05",
+            doc: "MM-04",
+            ...fila,
+          },
+        ]),
+      );
+    registrar(ana, { id: "z", num: "AD-01-6", doc: "MM-03" });
+    luego(() =>
+      ana.sesion.guardarFilas("contrato", [{ item: "02", cod: "C-2", desc: "Muro", und: "m", pu: 5 }]),
+    );
+    await alDia();
+    registrar(ana, { id: "a", ...deAna });
+    registrar(beto, { id: "b", ...deBeto });
+    await alDia();
+    for (const { sesion } of [ana, beto]) {
+      const filas = sesion.db
+        .listado("modificaciones")
+        .flatMap(f => (f.id === "z" ? [] : `${f.id} ${f.doc} ${f.num}`));
+      expect(filas.sort().join(", ")).toBe(quedan);
+    }
+  },
+);

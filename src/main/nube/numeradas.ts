@@ -3,7 +3,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
-import type { SelloHlc } from "@marevia/shared/hlc";
+import { NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -23,8 +23,8 @@ const SIN_AVISO: readonly Tabla[] = ["avances"];
 
 /** La de un parte de campo dice de cuál es. */
 const DE_UN_PARTE = clave(referenciaDe({ id: "" }));
-/** Como numera el programa: de «12-2026» no se sabe qué sigue. Con más de 15 cifras tampoco. */
-const NUMERADA = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u;
+/** Como numera el programa, también «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
+const NUMERADA = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
 
 const cifrasDe = (numero: unknown): number => Number(NUMERADA.exec(texto(numero))?.[2] ?? Number.NaN);
 /** El cuaderno le dará su número al asiento cuando se envíe: hasta entonces lleva el de su registro. */
@@ -44,7 +44,13 @@ export function perdioSuNumero(
   if (!Object.hasOwn(NUMERO, tabla)) return false;
   const numero = NUMERO[tabla as Tabla];
   const esDeOtra = (fila: FilaObra) => fila.id !== id && clave(fila[numero]) === clave(pierde[numero]);
-  return difieren.every(columna => [numero, "asiento"].includes(columna)) && db.listado(tabla).some(esDeOtra);
+  // El de su documento lo cambió el programa: con él volvería a ser parte del de otra persona.
+  const deOtroDocumento = difieren.includes("doc") && autorDe(db.selloDe(tabla, id, "doc")) === NADIE;
+  const suyos = [numero, "asiento", ...(deOtroDocumento ? ["doc"] : [])];
+  return (
+    difieren.every(columna => suyos.includes(columna)) &&
+    (deOtroDocumento || db.listado(tabla).some(esDeOtra))
+  );
 }
 
 const EN_ESPERA = "sync_numeros_en_espera";

@@ -1,0 +1,89 @@
+// El código de un documento de modificación está solo en sus partidas. Si dos personas dieron el mismo a dos documentos, sin
+// esto serían uno, y quien aprobara el suyo aprobaría también el otro.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
+import { clave, texto } from "@marevia/shared/leer";
+import type { FilaNube } from "@marevia/shared/nube/formato";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { TABLES } from "../../common/schema/index";
+import { CodigosLibres, esDocumentoNumerado } from "../db/codigos-libres";
+import type { ObraDb } from "../db/obra-db";
+import { lectorDe } from "../db/permisos";
+import { NOMBRAN } from "../db/seguir-codigos";
+import type { Memoria } from "./a-medias";
+import { editables, esDeAqui } from "./repetidas";
+
+const TABLA = "modificaciones";
+const enBorrador = ({ estado }: FilaObra): boolean => ["", "Borrador"].includes(texto(estado));
+
+export class DocumentosRepetidos {
+  readonly #deAqui = new Set<string>();
+  readonly #llegaron = new Set<string>();
+  readonly memoria: Memoria = { modificacionesDeAqui: this.#deAqui, modificacionesDeAlla: this.#llegaron };
+
+  constructor(
+    private readonly db: ObraDb,
+    private readonly avisar: (cambio: string) => void,
+  ) {}
+
+  antes(): void {
+    for (const id of this.db.creadasSinSubir(TABLA)) if (this.db.obtener(TABLA, id)) this.#deAqui.add(id);
+  }
+
+  /** Cada fila que llega, antes de escribirla. */
+  mirar({ tbl, id, deleted }: FilaNube): void {
+    if (tbl === TABLA && !deleted && !this.db.obtener(TABLA, id)) this.#llegaron.add(id);
+  }
+
+  /** Devuelve las tablas que cambió. */
+  arreglar(): string[] {
+    const { db } = this;
+    const puede = editables(db);
+    if (this.#deAqui.size === 0 || this.#llegaron.size === 0 || !puede(TABLA)) return [];
+    // Los que tienen su fila siguen con ella; de los que registraron una misma partida, ya quedó una.
+    const juntas = [...this.#deAqui, ...this.#llegaron].filter(id => !db.obtener(TABLA, id));
+    const sonUno = new Set([
+      ...db.listado("modif_docs").map(({ cod }) => clave(cod)),
+      ...juntas.map(id => clave((db.obtenerDb(TABLA, id) as FilaObra | null)?.doc)),
+    ]);
+    const libres = new CodigosLibres(db);
+    const tocadas = new Set<string>();
+    db.transaccion(() => {
+      for (const [codigo, filas] of agruparPor(db.listado(TABLA), ({ doc }) => clave(doc))) {
+        const ceden = esDocumentoNumerado(codigo) && !sonUno.has(codigo) ? this.#queCeden(filas) : [];
+        if (ceden.length === 0) continue;
+        const escrito = texto(ceden[0]!.doc);
+        const libre = libres.seguirA("modif_docs", escrito);
+        const propio = this.#deAqui.has(ceden[0]!.id);
+        for (const [tabla, campo] of NOMBRAN.modif_docs.filter(([cual]) => puede(cual)))
+          for (const fila of db.listado(tabla) as readonly FilaObra[]) {
+            const esSuya = () => esDeAqui(db, db.escritaEn(tabla, fila.id, campo)) === propio;
+            if (clave(fila[campo]) !== codigo || !esSuya()) continue;
+            db.cambiarSola(tabla, { id: fila.id, [campo]: libre }, propio);
+            tocadas.add(tabla);
+          }
+        if (propio) this.avisar(`${TABLES[TABLA].label}: ${escrito} ahora es ${libre}`);
+      }
+    });
+    return [...tocadas];
+  }
+
+  /** Las de uno de los dos documentos; ninguna, si es el mismo: ya estaba, o los dos registraron una misma partida. */
+  #queCeden(filas: readonly FilaObra[]): readonly FilaObra[] {
+    const mias = filas.filter(({ id }) => this.#deAqui.has(id));
+    const otras = filas.filter(({ id }) => this.#llegaron.has(id));
+    const partidas = new Set(otras.map(({ par }) => clave(par)));
+    const esElMismo =
+      mias.length + otras.length < filas.length || mias.some(({ par }) => partidas.has(clave(par)));
+    if (esElMismo || mias.length === 0 || otras.length === 0) return [];
+    // El que se aprobó conserva su código; si no, el que subió antes.
+    const orden = otras.every(enBorrador) && !mias.every(enBorrador) ? [otras, mias] : [mias, otras];
+    return orden.find(suyas => suyas.every(this.#admite)) ?? [];
+  }
+
+  /** Un mes cerrado pudo fijarlo. */
+  #admite = (fila: FilaObra): boolean => {
+    const despues = { ...fila, doc: `${fila.doc}-` };
+    return !rechazoDeCierre(lectorDe(this.db), { tbl: TABLA, id: fila.id, antes: fila, despues });
+  };
+}
