@@ -8,6 +8,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import type { Memoria } from "./a-medias";
+import { visible } from "./como-se-lee";
 import {
   anotarSobrantes,
   editables,
@@ -23,7 +24,7 @@ export class CostosTarde {
   /** Los que la nube no aceptó, como estaban aquí. */
   readonly #rechazados = new Map<string, Sobrante>();
   readonly memoria: Memoria = { costosRechazados: this.#rechazados };
-  /** «CO-012», o su documento. */
+  /** «CO-012: 850.00», o con su documento. */
   readonly avisos: string[] = [];
 
   constructor(private readonly db: ObraDb) {}
@@ -52,7 +53,11 @@ export class CostosTarde {
         olvidarSuBorrado(db, TABLA, ajuste.id);
       }
     });
-    this.avisos.push(...entran.map(({ fila }) => texto(fila.ref) || texto(fila.doc)));
+    this.avisos.push(
+      ...entran.map(
+        ({ fila }) => `${texto(fila.ref) || texto(fila.doc) || "Costo"}: ${visible(fila.importe)}`,
+      ),
+    );
     return [TABLA];
   }
 }
