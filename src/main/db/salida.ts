@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { type CierreVisto, esTramite } from "@marevia/shared/cierres/reapertura";
 import { base64Encode } from "@marevia/shared/codec";
-import { apenasTras, createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { apenasTras, createHlc, fmtHlc, NADIE, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
   autorDe,
   escritasEntre,
@@ -263,6 +263,20 @@ export class SalidaDb extends FilasDb {
     const todos = { ...sellos, ...Object.fromEntries(nuevos) };
     this.#guardarInstantanea(Number(seq), { ...instantanea!, sellos: todos });
     this.guardarSellos(tabla, id, todos);
+  }
+
+  /**
+   * El programa llenó esas columnas de una fila nueva donde faltaba: lo que otro escriba en ellas vale más, aun si fue antes
+   * y, si los dos las llenaron, lo de mayor `orden`.
+   */
+  llenoElPrograma(tabla: string, id: string, columnas: readonly string[], orden: number): void {
+    const seq = this.sql.valor("SELECT max(seq) FROM outbox WHERE tbl = ? AND row_id = ?", tabla, id);
+    const instantanea = this.#getJson<InstantaneaOutbox>(claveInstantanea(Number(seq)));
+    if (instantanea?.base !== null) return;
+    const suyos = columnas.map(columna => [columna, fmtHlc(orden, 0, NADIE)]);
+    const sellos = { [LAS_DEMAS]: instantanea.hlc, ...instantanea.sellos, ...Object.fromEntries(suyos) };
+    this.#guardarInstantanea(Number(seq), { ...instantanea, sellos });
+    this.guardarSellos(tabla, id, sellos);
   }
 
   /** Sube esa versión entera, aunque aquí haya otra: la nube las combina. */

@@ -4,6 +4,8 @@ import { type DosPersonas, dosPersonas } from "../../../pruebas/dos-personas";
 import type { ObraSesion } from "../db/sesion";
 import { llenarObra, type Tablas } from "../puente/obra-de-prueba";
 import { PuenteMotor } from "../puente/puente";
+import { metradoFinal } from "../servicios/cierre/metrado-final";
+import { operarRecepcion } from "../servicios/cierre/recepcion-operar";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { bloqueoRegularizaciones } from "../servicios/indices/regularizaciones-controles";
 import {
@@ -137,6 +139,30 @@ it("de un trámite que dos empezaron a la vez, nadie perdió la casilla que marc
   marcar(beto, "b", { "OP:Plano": true });
   await alDia();
   expect([ana, beto].map(({ sesion }) => listarConflictos(sesion))).toEqual([[], []]);
+});
+
+it.each(["0", "z"])("el metrado final que falta no reemplaza el que otra persona escribió (%s)", async id => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const cerrar = (corte: number) =>
+    luego(() => {
+      ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", corte }]);
+      expect(motorDe(ana.sesion).cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
+    });
+  const completar = ({ sesion }: typeof ana) =>
+    operarRecepcion(sesion, calcular(sesion), { op: "metradoAcumulado", confirmado: true });
+  cerrar(1);
+  await alDia();
+  const deMenos = { par: "B", fecha: "2024-04-10", cant: -20, estado: "Aprobado", doc: "Acta" };
+  luego(() => ana.sesion.guardarFilas("avances", [deMenos]));
+  cerrar(2);
+  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id, par: "A", cant_final: 3.33 }]));
+  luego(() => completar(ana));
+  luego(() => completar(beto));
+  await alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(metradoFinal(sesion, calcular(sesion)).map(({ final }) => final)).toEqual([3.33, 180]);
+    expect(listarConflictos(sesion)).toEqual([]);
+  }
 });
 
 it("no se cierra cobrando lo que uno propuso con un índice que la nube no le aceptó", async () => {

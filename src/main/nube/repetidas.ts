@@ -184,7 +184,7 @@ export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: 
 
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
   const [, sello] = loDeAqui(db, tabla, sobra.id) ?? [];
-  if (sello) anotar(db, queda, [tabla, sobra, sello, sobra]);
+  if (sello) anotar(db, queda, [tabla, sobra, sello, escritoAqui(db, tabla, sobra)]);
   for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
     if (ref_tbl === tabla) db.cambiarSola("adjuntos", { id, ref_id: queda.id });
   const planilla = tablaSustentoDe(tabla);

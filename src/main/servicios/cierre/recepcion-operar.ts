@@ -80,6 +80,9 @@ function registrarValorizado(
     cant_final: valorizado,
     sust: SUSTENTO_VALORIZADO,
   }));
-  sesion.guardarFilas("metrado_final", filas, "Recepción: metrado final");
+  const ultimo = Math.max(0, ...cerradosDe(sesion));
+  const { ids } = sesion.guardarFilas("metrado_final", filas, "Recepción: metrado final");
+  // Quizá otra persona ya escribió el suyo, o cerró otro mes.
+  for (const id of ids) sesion.db.llenoElPrograma("metrado_final", id, ["cant_final", "sust"], ultimo);
   return hecho(`${n} ${segun(n, "partida", "partidas")} con metrado final.`);
 }
