@@ -23,6 +23,7 @@ async function abrir({ id, nombre, ruta }: ObraEnNube) {
 /** Las obras que el servidor ofrece a esta cuenta. */
 export function SeccionObrasNube() {
   const abierta = useEstado(e => e.obra.nube?.obraId);
+  const cuenta = useEstado(e => e.sync.usuario);
   const { lista: obras, espera } = useListaNube("sync:obrasRemotas");
   return (
     <Seccion titulo="Obras en la nube" nota="Las que le compartieron y las suyas.">
@@ -48,8 +49,17 @@ export function SeccionObrasNube() {
           },
         ]}
         filas={obras ?? []}
-        vacio={obras ? "Todavía no hay ninguna: comparta una obra abierta." : espera}
+        vacio={
+          obras
+            ? `Todavía no hay ninguna. Quien comparta una obra lo agrega como «${cuenta}» en Participantes, y aparece aquí.`
+            : espera
+        }
       />
+      <div className="pref-acciones">
+        <Boton chico icono="sync" onClick={() => navegarA("nube")}>
+          Actualizar la lista
+        </Boton>
+      </div>
     </Seccion>
   );
 }

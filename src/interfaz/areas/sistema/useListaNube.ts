@@ -4,13 +4,17 @@ import type { Respuestas } from "../../../main/ipc/respuestas";
 import { useEstado } from "../../nucleo/estado";
 import { invocar } from "../../nucleo/puente";
 
-/** Una lista que da el servidor. Se lee otra vez con otra obra y tras cada sincronización; si no llega, dice por qué. */
+/**
+ * Una lista que da el servidor. Se lee otra vez con otra obra, tras cada sincronización y al volver a elegir la pantalla;
+ * si no llega, dice por qué.
+ */
 export function useListaNube<C extends "sync:miembros" | "sync:obrasRemotas">(canal: C) {
   const obra = useEstado(e => e.obra.nube?.obraId);
   const ultima = useEstado(e => e.sync.ultima);
+  const elegida = useEstado(e => e.params);
   const [lista, fijar] = useState<Respuestas[C] | null>(null);
   const [espera, fijarEspera] = useState("Consultando al servidor…");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: otra obra, o una sincronización, pueden traer otras filas.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: cada uno puede traer otras filas.
   useEffect(() => {
     let vigente = true;
     invocar(canal).then(
@@ -24,6 +28,6 @@ export function useListaNube<C extends "sync:miembros" | "sync:obrasRemotas">(ca
     return () => {
       vigente = false;
     };
-  }, [canal, obra, ultima]);
+  }, [canal, obra, ultima, elegida]);
   return { lista, fijar, espera };
 }
