@@ -34,13 +34,14 @@ const A_LA_VISTA = 50;
 
 /** Lo que se perdió cuando dos personas cambiaron lo mismo. Verlo lo da por visto. */
 export function SeccionConflictos() {
+  const obra = useEstado(e => e.obra);
   const ultima = useEstado(e => e.sync.ultima);
   const sinVer = useEstado(e => e.sync.conflictos ?? 0);
   const [conflictos, fijar] = useState<readonly ConflictoVisible[]>([]);
   const [todos, fijarTodos] = useState(false);
   const visibles = todos ? conflictos : conflictos.slice(0, A_LA_VISTA);
   const ocultos = conflictos.length - visibles.length;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: cada sincronización puede traer otros.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: una sincronización puede traer otros, y Ctrl+Z los que se recuperaron.
   useEffect(() => {
     let vigente = true;
     invocar("sync:conflictos").then(
@@ -54,7 +55,7 @@ export function SeccionConflictos() {
     return () => {
       vigente = false;
     };
-  }, [ultima, sinVer]);
+  }, [obra, ultima, sinVer]);
 
   const pedida = useEstado(e => e.params.seccion === ID);
   const hay = conflictos.length > 0;
