@@ -92,7 +92,7 @@ export function situacionSync({
     case "sincronizando":
       return con("azul", "Sincronizando…");
     case "error":
-      return con("err", "Error de sincronización");
+      return con("err", "No se pudo sincronizar");
     case "pendiente":
       return con("rev", `${textoConteo(pendientes, "cambio", "cambios")} por subir`);
     case "desconectado":

@@ -8,19 +8,16 @@ import { invocar } from "../../nucleo/puente";
 import { Seccion } from "./piezas";
 import "./nube.css";
 
-type Lado = "quedo" | "perdio";
-
-const Version = ({ campos, lado }: { campos: ConflictoVisible["campos"]; lado: Lado }) => (
-  <dl className="nube-version">
-    {campos
-      .filter(({ [lado]: valor }) => valor)
-      .map(({ campo, [lado]: valor }) => (
-        <div key={campo}>
-          <dt>{campo}</dt>
-          <dd>{valor}</dd>
-        </div>
-      ))}
-  </dl>
+/** El dato, cómo quedó y lo que se perdió. */
+const celdasDe = ({ campo, quedo, perdio }: ConflictoVisible["campos"][number]) => (
+  <>
+    <td className="tenue">{campo}</td>
+    {[quedo, perdio].map((valor, i) => (
+      <td key={i === 0 ? "quedo" : "perdio"}>
+        <div className="nube-valor">{valor || "—"}</div>
+      </td>
+    ))}
+  </>
 );
 
 const ID = "nube-conflictos";
@@ -83,44 +80,49 @@ export function SeccionConflictos() {
               <tr>
                 <th>Fecha</th>
                 <th>Dónde</th>
+                <th>Dato</th>
                 <th>Quedó</th>
                 <th>Se perdió</th>
                 <th>Motivo</th>
               </tr>
             </thead>
-            <tbody>
-              {visibles.map(conflicto => {
-                const { id, fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
-                const { rotulo } = ACCIONES[accion];
-                return (
-                  <tr key={id}>
-                    <td className="justa">{fechaHora(fecha)}</td>
-                    <td>
+            {visibles.map(conflicto => {
+              const { id, fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
+              const { rotulo } = ACCIONES[accion];
+              const [primero, ...otros] = campos;
+              const alto = Math.max(1, campos.length);
+              return (
+                <tbody key={id}>
+                  <tr>
+                    <td className="justa" rowSpan={alto}>
+                      {fechaHora(fecha)}
+                    </td>
+                    <td rowSpan={alto}>
                       {tabla}
                       <div className="tenue">{fila}</div>
                     </td>
-                    <td>
-                      <Version campos={campos} lado="quedo" />
-                    </td>
-                    <td>
-                      <Version campos={campos} lado="perdio" />
-                    </td>
-                    <td>
-                      {motivo}
-                      {recuperable && (
-                        <Boton
-                          chico
-                          ariaLabel={`${rotulo} ${tabla} ${fila}`}
-                          onClick={() => recuperar(conflicto)}
-                        >
-                          {rotulo}
-                        </Boton>
-                      )}
+                    {primero ? celdasDe(primero) : <td colSpan={3} />}
+                    <td rowSpan={alto}>
+                      <div className="nube-motivo">
+                        <span>{motivo}</span>
+                        {recuperable && (
+                          <Boton
+                            chico
+                            ariaLabel={`${rotulo} ${tabla} ${fila}`}
+                            onClick={() => recuperar(conflicto)}
+                          >
+                            {rotulo}
+                          </Boton>
+                        )}
+                      </div>
                     </td>
                   </tr>
-                );
-              })}
-            </tbody>
+                  {otros.map(otro => (
+                    <tr key={otro.campo}>{celdasDe(otro)}</tr>
+                  ))}
+                </tbody>
+              );
+            })}
           </table>
         </div>
       )}
