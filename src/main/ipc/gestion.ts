@@ -158,7 +158,14 @@ async function historial(p: Pedido) {
   const que: SentidoHistorial = p.datos.que === "rehacer" ? "rehacer" : "deshacer";
   const operacion = comandoHistorial(p.s, leerGestion(p.s), que);
   exigirEdicion(p, operacion);
-  await ejecutar(p, operacion);
+  try {
+    await ejecutar(p, operacion);
+  } catch (error) {
+    exigirMismaObra(p);
+    // Si lo que llegó de otra persona ya no lo deja, se dice eso y no que vuelva a intentar.
+    comandoHistorial(p.s, leerGestion(p.s), que);
+    throw error;
+  }
   confirmarHistorial(p.s, que);
   exigirMismaObra(p);
   return vista(p);

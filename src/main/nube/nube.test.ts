@@ -1037,6 +1037,26 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   expect(enNube().gestion!.frentes.map(({ nombre }) => nombre)).toEqual(["Torre C", "Cerco", "Torre B"]);
 });
 
+it("si otra persona cambió el cronograma, deshacer no invita a intentar lo que ya no se puede", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const [suya, ajena] = [actividad("A1"), actividad("A2")];
+  const enNube = () => [...servidor.obras.values()][0]!;
+  enNube().gestion = obra.g;
+  const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+  const cambio = { accion: "guardar", tabla: "actividades", datos: { id: suya, duracion: 3 } };
+  await p.pedir("gestion:operar", { id: randomUUID(), revision, ...cambio });
+  obra.g = enNube().gestion!;
+  obra.guardar("actividades", { id: ajena, duracion: 4 });
+  enNube().gestion = obra.g;
+  expect(await p.invocar("gestion:historial", { que: "deshacer" })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("El historial de Deshacer se reinició"),
+  });
+});
+
 it("si el servidor vuelve a un respaldo queda lo que cada uno registró, y solo se pierde lo que ambos cambiaron", async () => {
   await conectar();
   const sesion = await p.abrirObra();
