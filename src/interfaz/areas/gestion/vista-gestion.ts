@@ -30,7 +30,8 @@ export function useVistaGestion(): Lectura {
   const [error, fijarError] = useState("");
   const [{ lector, guardar }] = useState(() => {
     const guardar = (leida: VistaGestion) => {
-      ultima().vista = leida;
+      // Lo que falló al leerla es de esta visita.
+      ultima().vista = { ...leida, aviso: "" };
       fijar(leida);
       fijarError("");
     };
