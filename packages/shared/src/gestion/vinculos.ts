@@ -1,4 +1,5 @@
 // El vínculo de un parte de campo con su fila de Avances: qué se envió, qué hay ahora y en qué difieren.
+import { isIsoDate } from "../dates";
 import { esRegistro } from "../leer";
 import { sha256 } from "./huella";
 import { type DocumentoGestion, deId, porId } from "./modelo";
@@ -130,8 +131,11 @@ export function vinculoAvance(
   };
 }
 
+const legible = (valor: string | number): string =>
+  isIsoDate(valor) ? valor.split("-").reverse().join("/") : String(valor || "—");
+
 export const textoDiferencias = (diferencias: readonly DiferenciaAvance[]): string =>
-  diferencias.map(d => `${d.nombre}: ${d.exportado || "—"} → ${d.actual || "—"}`).join("; ");
+  diferencias.map(d => `${d.nombre}: ${legible(d.exportado)} → ${legible(d.actual)}`).join("; ");
 
 /** Por qué un parte no puede anularse junto con su avance. */
 export const MENSAJES_VINCULO = {

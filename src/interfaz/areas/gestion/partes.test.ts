@@ -14,7 +14,10 @@ const vinculo = (datos: Partial<Vinculo> = {}) =>
     ...datos,
   }) as Vinculo;
 
-const EDITADO = [{ campo: "cant", nombre: "cantidad", exportado: 10, actual: 12 }] as const;
+const EDITADO = [
+  { campo: "fecha", nombre: "fecha", exportado: "2026-07-20", actual: "2026-08-01" },
+  { campo: "cant", nombre: "cantidad", exportado: 10, actual: 12 },
+] as const;
 
 test.each<[Partial<ParteGestion>, Vinculo | undefined, string]>([
   [{ estado: "Borrador", avanceExportado: false }, undefined, "Borrador"],
@@ -29,7 +32,7 @@ test.each<[Partial<ParteGestion>, Vinculo | undefined, string]>([
   [
     {},
     vinculo({ estadoAvance: "Aprobado", cerrado: true, diferencias: [...EDITADO] }),
-    "Confirmado · Avance Aprobado (período cerrado) · Revisar: avance editado (cantidad: 10 → 12)",
+    "Confirmado · Avance Aprobado (período cerrado) · Revisar: avance editado (fecha: 20/07/2026 → 01/08/2026; cantidad: 10 → 12)",
   ],
 ])("el parte %j con %j se lee «%s»", (datos, suyo, texto) => {
   expect(textoEstadoParte(parte(datos), suyo)).toBe(texto);
