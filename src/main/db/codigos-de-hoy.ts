@@ -7,7 +7,7 @@ import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
 import { ocupanLoQueVuelve, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, sigueAUnCodigo, tieneCitas } from "./seguir-codigos";
+import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
