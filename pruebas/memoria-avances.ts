@@ -115,6 +115,7 @@ export class Memoria {
       if (!deleted && fila.estado === "Aprobado") this.#aprobadas.add(cuantoAprobado(fila));
     }
     const vivos = antes.filter(({ deleted }) => !deleted);
+    for (const { id } of vivos) this.#vieron.set(id, (this.#vieron.get(id) ?? new Set()).add(de));
     for (const fila of despues)
       if (
         !fila.deleted &&
@@ -122,7 +123,6 @@ export class Memoria {
         !vivos.some(previa => isDeepStrictEqual(previa, fila))
       )
         this.#retocadas.add(fila.id);
-    for (const { id } of vivos) this.#vieron.set(id, (this.#vieron.get(id) ?? new Set()).add(de));
     const borrados = new Set(despues.flatMap(({ id, deleted }) => (deleted ? id : [])));
     const seFueron = vivos.filter(({ id, reg }) => reg && borrados.has(id));
     for (const { id, reg } of seFueron) if (!borrados.has(reg!)) this.#quitadas.add(id);
