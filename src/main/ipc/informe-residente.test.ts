@@ -70,4 +70,9 @@ it("antes de exportar se dice qué falta escribir; un mes cerrado ya no lo pide"
   sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {});
   expect((await revisar(1)).porCompletar).toBeUndefined();
   expect(await html(1)).toContain("Sin información registrada para el período.");
+  expect(await html(1)).toContain("No se agregaron fotos para este período.");
+  // De una obra compartida, pueden estar en otro equipo.
+  sesion.db.setMeta({ cloud_obra_id: "puente" });
+  expect(await html(1)).toContain("Esta copia no incluye las fotos del período.");
+  expect(await revisar(1)).toMatchObject({ aviso: expect.stringContaining("el equipo que las agregó") });
 }, 30_000);

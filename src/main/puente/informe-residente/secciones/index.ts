@@ -143,8 +143,10 @@ const calculada = (clave: ClaveSeccion, armar: (c: Contexto) => BloqueInforme[])
 });
 const sinEscribir = ({ cerrado }: Contexto) => (cerrado ? SIN_INFORMACION : POR_COMPLETAR);
 /** Las fotos no viajan con una obra compartida: pueden estar en el equipo que las agregó. */
-const sinFotos = ({ sesion, cerrado }: Contexto) =>
-  sesion.db.meta().cloud_obra_id && !cerrado ? POR_COMPLETAR : "No se agregaron fotos para este período.";
+const sinFotos = ({ sesion, cerrado }: Contexto) => {
+  if (!sesion.db.meta().cloud_obra_id) return "No se agregaron fotos para este período.";
+  return cerrado ? "Esta copia no incluye las fotos del período." : POR_COMPLETAR;
+};
 const escrita = (clave: ClaveSeccion, despues: (c: Contexto) => BloqueInforme[] = () => []): Armado => ({
   armar: c => [...parrafos(c, clave), ...despues(c)],
   vacia: sinEscribir,
