@@ -399,14 +399,15 @@ it.each([{ cant: 8 }, { fecha: "2026-04-30" }, { estado: "Aprobado" }])(
   },
 );
 
-it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string]>([
+it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string, resolucion?: string]>([
   ["distintos", {}, { par: "C-2" }, "a MM-04 AD-01-7, b MM-05 AD-01-8"],
   ["el segundo, aprobado", {}, { par: "C-2", estado: "Aprobado" }, "a MM-05 AD-01-7, b MM-04 AD-01-8"],
+  ["el segundo, con su resolución", {}, { par: "C-2" }, "a MM-05 AD-01-7, b MM-04 AD-01-8", "R 61"],
   ["con una misma partida", {}, { num: "AD-01-9" }, "a MM-04 AD-01-7, b MM-04 AD-01-9"],
   ["que ya estaba", { doc: "MM-03" }, { par: "C-2", doc: "MM-03" }, "a MM-03 AD-01-7, b MM-03 AD-01-8"],
 ])(
   "dos mayores metrados que se llaman igual, %s: cada uno con sus partidas",
-  async (_, deAna, deBeto, quedan) => {
+  async (_, deAna, deBeto, quedan, resolucion) => {
     const { ana, beto, luego, alDia } = await obra();
     const registrar = ({ sesion }: Persona, fila: FilaParcial) =>
       luego(() =>
@@ -429,6 +430,7 @@ it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string]>
     await alDia();
     registrar(ana, { id: "a", ...deAna });
     registrar(beto, { id: "b", ...deBeto });
+    if (resolucion) luego(() => beto.sesion.guardarFilas("modif_docs", [{ cod: "MM-04", resolucion }]));
     await alDia();
     for (const { sesion } of [ana, beto]) {
       const filas = sesion.db

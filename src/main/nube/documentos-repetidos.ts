@@ -14,6 +14,8 @@ import type { Memoria } from "./a-medias";
 import { editables, esDeAqui } from "./repetidas";
 
 const TABLA = "modificaciones";
+/** El que se tramita tiene además su fila. */
+const REGISTRO = "modif_docs";
 const enBorrador = ({ estado }: FilaObra): boolean => ["", "Borrador"].includes(texto(estado));
 
 export class DocumentosRepetidos {
@@ -27,12 +29,13 @@ export class DocumentosRepetidos {
   ) {}
 
   antes(): void {
-    for (const id of this.db.creadasSinSubir(TABLA)) if (this.db.obtener(TABLA, id)) this.#deAqui.add(id);
+    for (const tabla of [TABLA, REGISTRO])
+      for (const id of this.db.creadasSinSubir(tabla)) if (this.db.obtener(tabla, id)) this.#deAqui.add(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */
   mirar({ tbl, id, deleted }: FilaNube): void {
-    if (tbl === TABLA && !deleted && !this.db.obtener(TABLA, id)) this.#llegaron.add(id);
+    if ([TABLA, REGISTRO].includes(tbl) && !deleted && !this.db.obtener(tbl, id)) this.#llegaron.add(id);
   }
 
   /** Devuelve las tablas que cambió. */
@@ -40,17 +43,21 @@ export class DocumentosRepetidos {
     const { db } = this;
     const puede = editables(db);
     if (this.#deAqui.size === 0 || this.#llegaron.size === 0 || !puede(TABLA)) return [];
-    // Los que tienen su fila siguen con ella; de los que registraron una misma partida, ya quedó una.
-    const juntas = [...this.#deAqui, ...this.#llegaron].filter(id => !db.obtener(TABLA, id));
-    const sonUno = new Set([
-      ...db.listado("modif_docs").map(({ cod }) => clave(cod)),
-      ...juntas.map(id => clave((db.obtenerDb(TABLA, id) as FilaObra | null)?.doc)),
-    ]);
+    // De lo que los dos registraron igual ya quedó una fila: es el mismo.
+    const nuevas = [...this.#deAqui, ...this.#llegaron];
+    const juntas = [TABLA, REGISTRO].flatMap(tabla =>
+      nuevas.flatMap(id => {
+        const fila = db.obtenerDb(tabla, id) as FilaObra | null;
+        return fila?.deleted ? clave(tabla === TABLA ? fila.doc : fila.cod) : [];
+      }),
+    );
+    const registrados = agruparPor(db.listado(REGISTRO), ({ cod }) => clave(cod));
     const libres = new CodigosLibres(db);
     const tocadas = new Set<string>();
     db.transaccion(() => {
       for (const [codigo, filas] of agruparPor(db.listado(TABLA), ({ doc }) => clave(doc))) {
-        const ceden = esDocumentoNumerado(codigo) && !sonUno.has(codigo) ? this.#queCeden(filas) : [];
+        if (!esDocumentoNumerado(codigo) || juntas.includes(codigo)) continue;
+        const ceden = this.#queCeden(filas, registrados.get(codigo) ?? []);
         if (ceden.length === 0) continue;
         const escrito = texto(ceden[0]!.doc);
         const libre = libres.seguirA("modif_docs", escrito);
@@ -69,15 +76,20 @@ export class DocumentosRepetidos {
   }
 
   /** Las de uno de los dos documentos; ninguna, si es el mismo: ya estaba, o los dos registraron una misma partida. */
-  #queCeden(filas: readonly FilaObra[]): readonly FilaObra[] {
+  #queCeden(filas: readonly FilaObra[], registros: readonly FilaObra[]): readonly FilaObra[] {
     const mias = filas.filter(({ id }) => this.#deAqui.has(id));
     const otras = filas.filter(({ id }) => this.#llegaron.has(id));
     const partidas = new Set(otras.map(({ par }) => clave(par)));
     const esElMismo =
-      mias.length + otras.length < filas.length || mias.some(({ par }) => partidas.has(clave(par)));
+      [...filas, ...registros].some(({ id }) => !this.#deAqui.has(id) && !this.#llegaron.has(id)) ||
+      mias.some(({ par }) => partidas.has(clave(par)));
     if (esElMismo || mias.length === 0 || otras.length === 0) return [];
-    // El que se aprobó conserva su código; si no, el que subió antes.
-    const orden = otras.every(enBorrador) && !mias.every(enBorrador) ? [otras, mias] : [mias, otras];
+    // El que se tramita o se aprobó conserva su código; si no, el que subió antes.
+    const cedenOtras =
+      registros.length > 0
+        ? registros.some(({ id }) => this.#deAqui.has(id))
+        : otras.every(enBorrador) && !mias.every(enBorrador);
+    const orden = cedenOtras ? [otras, mias] : [mias, otras];
     return orden.find(suyas => suyas.every(this.#admite)) ?? [];
   }
 
