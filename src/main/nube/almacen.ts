@@ -10,8 +10,7 @@ import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
-import { tablaSustentoDe } from "../db/vias-edicion";
-import { MEDIDA } from "./lo-perdido";
+import { marcaDeMedida } from "./lo-perdido";
 import { dejarParaOtraVez } from "./otra-vez";
 import { loPrimero } from "./por-subir";
 
@@ -111,8 +110,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     if (columnas.length === 0) return;
     const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
-    const planilla = columnas.includes("cant") && tablaSustentoDe(tbl);
-    if (planilla && db.listarDonde(planilla, "reg", id).length > 0) perdido[MEDIDA] = 1;
+    if (columnas.includes("cant")) Object.assign(perdido, marcaDeMedida(db, tbl, id, suya));
     db.registrarConflicto(
       tbl,
       id,

@@ -2,7 +2,14 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave } from "@marevia/shared/leer";
-import { estaAprobado, lugarDe } from "@marevia/shared/nube/combinar";
+import {
+  BORRADA,
+  conoce,
+  estaAprobado,
+  lugarDe,
+  type Sellada,
+  selloDeColumna,
+} from "@marevia/shared/nube/combinar";
 import { abrir, juntaDe } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
@@ -18,7 +25,16 @@ import { DISTINTAS } from "./lo-de-aqui";
 import { esDeAqui, MOTIVO_REPETIDA } from "./repetidas";
 
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
-export const MEDIDA = "medida";
+const MEDIDA = "medida";
+/** La marca, si quien escribió esa cantidad la sumó de filas que siguen en su planilla. */
+export function marcaDeMedida(db: ObraDb, tabla: string, id: string, cantidad: Sellada): DatosSync {
+  const planilla = tablaSustentoDe(tabla);
+  const sumada = ({ id }: FilaObra) => {
+    const fila = db.selladaDe(planilla!, id)!;
+    return !fila.sellos?.[BORRADA] && conoce(cantidad, "cant", selloDeColumna(fila, "reg"));
+  };
+  return planilla && db.listarDonde(planilla, "reg", id).some(sumada) ? { [MEDIDA]: 1 } : {};
+}
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada", MEDIDA]);
 
 export interface Versiones {

@@ -1,5 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
+import { Partida } from "../../../pruebas/avances-entre-varios";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { cargarSql } from "../db/sqlite";
 import { vistaSustento } from "../servicios/ejecucion/sustentos";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { escribir } from "../servicios/presupuesto-de-prueba";
@@ -149,6 +151,17 @@ it("la cantidad que se escribió y se perdió se lee aunque después su autor la
   medir(obra.beto, "avance", ["muro", 8]);
   await obra.alDia();
   expect(perdio(obra.beto)).toEqual(["2"]);
+});
+
+it("la cantidad que se escribió se lee aunque la reemplace lo que midieron otros dos a la vez", async () => {
+  const partida = new Partida(await cargarSql(), ["Ana", "Beto", "Carla"]);
+  await partida.compartir();
+  const guion =
+    "Ana escribe 1 202, Ana sube, Beto mide 1 236, Carla mide 1 253, Carla sube, Beto sube, Ana sube";
+  for (const paso of guion.split(", ")) await partida.paso(paso);
+  expect(listarConflictos(partida.personas[0]!.sesion)).toMatchObject([
+    { campos: [{ campo: "Cantidad", perdio: "202" }] },
+  ]);
 });
 
 it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async () => {

@@ -28,7 +28,7 @@ import {
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
-import { MEDIDA } from "./lo-perdido";
+import { marcaDeMedida } from "./lo-perdido";
 import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
@@ -200,7 +200,8 @@ function ponerSuma(
   for (const columna of ["cant", "estado"]) {
     const sello = selloDeColumna({ hlc, sellos }, columna);
     if (queda[columna] === dueno[columna] || !db.esPropio(sello)) continue;
-    const suyo = { ...queda, [columna]: dueno[columna]!, ...(columna === "cant" && { [MEDIDA]: 1 }) };
+    const medida = columna === "cant" && marcaDeMedida(db, tabla, dueno.id, { hlc, sellos });
+    const suyo = { ...queda, [columna]: dueno[columna]!, ...medida };
     db.registrarConflicto(tabla, dueno.id, queda, suyo, null, sello, MOTIVO_SUMA);
   }
   // Conoce las filas que suma, y no lo que reemplaza.
