@@ -254,11 +254,12 @@ export class SalidaDb extends FilasDb {
     const recientes = columnas.filter(
       columna => selloDeColumna({ hlc: "", sellos }, columna) === instantanea!.hlc,
     );
-    const nuevos = recientes.map(columna => {
+    const nuevos = recientes.flatMap(columna => {
+      // Un avance que nadie movió está en su lugar desde que se escribió.
+      const desde = selloDeColumna(antes, columna) || selloDeColumna(antes, columnas[0]!);
       // Ir con la fila que nombra vale más que dejar de nombrarla.
-      const suyo = apenasTras(selloDeColumna(antes, columna), 2, autor);
-      const previa = suyo && !sabiendo ? "" : historiaDe(antes, columna);
-      return [columna, unir(suyo ?? "", previa)];
+      const suyo = apenasTras(desde, 2, autor);
+      return suyo ? [[columna, unir(suyo, sabiendo ? historiaDe(antes, columna) : "")]] : [];
     });
     const todos = { ...sellos, ...Object.fromEntries(nuevos) };
     this.#guardarInstantanea(Number(seq), { ...instantanea!, sellos: todos });
