@@ -118,7 +118,7 @@ export function segunOtros(
     const suyos = nuevos.get(tbl) ?? new Map<string, { id: string; hoy: string }>();
     nuevos.set(tbl, suyos.set(codigo, { id, hoy: libres.seguirA(tbl, texto(hasta.cod)) }));
   }
-  const conCodigo = pasoDeHoy(paso, nuevos)?.cambios ?? cambios;
+  const conCodigo = pasoDeHoy({ ...paso, cambios }, nuevos)?.cambios ?? cambios;
   return { cambios: enSuTituloDeHoy(db, conCodigo, paso.titulos, alReves), ajenas };
 }
 

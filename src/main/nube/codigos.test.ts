@@ -425,6 +425,29 @@ it("el análisis que otro siguió queda en su partida cuando se deshace un inter
   expect([ana, beto].map(precios)).toEqual(Array(2).fill("A-1 50, C-1 150"));
 });
 
+it("de un reemplazo que se deshace se quita lo nuevo, aunque el programa cambiara su ítem y otro usara el código que vuelve", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    sesion.guardarFilas("partidas", [{ id: "muro", ...partida("C-1", "Muro") }]),
+  );
+  luego(() => beto.sesion.guardarFilas("partidas", [{ ...partida("A-1", "Zanja"), item: "02.01" }]));
+  const nueva = { id: "nueva", ...partida("A-2", "Cerco"), item: "02.01" };
+  luego(() =>
+    ana.sesion.editarVarias("Reemplazar", [{ tabla: "partidas", borrar: ["muro"], filas: [nueva] }]),
+  );
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("partidas", [{ ...partida("C-1", "Losa"), item: "04.01" }]));
+  await alDia();
+  luego(() => ana.sesion.deshacer());
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(
+      sesion.db
+        .listado("partidas")
+        .map(({ cod, desc }) => `${cod} ${desc}`)
+        .sort(),
+    ).toEqual(["A-1 Zanja", "C-1 Losa", "C-1-2 Muro"]);
+});
+
 it("los dos crean el mismo subpresupuesto y queda uno: cada uno repone la partida que borró, con su análisis", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
     agregarPartida(sesion, { item: "01", cod: "C-1" }, 6, 100);
