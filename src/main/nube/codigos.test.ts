@@ -47,6 +47,7 @@ const perdio = ({ sesion }: Persona): string[] =>
     .sort();
 
 const PEON = { cod: "MO", desc: "Peón", tipo: "Mano de obra", und: "hh", iu: "47" };
+const EN_CONTRATO = { item: "01.03", und: "und", cbase: 1, pu: 200, estado: "Aprobado", origen: "Base" };
 const BORRADA = "Partidas: La fila Borrada";
 
 it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: string[]]>([
@@ -56,6 +57,17 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
       ["ana", "partidas", "", { id: "a", ...partida("P0001", "Muro") }],
       ["ana", "apu", "", linea("P0001", "R-C-1", 2)],
       ["beto", "partidas", "", { id: "b", ...partida("P0001", "Zanja") }],
+      ["beto", "apu", "", linea("P0001", "R-A-1", 3)],
+    ],
+    "A-1 50, C-1 100, P0001 200, P0002 150",
+  ],
+  [
+    "la que ya está en el contrato conserva su código",
+    [
+      ["ana", "partidas", "", { id: "b", ...partida("P0001", "Muro") }],
+      ["ana", "apu", "", linea("P0001", "R-C-1", 2)],
+      ["ana", "contrato", "", { ...EN_CONTRATO, cod: "P0001", desc: "Muro" }],
+      ["beto", "partidas", "", { id: "a", ...partida("P0001", "Zanja") }],
       ["beto", "apu", "", linea("P0001", "R-A-1", 3)],
     ],
     "A-1 50, C-1 100, P0001 200, P0002 150",

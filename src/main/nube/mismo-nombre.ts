@@ -2,7 +2,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { NADIE } from "@marevia/shared/hlc";
-import { texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, estaAprobado, IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -36,7 +36,7 @@ export class MismoNombre {
     for (const [nombre, filas] of iguales) {
       if (!nombre || filas.length < 2) continue;
       const orden = (fila: FilaObra) =>
-        `${this.#conservaSuCodigo(tabla, fila) ? 0 : estaAprobado(fila.estado) ? 1 : 2} ${fila.id}`;
+        `${this.#conservaSuCodigo(tabla, fila) ? 0 : this.#seAprobo(tabla, fila) ? 1 : 2} ${fila.id}`;
       const quedan = filas.toSorted((a, b) => (orden(a) < orden(b) ? -1 : 1));
       while (quedan.length > 1) {
         const ultima = quedan.pop()!;
@@ -75,6 +75,14 @@ export class MismoNombre {
 
   #conservaSuCodigo = (tabla: string, fila: FilaObra): boolean =>
     this.#sePresento(tabla, fila) || this.#seNiega(tabla, fila, { ...fila, cod: `${fila.cod}-` });
+
+  /** Una partida, con el contrato: él la nombra por su código. */
+  #seAprobo = (tabla: string, fila: FilaObra): boolean =>
+    tabla === "partidas"
+      ? this.db
+          .listado("contrato")
+          .some(({ cod, desc }) => clave(cod) === clave(fila.cod) && texto(desc) === texto(fila.desc))
+      : estaAprobado(fila.estado);
 
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
     return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];
