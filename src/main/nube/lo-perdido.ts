@@ -1,5 +1,6 @@
 // Qué se perdió en un conflicto, y si todavía falta.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { esTramite } from "@marevia/shared/cierres/reapertura";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave } from "@marevia/shared/leer";
 import {
@@ -22,7 +23,7 @@ import type { FilaConflicto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
 import { DISTINTAS } from "./lo-de-aqui";
-import { esDeAqui, MOTIVO_REPETIDA } from "./repetidas";
+import { esDeAqui, MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
 
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
 const MEDIDA = "medida";
@@ -183,6 +184,9 @@ export function yaEsta(
   if (pierde.borrada) return !hoy;
   // De una que ya no está, el código que hoy es de otra no falta.
   if (!hoy) return codigoAjeno && difieren.length === 1;
+  // Lo que otro presentó igual puede ser de un cierre con otro importe.
+  if (esTramite(conflicto.tbl) && conflicto.origen?.startsWith(RECHAZADA))
+    return esDeAqui(db, db.hlcDe(conflicto.tbl, hoy.id));
   // Volvió a aplicarlo, con las ampliaciones de todos.
   const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
   if (delPlazo && esDeAqui(db, db.selloDe("proyecto", hoy.id, "plazo"))) return true;

@@ -485,11 +485,12 @@ it.each([
 );
 
 it.each([
-  ["con su trámite ya empezado", true],
-  ["sin él", false],
+  ["con su trámite ya empezado", true, "2026-04-03"],
+  ["sin él", false, "2026-04-03"],
+  ["el mismo día", false, "2026-04-02"],
 ])(
   "de dos que presentan el mismo mes con importes distintos queda entero lo del primero que sube, y el otro lee los dos importes: %s",
-  async (_, empezado) => {
+  async (_, empezado, cuando) => {
     for (const primero of ["ana", "beto"] as const) {
       const { luego, alDia, ...personas } = await conUnAvance();
       const { ana, beto } = personas;
@@ -500,8 +501,8 @@ it.each([
       await alDia();
       luego(() => reabrir(beto));
       luego(() => cerrar(beto));
-      tramitar(ana, { f_presenta: "2026-04-02", sust: "Carta 1" });
-      tramitar(beto, { f_presenta: "2026-04-03" });
+      tramitar(ana, { f_presenta: "2026-04-02", ...(cuando > "2026-04-02" && { sust: "Carta 1" }) });
+      tramitar(beto, { f_presenta: cuando });
       const ver = (quien: Persona) => [delMes(quien), quien.sesion.db.listado("val_estado")];
       const presentado = ver(personas[primero]);
       await personas[primero].subir();
