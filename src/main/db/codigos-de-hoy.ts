@@ -265,6 +265,6 @@ export function llevarLineas(db: ObraDb, lineas: readonly LineaAgregada[]): void
     const enUso = codigos.get(de.tbl)!;
     const cod = texto((db.obtener(de.tbl, de.id) as FilaObra | null)?.cod);
     if (cod && enUso.get(clave(cod))?.length === 1 && clave(cod) !== codigo)
-      db.escribir(cita, { id, [campo]: cod });
+      db.cambiarSola(cita, { id, [campo]: cod });
   }
 }

@@ -460,6 +460,22 @@ it("de un reemplazo que se deshace se quita lo nuevo, aunque el programa cambiar
     ).toEqual(["A-1 Zanja", "C-1 Losa", "C-1-2 Muro"]);
 });
 
+it("deshacer un cambio de código no trae de vuelta la línea que otro llevaba entre tanto a otra partida", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  luego(() => hacer(ana, ["ana", "partidas", "C-1", { cod: "Z-1" }]));
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("apu", [{ id: "linea", ...linea("Z-1", "R-A-1", 1) }]));
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("apu", [{ id: "linea", par: "A-1" }]));
+  luego(() => ana.sesion.deshacer());
+  await alDia();
+  expect([ana, beto].map(({ sesion }) => sesion.db.obtener("apu", "linea")!.par)).toEqual(["A-1", "A-1"]);
+  expect([ana, beto].flatMap(perdio)).toEqual([]);
+});
+
 it("los dos crean el mismo subpresupuesto y queda uno: cada uno repone la partida que borró, con su análisis", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
     agregarPartida(sesion, { item: "01", cod: "C-1" }, 6, 100);
