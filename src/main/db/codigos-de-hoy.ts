@@ -170,13 +170,10 @@ function mueveLoDeOtro(
   const ids = new Set(cambios.flatMap(({ id }) => (enUso.has(id) ? [] : id)));
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;
+    const debajo = dejados.has(lugarDe(fila, padreDe(texto(fila.item))));
+    if (!debajo && !tomados.has(lugarDe(fila))) return false;
     const sello = db.escritaEn("partidas", fila.id, "item");
-    const deOtro = !db.esPropio(sello);
-    return (
-      (tomados.has(lugarDe(fila)) && deOtro) ||
-      (dejados.has(lugarDe(fila, padreDe(texto(fila.item)))) &&
-        (deOtro || enUso.has(fila.id) || sello > hecho))
-    );
+    return !db.esPropio(sello) || (debajo && (enUso.has(fila.id) || sello > hecho));
   });
 }
 

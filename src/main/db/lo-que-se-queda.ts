@@ -54,14 +54,15 @@ export function escritoPorOtro(
   id: string,
   seQuita: boolean,
 ): (campo: string) => boolean {
-  const sellos = db.registraOutbox ? db.sellosDe(tabla, id) : undefined;
+  const sellos = db.registraOutbox && db.sellosDe(tabla, id);
+  if (!sellos) return () => false;
   // La que se borra otra vez ya tenía, al volver, lo que otros habían escrito en ella.
   const desde = seQuita ? db.selloDe(tabla, id, BORRADA) : "";
   return campo =>
     campo !== "ord" &&
     !sigueAUnCodigo(tabla, campo) &&
-    loEscrito(sellos?.[campo]) > desde &&
-    !db.esPropio(loEscrito(sellos![campo]));
+    loEscrito(sellos[campo]) > desde &&
+    !db.esPropio(loEscrito(sellos[campo]));
 }
 
 /** Lo que se mide o se analiza de una partida. */

@@ -151,8 +151,8 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
 export const esLaMisma = ({ tbl, antes, despues }: CambioFila): boolean => {
   const igual = (campo: string) => texto(antes?.[campo]) === texto(despues?.[campo]);
   // Una resolución aprueba un solo documento, aunque uno de los dos lo anotara con menos datos.
-  const [una, otra] = [antes, despues].map(fila => numeroDocumento(fila?.resolucion));
-  const porResolucion = tbl === "modif_docs" && una !== "" && una === otra;
+  const resolucion = tbl === "modif_docs" && numeroDocumento(antes?.resolucion);
+  const porResolucion = !!resolucion && resolucion === numeroDocumento(despues?.resolucion);
   return codigoDe(antes) === "" || porResolucion || (IDENTIDADES[tbl] ?? IDENTIDAD).every(igual);
 };
 
