@@ -17,7 +17,7 @@ import { type FilaNube, type Sellos, SIN_FILA } from "@marevia/shared/nube/forma
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
-import { isTableName, TABLA_SUSTENTO, TABLE_NAMES } from "../../common/schema/index";
+import { isTableName, sustentadaPor, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
 import type { Desempate } from "./plan-tabla";
 import { otrosDeSuPlanilla, planillaDe } from "./planilla-del-mes";
@@ -205,7 +205,7 @@ export class SalidaDb extends FilasDb {
 
   /** De una planilla: se borra con lo que sustentaba. */
   #seFueSuRegistro(tabla: string, reg: unknown): boolean {
-    const [dueno] = Object.entries(TABLA_SUSTENTO).find(([, planilla]) => planilla === tabla) ?? [];
+    const dueno = sustentadaPor(tabla);
     return !!dueno && !!this.obtenerDb(dueno, String(reg))?.deleted;
   }
 

@@ -6,6 +6,7 @@ import {
   type DefTabla,
   isTableName,
   type NombreTabla,
+  sustentadaPor,
   TABLA_SUSTENTO,
   TABLES,
 } from "../../common/schema/index";
@@ -19,7 +20,7 @@ export const tablaSustentoDe = (tabla: string): NombreTabla | null =>
 
 /** Las planillas de sustento solo se escriben junto con la cantidad que sustentan. */
 export function sinViaGeneral(tabla: string): void {
-  if ((Object.values(TABLA_SUSTENTO) as string[]).includes(tabla)) throw new ErrorViaSustento();
+  if (sustentadaPor(tabla)) throw new ErrorViaSustento();
 }
 
 export function conocida(tabla: string): { nombre: NombreTabla; def: DefTabla } {

@@ -13,7 +13,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
-import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
+import { fieldOf, isTableName, sustentadaPor, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { comprobarRolDeEscritura, lectorDe } from "../db/permisos";
@@ -64,7 +64,6 @@ export const comoCerrarDeNuevo = (db: ObraDb): string =>
 const MSG_PLAZO =
   "Otra persona cambió a la vez el plazo vigente. Pulse «Aplicar al plazo vigente» en Ampliaciones de plazo: cuenta las de todos.";
 const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los cierres.";
-const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
 const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
@@ -222,7 +221,7 @@ function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones
 /** Una fila de planilla no vuelve sin el avance o la modificación que medía, ni un sustento sin su fila. */
 function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosSync): string | null {
   if (tabla === "adjuntos") return db.obtener(texto(ref_tbl), texto(ref_id)) ? null : MSG_SIN_FILA;
-  const [deQue] = Object.entries(TABLA_SUSTENTO).find(([, planilla]) => planilla === tabla) ?? [];
+  const deQue = sustentadaPor(tabla);
   return deQue && !db.obtener(deQue, texto(reg)) ? MSG_SIN_REGISTRO : null;
 }
 
@@ -250,7 +249,7 @@ function noLoAdmite(
   try {
     const { rol, pendiente } = sesion.db.rolGuardado();
     comprobarRolDeEscritura({ rol, rolPendiente: pendiente }, tabla);
-    if (DE_SUSTENTO.includes(tabla)) return null;
+    if (sustentadaPor(tabla)) return null;
     const repuesta = porReponer(tabla, id, versiones, fila);
     if (repuesta) sesion.validarSinGuardar(tabla, [repuesta]);
     else exigirBorrable(tabla);
@@ -365,7 +364,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
     ...(actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : []),
     ...(Object.keys(bajoElOtro).length > 0 ? [MSG_BAJO_EL_OTRO] : []),
   ];
-  if (DE_SUSTENTO.includes(tabla)) {
+  if (sustentadaPor(tabla)) {
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
   } else if (repuesta) sesion.editarVarias(etiqueta, [{ tabla, filas: [repuesta] }]);
   else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
