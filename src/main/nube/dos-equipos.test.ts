@@ -286,8 +286,6 @@ it.each([
   "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
   // La que dos quitaron al arreglar lo de un tercero vuelve con la cantidad que la suma.
   "Beto escribe 3 818026, Beto sube 1 despues, Carla sube, Carla agrega 3 946311, Carla corta, Beto sube 5 Carla corrige 3 200734, Ana escribe 3 384972, Ana agrega 3 117086, Ana sube, Carla sube, Beto agrega 3 18810, Carla recupera, Beto sube 4 antes",
-  // La planilla que alguien quitó, y deja la cantidad escrita, no vuelve.
-  "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
   // El que se agregó a lo que el mes ya tenía, y se borró, no es el que se escribe después.
   "Ana mide 2 596939, Beto mide 2 264022, Beto mide 2 414956, Beto retira 2, Beto corta, Beto retira 2, Beto sube, Beto mide 2 847087",
   // La de un avance que no se aceptó no vuelve con Rehacer, y no se paga con el que se escribe en su lugar.
