@@ -22,7 +22,11 @@ export function titulosDeEntonces(db: ObraDb, cambios: readonly CambioFila[]): T
   if (sueltas.length === 0 || !db.registraOutbox) return undefined;
   const filas = db.listado("partidas") as readonly FilaObra[];
   const hoy = titulosPorLugar(filas);
-  const porLugar = agruparPor(filas, fila => lugarDe(fila));
+  const items = new Set(sueltas.map(({ antes, despues }) => (antes ?? despues)!.item));
+  const porLugar = agruparPor(
+    filas.filter(({ item }) => items.has(item)),
+    fila => lugarDe(fila),
+  );
   const previos = titulosPorLugar(dePartidas.flatMap(({ antes }) => antes ?? []));
   return new Map(
     sueltas.map(({ id, antes, despues }) => {
@@ -57,11 +61,13 @@ export function enSuTituloDeHoy(
   );
   // Quien movió una numeró toda la lista, y después otro la numeró o le agregó algo.
   const movida = [...puestas.keys()].map(id => db.selloDe("partidas", id, "item")).sort()[0];
+  const tocadas = db.sql.listas("SELECT id FROM partidas WHERE hlc > ?", movida ?? null);
+  const despues = new Set(tocadas.map(([id]) => id));
   const otraLista =
     movida !== undefined &&
     [...hoy.values()].some(({ id, ord }) => {
       const previa = dePartidas.get(id)?.[desde];
-      return previa ? previa.ord !== ord : db.selloDe("partidas", id, "item") > movida;
+      return previa ? previa.ord !== ord : despues.has(id) && db.selloDe("partidas", id, "item") > movida;
     });
   if (vuelven.length === 0 && !otraLista) return cambios;
 

@@ -48,6 +48,11 @@ export class EnSuTitulo {
 
   /** Si alguien trabajaba en lo que aquí se borró, vuelve al título en que él la tenía. */
   #anotarBorradas(): void {
+    const borradas = this.db.sql.filas<FilaObra>(
+      `SELECT id, item, subp FROM partidas WHERE deleted = 1 AND item <> ''
+       AND id IN (SELECT row_id FROM outbox WHERE tbl = 'partidas')`,
+    );
+    if (borradas.length === 0) return;
     const porSubir = this.db.sql.filas<FilaObra>(
       `SELECT row_id AS id, min(seq), fila ->> '$.item' AS item, fila ->> '$.subp' AS subp, fila ->> '$.tipo' AS tipo
        FROM (SELECT row_id, seq, valor -> iif(json_type(valor, '$.base') = 'object', '$.base', '$.data') AS fila
@@ -55,11 +60,10 @@ export class EnSuTitulo {
        GROUP BY row_id`,
     );
     const eran = new Map(porSubir.map(fila => [fila.id, fila]));
-    if (eran.size === 0) return;
     const filas = this.db.sql.filas<FilaObra>("SELECT * FROM partidas WHERE item <> ''");
     const titulos = titulosPorLugar(filas.map(fila => eran.get(fila.id) ?? fila));
-    for (const { id, item, subp, deleted } of filas) {
-      const era = deleted && !this.#titulos.has(id) ? eran.get(id) : undefined;
+    for (const { id, item, subp } of borradas) {
+      const era = this.#titulos.has(id) ? undefined : eran.get(id);
       const titulo = era && titulos.get(lugarDe(era, padreDe(texto(era.item))));
       if (titulo) this.#titulos.set(id, [titulo.id, padreDe(texto(item)), true, subp]);
     }
