@@ -201,6 +201,7 @@ it.each([
   "Beto escribe 3 687425, Beto sube, Carla sube, Carla borra 3, Carla corta, Beto sube, Carla deshace, Ana mide 3 124207, Carla sube",
   // Aunque lo reemplace quien lo escribió, que no supo que volvía.
   "Ana escribe 1 343590, Ana sube, Beto sube, Beto borra 1, Beto sube, Ana sube, Beto deshace, Carla escribe 1 599547, Carla sube, Ana sube, Ana escribe 1 402889",
+  "Ana escribe 1 343590, Ana sube, Beto sube, Beto borra 1, Beto sube, Ana sube, Carla escribe 1 599547, Carla sube, Beto deshace, Ana sube, Ana escribe 1 402889",
   // Lo medido que se recupera no cambia la cantidad que otro escribió entre tanto.
   "Carla mide 2 6, Ana escribe 2 8, Carla sube, Ana sube, Ana escribe 2 20, Carla sube, Ana mueve 2 3, Carla recupera",
   // La planilla suma la cantidad que queda, también si la medían tres, se borró entre tanto o el servidor la olvidó.

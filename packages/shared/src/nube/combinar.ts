@@ -98,9 +98,12 @@ export const escritasEntre = (tbl: string, antes: Estado, despues: Estado): stri
 export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: SelloHlc, veia = ""): Sellos {
   // Lo que tenía una fila borrada no lo ve quien la trae de vuelta.
   const vista = (columna: string) => !previa.deleted || columna === BORRADA;
+  // De lo que alguien trajo de vuelta con ella, ve que volvió.
+  const vuelta = previa.deleted ? "" : primero(previa.sellos?.[BORRADA]);
+  const volvio = (columna: string) => selloDeColumna(previa, columna) < vuelta && vuelta < sello;
   const nuevos = [...escritas].map(columna => [
     columna,
-    unir(sello, vista(columna) ? historiaDe(previa, columna) : "", veia),
+    unir(sello, vista(columna) ? historiaDe(previa, columna) : "", volvio(columna) ? vuelta : "", veia),
   ]);
   return { [LAS_DEMAS]: previa.hlc, ...previa.sellos, ...Object.fromEntries(nuevos) };
 }
@@ -129,7 +132,9 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
     const loTrajo = trajo && sello < vuelta;
     const suyo = deUnParte || equipos.includes(autorDe(sello)) || loTrajo;
     // Quien la escribió pudo ver lo que tenía, y no que volvió.
-    const seSabia = conoce(queda, columna, sello) && (!loTrajo || conoce(queda, BORRADA, vuelta));
+    const laVio = historiaDe(queda, columna).split(" ").includes(sello);
+    const seSabia =
+      conoce(queda, columna, sello) && (!loTrajo || conoce(queda, laVio ? BORRADA : columna, vuelta));
     return suyo && !seSabia;
   };
   // La borró y sigue, o la trajo de vuelta y no está.
