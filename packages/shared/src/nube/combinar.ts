@@ -185,14 +185,17 @@ export function combinar(
           : porColumnas(actual, cambio);
   if (!queda || queda === actual) return null;
   // Vuelve sin que nadie lo pidiera: quien vio que no estaba no contaba con ella.
-  const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, selloDeColumna(actual, BORRADA));
+  const fin = selloDeColumna(actual, BORRADA);
+  const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, fin);
   const comoSeEnvio =
     !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0 && nombranLoMismo(queda, enviada);
   if (comoSeEnvio) return queda;
+  // Si quien la envió también la había traído de vuelta, desde entonces.
+  const vuelta = primero(queda.sellos?.[BORRADA]);
   return {
     ...queda,
     hlc: sellar(hlc, actual.hlc),
-    sellos: { ...todosLosSellos(queda), ...(volvio && { [BORRADA]: hlc }) },
+    sellos: { ...todosLosSellos(queda), ...(volvio && { [BORRADA]: vuelta > fin ? vuelta : hlc }) },
   };
 }
 
