@@ -249,8 +249,11 @@ function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const suma = hoja.total([...estan, ...(faltan as unknown as FilaSustento[])]);
   const sigue = mismaCantidad(suma, hoja.dueno.cant);
   // La que otro escribió entre tanto no es la de esa planilla.
-  const esLaDeAntes = selloDeColumna(cantidad, "cant") === antes?.sello || nadieLaEscribio(cantidad);
-  if (suma === null || !(sigue || esLaDeAntes)) return [];
+  const ultimo = selloDeColumna(cantidad, "cant");
+  const esLaDeAntes = ultimo === antes?.sello || nadieLaEscribio(cantidad);
+  // La que dejó quien la borró sumaba también las filas que no alcanzó a subir.
+  const deQuienLaBorro = faltan.every(fila => autorDe(selloDeColumna(fila, BORRADA)) === autorDe(ultimo));
+  if (suma === null || !(sigue || esLaDeAntes || deQuienLaBorro)) return [];
   for (const { id } of faltan) db.corregir(tabla, id, {}, true);
   if (!sigue) ponerSuma(db, tablaDueno, hoja.dueno, suma, []);
   return [tabla, tablaDueno];
