@@ -199,6 +199,7 @@ function rutaCritica({ libro, lectura, sesion, ident }: CtxAmpliaciones, hoy: st
       return [
         { cod, corte: "Sin cronograma", atrasadas: "Registre el cronograma operativo para el análisis" },
       ];
+    if (!cod) return [{ cod, corte: "Sin comparar", atrasadas: "Registre el N° de la ampliación" }];
     const comparacion = rutaCriticaPlazo(lectura, hoy, estado, documento);
     const criticas = listaActividades(comparacion.criticas);
     const cortes = [
