@@ -142,7 +142,7 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     ],
     "A-1 50, C-1 100",
     [],
-    ["APU: La fila Con sus datos, Partida C-1, Recurso R-A-1, Método Cantidad, Cantidad 1"],
+    ["APU: La fila , Método Cantidad, Cantidad 1"],
   ],
   [
     "una reemplaza un recurso mientras el otro analiza con el anterior: cada línea queda con el suyo",

@@ -37,6 +37,13 @@ export function nombreDe(fila: DatosSync, deQue = ""): string {
   return todo.charAt(0).toUpperCase() + todo.slice(1);
 }
 
+const enPalabras = (leido: unknown) => ` ${clave(leido).replaceAll(",", "")} `;
+/** Quien ya leyó el nombre de la fila no necesita otra vez su código. */
+export const loDiceSuNombre = (nombre: string, columna: string, valor: unknown): boolean =>
+  ["cod", "ref", "desc", "par", "rec"].includes(columna)
+    ? enPalabras(nombre).includes(enPalabras(refAvanceVisible(valor)))
+    : columna === "per" && nombre.endsWith(`período ${valor}`);
+
 /** Los de una obra: lo que solo lleva un código se lee con el nombre de lo que nombra. */
 export function nombresDe(db: ObraDb): (tabla: string, datos: DatosSync) => string {
   const porCodigo = (...filas: (readonly FilaObra[])[]) => {
@@ -87,6 +94,7 @@ const SIN_LEER: Readonly<Record<string, readonly string[]>> = {
   planilla_avance: DE_PLANILLA,
   planilla_modif: DE_PLANILLA,
   metrados: ["grupo"],
+  informe_residente: ["sec"],
   programa_version: ["snapshot"],
   adjuntos: ["ref_tbl", "ref_id", "mime", "sha256", "bytes"],
 };

@@ -32,7 +32,7 @@ import {
   motivoSinVuelta,
 } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
-import { nombresDe, rotuloDe, seLee, visible } from "./como-se-lee";
+import { loDiceSuNombre, nombresDe, rotuloDe, seLee, visible } from "./como-se-lee";
 import {
   DE_SISTEMA,
   esAprobacion,
@@ -115,20 +115,21 @@ function camposDe(
   { tbl: tabla, origen }: FilaConflicto,
   versiones: Versiones,
   hoy: DatosSync | null,
+  nombre: string,
 ): ConflictoVisible["campos"] {
   const { gana, pierde, difieren } = versiones;
   if (tabla === "cierres") return camposCierre(versiones, hoy);
   if (gana.borrada && !hoy) {
     // Si ya no se admite donde estaba, hay que escribirla otra vez: se lee entera.
     const datos = Object.keys(pierde).filter(
-      columna => !DE_SISTEMA.has(columna) && pierde[columna] !== null && seLee(tabla, columna),
+      columna =>
+        !DE_SISTEMA.has(columna) &&
+        texto(pierde[columna]) !== "" &&
+        seLee(tabla, columna) &&
+        !loDiceSuNombre(nombre, columna, pierde[columna]),
     );
     return [
-      {
-        campo: "La fila",
-        quedo: origen?.startsWith(RECHAZADA) ? "No está" : "Borrada",
-        perdio: "Con sus datos",
-      },
+      { campo: "La fila", quedo: origen?.startsWith(RECHAZADA) ? "No está" : "Borrada", perdio: "" },
       ...datos.map(columna => ({
         campo: rotuloDe(tabla, columna),
         quedo: "",
@@ -286,6 +287,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const hoy = fila && filaAbierta(tbl, fila);
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
+    const suNombre = nombre(tbl, datos);
     const yaSeDijo = SIN_VUELTA.includes(conflicto.origen ?? "");
     const porAprobar = tbl in REVISADAS && !yaSeDijo && esAprobacion(versiones);
     const sinVuelta = yaSeDijo || esDeMas(conflicto);
@@ -304,8 +306,10 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       id,
       fecha,
       tabla: isTableName(tbl) ? TABLES[tbl].label : tbl,
-      fila: nombre(tbl, datos),
-      campos: isTableName(tbl) ? camposDe(conflicto, versiones, hoy) : camposGestion(gestion, versiones),
+      fila: suNombre,
+      campos: isTableName(tbl)
+        ? camposDe(conflicto, versiones, hoy, suNombre)
+        : camposGestion(gestion, versiones),
       motivo:
         motivoAjeno ??
         (!porAprobar

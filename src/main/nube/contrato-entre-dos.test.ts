@@ -95,7 +95,7 @@ const pagado = ({ sesion }: Persona): string =>
 const perdio = ({ sesion }: Persona): string[] =>
   listarConflictos(sesion).flatMap(({ tabla, campos }) =>
     campos.flatMap(c =>
-      /^(Código|N°|Documento \(AD|Cantidad|La fila)/.test(c.campo) && c.perdio !== "Con sus datos"
+      /^(Código|N°|Documento \(AD|Cantidad|La fila)/.test(c.campo) && c.perdio
         ? `${tabla}: ${c.campo} ${c.perdio}`
         : [],
     ),

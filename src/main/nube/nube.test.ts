@@ -493,9 +493,9 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
     [expect.stringMatching(/se cerró antes de que lo aprobara.*a un período abierto/), false],
     [expect.stringMatching(/ya está cerrado.*en el período abierto lo que falte/), false],
   ]);
-  expect(conflictos[1]!.campos.map(({ perdio }) => perdio)).toEqual(
-    expect.arrayContaining(["22/03/2024", "A", "7.50", "Planilla 4"]),
-  );
+  // La partida se lee en el nombre de la fila.
+  expect(conflictos[1]!.fila).toMatch(/^A\b/);
+  expect(conflictos[1]!.campos.map(({ perdio }) => perdio)).toEqual(["", "22/03/2024", "7.50", "Planilla 4"]);
   expect(avisos.mock.lastCall![3]).toBe(conflictos.map(({ motivo }) => motivo).join("\n"));
 
   // Reabierto el mes, vuelve a él, aunque ya se haya escrito otra cantidad en su lugar.

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { Fragment, useEffect, useState } from "react";
 import type { ConflictoVisible } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { useEstado } from "../../nucleo/estado";
@@ -8,15 +8,26 @@ import { invocar } from "../../nucleo/puente";
 import { Seccion } from "./piezas";
 import "./nube.css";
 
-/** El dato, cómo quedó y lo que se perdió. */
-const celdasDe = ({ campo, quedo, perdio }: ConflictoVisible["campos"][number]) => (
+type Campos = ConflictoVisible["campos"];
+
+/** El dato, cómo quedó y lo que se perdió; de una fila entera, todo junto. */
+const celdasDe = ({ campo, quedo, perdio }: Campos[number], juntos: Campos = []) => (
   <>
     <td className="tenue">{campo}</td>
-    {[quedo, perdio].map((valor, i) => (
-      <td key={i === 0 ? "quedo" : "perdio"}>
-        <div className="nube-valor">{valor || "—"}</div>
-      </td>
-    ))}
+    <td>
+      <div className="nube-valor">{quedo || "—"}</div>
+    </td>
+    <td>
+      <div className="nube-valor">
+        {perdio || (juntos.length === 0 && "—")}
+        {juntos.map((otro, i) => (
+          <Fragment key={otro.campo}>
+            {(i > 0 || perdio) && " · "}
+            <span className="tenue">{otro.campo}</span> {otro.perdio}
+          </Fragment>
+        ))}
+      </div>
+    </td>
   </>
 );
 
@@ -89,8 +100,10 @@ export function SeccionConflictos() {
             {visibles.map(conflicto => {
               const { id, fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
               const { rotulo } = ACCIONES[accion];
-              const [primero, ...otros] = campos;
-              const alto = Math.max(1, campos.length);
+              const [primero, ...demas] = campos;
+              const entera = demas.every(({ quedo }) => !quedo);
+              const otros = entera ? [] : demas;
+              const alto = 1 + otros.length;
               return (
                 <tbody key={id}>
                   <tr>
@@ -101,7 +114,7 @@ export function SeccionConflictos() {
                       {tabla}
                       <div className="tenue">{fila}</div>
                     </td>
-                    {primero ? celdasDe(primero) : <td colSpan={3} />}
+                    {primero ? celdasDe(primero, entera ? demas : []) : <td colSpan={3} />}
                     <td rowSpan={alto}>
                       <div className="nube-motivo">
                         <span>{motivo}</span>
