@@ -292,7 +292,7 @@ export interface AvisoVentana {
   texto: string;
   detalle?: string;
   /** El siguiente del mismo asunto lo reemplaza. */
-  asunto?: "guardado";
+  asunto?: "guardado" | "rechazo";
 }
 
 /** Respuesta de `calc:vista`; `clave` es el nombre, ":" y los parámetros en JSON. */

@@ -13,17 +13,12 @@ const enPantalla = () => leerEstado().avisos.map(({ texto }) => texto);
 
 it.each<[string, TipoAviso[], TipoAviso, string[]]>([
   ["el leve más antiguo cede su sitio", ["ok", "error", "ok"], "aviso", ["1", "2", "nuevo"]],
-  [
-    "el nuevo no se va aunque sea leve",
-    ["aviso", "aviso", "aviso"],
-    "ok",
-    ["2 avisos anteriores", "2", "nuevo"],
-  ],
+  ["el nuevo no se va aunque sea leve", ["aviso", "aviso", "aviso"], "ok", ["Otros 2 avisos", "2", "nuevo"]],
   [
     "sin leves, se reúnen los dos primeros",
     ["aviso", "error", "aviso"],
     "aviso",
-    ["2 avisos anteriores", "2", "nuevo"],
+    ["Otros 2 avisos", "2", "nuevo"],
   ],
 ])("con tres avisos y uno más, %s", (_, tipos, nuevo, esperados) => {
   const lista = tipos.map((tipo, id): Aviso => ({ id, tipo, texto: String(id) }));
@@ -35,11 +30,11 @@ it("un aviso reunido sigue contando a todos y conserva la gravedad del peor", ()
   mostrarAviso("error", "Uno", "línea 1\n  línea 2");
   for (const texto of ["Dos", "Tres", "Cuatro", "Cinco"]) mostrarAviso("aviso", texto);
   const [reunido] = leerEstado().avisos;
-  expect(reunido).toMatchObject({ tipo: "error", texto: "3 avisos anteriores" });
+  expect(reunido).toMatchObject({ tipo: "error", texto: "Otros 3 avisos" });
   expect(reunido?.detalle).toBe("• Uno — línea 1; línea 2\n• Dos\n• Tres");
   // Vive lo que un error desde que se reunió, no lo que le quedaba al primero.
   vi.advanceTimersByTime(6000);
-  expect(enPantalla()).toEqual(["3 avisos anteriores"]);
+  expect(enPantalla()).toEqual(["Otros 3 avisos"]);
   vi.advanceTimersByTime(14000);
   expect(enPantalla()).toEqual([]);
 });

@@ -27,7 +27,7 @@ function reunir(avisos: readonly Aviso[], id: number): Aviso {
   return {
     id,
     tipo: resumen.some(({ tipo }) => tipo === "error") ? "error" : "aviso",
-    texto: `${resumen.length} avisos anteriores`,
+    texto: `Otros ${resumen.length} avisos`,
     detalle: lineas.join("\n"),
     resumen,
   };

@@ -5,8 +5,8 @@ import { escribir } from "../servicios/presupuesto-de-prueba";
 const FACTURA = { ref: "CO-12", fecha: "2026-03-20", tipo: "Material", doc: "F-850", importe: 850 };
 
 it.each([
-  ["entra como ajuste posterior", undefined, FACTURA, ["CO-12: 850"], [50, 850]],
-  ["entra también si la conexión se corta al rechazarlo", 3, FACTURA, ["CO-12: 850"], [50, 850]],
+  ["entra como ajuste posterior", undefined, FACTURA, ["CO-12: 850.00"], [50, 850]],
+  ["entra también si la conexión se corta al rechazarlo", 3, FACTURA, ["CO-12: 850.00"], [50, 850]],
   ["queda uno, si quien lo cerró ya tenía la factura", undefined, { ...FACTURA, importe: 50 }, [], [50]],
 ] as const)(
   "lo gastado en un mes que otro cerró entre tanto %s",

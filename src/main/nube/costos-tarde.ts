@@ -5,10 +5,10 @@ import { texto } from "@marevia/shared/leer";
 import type { FilaAjustada } from "@marevia/shared/nube/almacen";
 import { type FilaNube, SIN_FILA } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { cifra } from "../../common/formato-num";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import type { Memoria } from "./a-medias";
-import { visible } from "./como-se-lee";
 import {
   anotarSobrantes,
   editables,
@@ -55,7 +55,7 @@ export class CostosTarde {
     });
     this.avisos.push(
       ...entran.map(
-        ({ fila }) => `${texto(fila.ref) || texto(fila.doc) || "Costo"}: ${visible(fila.importe)}`,
+        ({ fila }) => `${texto(fila.ref) || texto(fila.doc) || "Costo"}: ${cifra(Number(fila.importe))}`,
       ),
     );
     return [TABLA];

@@ -482,8 +482,11 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   await p.pedir("sync:subirObra");
   const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
   await otro.sincronizar();
+  const factura = { ref: "CO-1", fecha: "2024-03-20", tipo: "Material", doc: "F-850", par: "A" };
+  otro.db.escribir("costos", { ...factura, importe: 800 });
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
   await otro.sincronizar();
+  sesion.guardarFilas("costos", [{ ...factura, importe: 850 }]);
   sesion.guardarFilas("avances", [{ id: "c", par: "A", fecha: "2024-03-22", cant: 7.5, doc: "Planilla 4" }]);
   sesion.guardarFilas("avances", [{ id: "b", estado: "Aprobado" }]);
   const avisos = vi.spyOn(p.app, "aviso");
@@ -497,6 +500,11 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   expect(conflictos[1]!.fila).toMatch(/^A\b/);
   expect(conflictos[1]!.campos.map(({ perdio }) => perdio)).toEqual(["", "22/03/2024", "7.50", "Planilla 4"]);
   expect(avisos.mock.lastCall![3]).toBe(conflictos.map(({ motivo }) => motivo).join("\n"));
+  // Lo demás que dejó la misma sincronización se dice junto.
+  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+    "Al sincronizar quedaron 2 cosas por revisar.",
+    "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.",
+  ]);
 
   // Reabierto el mes, vuelve a él, aunque ya se haya escrito otra cantidad en su lugar.
   const [cierre] = otro.db.listado("cierres");

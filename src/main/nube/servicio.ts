@@ -409,8 +409,13 @@ export class ServicioNube {
         tardios,
       ],
     ];
-    for (const [aviso, cuales] of porRevisar)
-      if (cuales.length > 0) this.app.aviso(ventana, "aviso", aviso, cuales.slice(0, A_LA_VISTA).join("\n"));
+    const hay = porRevisar.filter(([, cuales]) => cuales.length > 0);
+    const lista = (cuales: readonly string[], entre: string) => cuales.slice(0, A_LA_VISTA).join(entre);
+    if (hay.length === 1) this.app.aviso(ventana, "aviso", hay[0]![0], lista(hay[0]![1], "\n"));
+    else if (hay.length > 1) {
+      const detalle = hay.map(([aviso, cuales]) => `• ${aviso} ${lista(cuales, "; ")}`).join("\n");
+      this.app.aviso(ventana, "aviso", `Al sincronizar quedaron ${hay.length} cosas por revisar.`, detalle);
+    }
     if (rechazos.length === 0) return;
     const motivos = motivosDeRechazo(sesion, rechazos);
     const siguen = cierresDe(sesion).map(({ per }) => per);
@@ -420,7 +425,8 @@ export class ServicioNube {
     const texto = abierto
       ? `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. ${comoCerrarDeNuevo(sesion.db)}`
       : "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.";
-    this.app.aviso(ventana, "aviso", texto, (motivos.length > 0 ? motivos : rechazos).join("\n"));
+    const detalle = (motivos.length > 0 ? motivos : rechazos).join("\n");
+    this.app.aviso(ventana, "aviso", texto, detalle, abierto ? undefined : "rechazo");
   }
 
   /** Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró. */

@@ -2,6 +2,7 @@ import { Boton } from "../../kit/Boton";
 import { useEstado } from "../../nucleo/estado";
 import { fechaHora, textoConteo } from "../../nucleo/formato";
 import { invocarConAviso, vaciarConAviso } from "../../nucleo/peticiones";
+import { cumplida } from "../../nucleo/puente";
 import { Marca, NOTA_SIN_CONEXION, Seccion } from "./piezas";
 
 async function compartir() {
@@ -15,11 +16,12 @@ async function compartir() {
 
 async function sincronizar() {
   if (!(await vaciarConAviso())) return;
-  await invocarConAviso("sync:ahora", {}, ({ conflictos }) =>
-    conflictos > 0
-      ? `La obra está al día con la nube. Abajo hay ${textoConteo(conflictos, "conflicto", "conflictos")} por revisar.`
-      : "La obra está al día con la nube.",
-  );
+  await invocarConAviso("sync:ahora", {}, ({ conflictos }) => {
+    if (conflictos === 0) return "La obra está al día con la nube.";
+    // Lo rechazado se lee en esta misma pantalla, con su motivo.
+    cumplida("rechazo");
+    return `La obra está al día con la nube. Abajo hay ${textoConteo(conflictos, "conflicto", "conflictos")} por revisar.`;
+  });
 }
 
 const ESTADOS = {
