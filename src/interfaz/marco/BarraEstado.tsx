@@ -112,6 +112,7 @@ function BloqueSync() {
     <button
       type="button"
       data-estado="sync"
+      data-desconectado={sync.estado === "desconectado" || undefined}
       title={sync.mensaje ?? (sync.ultima && `Última vez: ${fechaHora(sync.ultima)}`)}
       onClick={() => navegarA("nube", sync.conflictos ? { seccion: "nube-conflictos" } : {})}
     >
