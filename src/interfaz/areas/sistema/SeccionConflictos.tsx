@@ -10,25 +10,31 @@ import "./nube.css";
 
 type Campos = ConflictoVisible["campos"];
 
-/** El dato, cómo quedó y lo que se perdió; de una fila entera, todo junto. */
-const celdasDe = ({ campo, quedo, perdio }: Campos[number], juntos: Campos = []) => (
+/** El dato, cómo quedó y lo que se perdió. */
+const celdasDe = ({ campo, quedo, perdio }: Campos[number]) => (
   <>
     <td className="tenue">{campo}</td>
-    <td>
-      <div className="nube-valor">{quedo || "—"}</div>
-    </td>
-    <td>
-      <div className="nube-valor">
-        {perdio || (juntos.length === 0 && "—")}
-        {juntos.map((otro, i) => (
-          <Fragment key={otro.campo}>
-            {(i > 0 || perdio) && " · "}
-            <span className="tenue">{otro.campo}</span> {otro.perdio}
-          </Fragment>
-        ))}
-      </div>
-    </td>
+    {[quedo, perdio].map((valor, i) => (
+      <td key={i === 0 ? "quedo" : "perdio"}>
+        <div className="nube-valor">{valor || "—"}</div>
+      </td>
+    ))}
   </>
+);
+
+/** De una fila entera, lo que se perdió va seguido: nada quedó con qué compararlo. */
+const celdaEntera = ({ campo, quedo, perdio }: Campos[number], datos: Campos) => (
+  <td colSpan={3}>
+    <div className="nube-valor">
+      {campo}: {quedo.toLowerCase()}. Se perdió: {perdio}
+      {datos.map((dato, i) => (
+        <Fragment key={dato.campo}>
+          {(i > 0 || perdio) && " · "}
+          <span className="tenue">{dato.campo}</span> {dato.perdio}
+        </Fragment>
+      ))}
+    </div>
+  </td>
 );
 
 const ID = "nube-conflictos";
@@ -101,7 +107,7 @@ export function SeccionConflictos() {
               const { id, fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
               const { rotulo } = ACCIONES[accion];
               const [primero, ...demas] = campos;
-              const entera = demas.every(({ quedo }) => !quedo);
+              const entera = demas.length > 0 && demas.every(({ quedo }) => !quedo);
               const otros = entera ? [] : demas;
               const alto = 1 + otros.length;
               return (
@@ -114,7 +120,7 @@ export function SeccionConflictos() {
                       {tabla}
                       <div className="tenue">{fila}</div>
                     </td>
-                    {primero ? celdasDe(primero, entera ? demas : []) : <td colSpan={3} />}
+                    {!primero ? <td colSpan={3} /> : entera ? celdaEntera(primero, demas) : celdasDe(primero)}
                     <td rowSpan={alto}>
                       <div className="nube-motivo">
                         <span>{motivo}</span>
