@@ -39,6 +39,7 @@ export class Arreglos {
   readonly codigos: CodigosCruzados;
   readonly costosTarde: CostosTarde;
   readonly deLosDos: DeLosDos;
+  readonly documentos: DocumentosRepetidos;
   readonly numeradas: Numeradas;
   readonly planillas: Planillas;
   readonly #asientos: AsientosCitados;
@@ -53,6 +54,7 @@ export class Arreglos {
     this.costosTarde = new CostosTarde(db);
     this.deLosDos = new DeLosDos(db);
     this.numeradas = new Numeradas(db);
+    this.documentos = new DocumentosRepetidos(db, cambio => this.numeradas.cambios.push(cambio));
     this.planillas = new Planillas(db);
     this.#asientos = new AsientosCitados(db);
     this.#todos = [
@@ -60,7 +62,7 @@ export class Arreglos {
       new IndicesDeOtroIu(db),
       new IndicesCorridos(db),
       this.codigos,
-      new DocumentosRepetidos(db, cambio => this.numeradas.cambios.push(cambio)),
+      this.documentos,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       this.costosTarde,
       this.deLosDos,

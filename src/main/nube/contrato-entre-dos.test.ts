@@ -440,3 +440,30 @@ it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string, 
     }
   },
 );
+
+it("el documento que tomó otro número sigue aparte, aunque la conexión se cortara antes de subirlo y otro ya lo usara", async () => {
+  const { servidor, ana, beto, luego, alDia } = await obra();
+  const registrar = ({ sesion }: Persona, id: string, doc: string, par: string) =>
+    luego(() => sesion.guardarFilas("modificaciones", [{ id, doc, par, tipo: "Mayor metrado", cant: 4 }]));
+  luego(() =>
+    ana.sesion.guardarFilas("contrato", [{ item: "02", cod: "C-2", desc: "Muro", und: "m", pu: 5 }]),
+  );
+  await alDia();
+  registrar(ana, "a", "MM-04", "C-1");
+  await ana.subir();
+  registrar(beto, "b", "MM-04", "C-2");
+  let leidos = 0;
+  servidor.cortar = metodo => (metodo === "GET" && ++leidos === 3 ? "antes" : undefined);
+  await expect(beto.subir()).rejects.toThrow("Sin conexión");
+  servidor.cortar = () => undefined;
+  expect(beto.sesion.db.obtener("modificaciones", "b")).toMatchObject({ doc: "MM-05" });
+  registrar(ana, "c", "MM-05", "C-1");
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(
+      sesion.db
+        .listado("modificaciones")
+        .map(({ id, doc }) => `${id} ${doc}`)
+        .sort(),
+    ).toEqual(["a MM-04", "b MM-06", "c MM-05"]);
+});

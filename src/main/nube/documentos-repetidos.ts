@@ -22,6 +22,8 @@ export class DocumentosRepetidos {
   readonly #deAqui = new Set<string>();
   readonly #llegaron = new Set<string>();
   readonly memoria: Memoria = { modificacionesDeAqui: this.#deAqui, modificacionesDeAlla: this.#llegaron };
+  /** Lo que tomó otro número: hasta que suba, alguien más pudo usarlo. */
+  readonly renumerados = { modificacionesDeAqui: new Set<string>() };
 
   constructor(
     private readonly db: ObraDb,
@@ -68,6 +70,7 @@ export class DocumentosRepetidos {
             if (clave(fila[campo]) !== codigo || !esSuya()) continue;
             db.cambiarSola(tabla, { id: fila.id, [campo]: libre }, propio);
             tocadas.add(tabla);
+            if (propio) this.renumerados.modificacionesDeAqui.add(fila.id);
           }
         if (propio) this.avisar(`${TABLES[TABLA].label}: ${escrito} ahora es ${libre}`);
       }

@@ -133,9 +133,9 @@ export async function sincronizarObra(
       };
       if (arregladas.length === 0 && (sinArreglo || !arreglos.codigos.esperan)) break;
       sinArreglo = arregladas.length === 0;
-      arreglos = new Arreglos(db, meses);
       // Si lo arreglado no termina de subir, se avisa la próxima vez.
-      dejarAMedias(db, avisos);
+      dejarAMedias(db, { ...avisos, ...arreglos.documentos.renumerados });
+      arreglos = new Arreglos(db, meses);
       await guardar?.();
       exigirAbierta();
     }
