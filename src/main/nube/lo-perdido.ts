@@ -178,8 +178,10 @@ export function yaEsta(
     const per = pierde.per ?? gana.per;
     const cierre = db.listado("cierres").find(c => c.per === per && c.estado === "Cerrado");
     if (!cierre || pierde.borrada) return !cierre && !!pierde.borrada;
-    // El que lo cerró de nuevo ya lo revisó; el de otra persona puede ser distinto.
-    return cierre.neto === pierde.neto || esDeAqui(db, db.hlcDe("cierres", cierre.id));
+    // El que lo cerró de nuevo ya lo revisó; el de otra persona, o el suyo de antes, puede ser distinto.
+    const sello = db.hlcDe("cierres", cierre.id);
+    const loCerroDespues = esDeAqui(db, sello) && sello! > (conflicto.hlc_perdedor ?? "");
+    return cierre.neto === pierde.neto || loCerroDespues;
   }
   if (pierde.borrada) return !hoy;
   // De una que ya no está, el código que hoy es de otra no falta.

@@ -485,6 +485,32 @@ it.each([
 );
 
 it.each([
+  ["se presentó", PRESENTADA],
+  ["se cobró", COBRADA],
+] as const)(
+  "el mes que %s sigue como lo vio quien lo anotó, aunque el servidor olvidara que otro ya lo había cerrado de nuevo",
+  async (_, [tabla, fila]) => {
+    const { servidor, ana, beto, luego, alDia } = await conUnAvance();
+    luego(() => cerrar(beto));
+    await alDia();
+    const presentado = delMes(ana);
+    const respaldo = servidor.copiar();
+    luego(() => escribir(ana.sesion, tabla, { per: 1, ...fila }));
+    luego(() => reabrir(beto));
+    luego(() => cerrar(beto));
+    await beto.subir();
+    servidor.restaurar(respaldo);
+    await ana.subir();
+    await alDia();
+    expect([ana, beto].map(delMes)).toEqual([presentado, presentado]);
+    expect(listarConflictos(beto.sesion)).toContainEqual(
+      expect.objectContaining({ motivo: "Dos personas cerraron el período: quedó uno de los cierres." }),
+    );
+    expect(listarConflictos(ana.sesion)).toEqual([]);
+  },
+);
+
+it.each([
   ["con su trámite ya empezado", true, "2026-04-03"],
   ["sin él", false, "2026-04-03"],
   ["el mismo día", false, "2026-04-02"],
@@ -523,29 +549,31 @@ it.each([
 );
 
 it.each([
-  ["sigue reabierto", false],
-  ["sigue como se cerró y se presentó después", true],
-])("el mes que se reabrió porque no llegó a presentarse %s, también tras un respaldo", async (_, otraVez) => {
-  const { servidor, ana, beto, luego, alDia } = await conUnAvance();
-  const tramitar = (estado: string) =>
-    luego(() => escribir(ana.sesion, "val_estado", { id: "t", per: 1, estado }));
-  luego(() => cerrar(ana));
-  tramitar("Presentada");
-  await alDia();
-  const respaldo = servidor.copiar();
-  tramitar("Borrador");
-  luego(() => reabrir(ana));
-  if (otraVez) {
+  ["sigue reabierto", false, false],
+  ["sigue como se cerró después", true, false],
+  ["sigue como se cerró y se presentó después", true, true],
+])(
+  "el mes que se reabrió porque no llegó a presentarse %s, también tras un respaldo",
+  async (_, otraVez, presenta) => {
+    const { servidor, ana, beto, luego, alDia } = await conUnAvance();
+    const tramitar = (estado: string) =>
+      luego(() => escribir(ana.sesion, "val_estado", { id: "t", per: 1, estado }));
     luego(() => cerrar(ana));
     tramitar("Presentada");
-  }
-  const queda = delMes(ana);
-  await ana.subir();
-  servidor.restaurar(respaldo);
-  await alDia();
-  expect([ana, beto].map(delMes)).toEqual([queda, queda]);
-  expect([ana, beto].flatMap(({ sesion }) => listarConflictos(sesion))).toEqual([]);
-});
+    await alDia();
+    const respaldo = servidor.copiar();
+    tramitar("Borrador");
+    luego(() => reabrir(ana));
+    if (otraVez) luego(() => cerrar(ana));
+    if (presenta) tramitar("Presentada");
+    const queda = delMes(ana);
+    await ana.subir();
+    servidor.restaurar(respaldo);
+    await alDia();
+    expect([ana, beto].map(delMes)).toEqual([queda, queda]);
+    expect([ana, beto].flatMap(({ sesion }) => listarConflictos(sesion))).toEqual([]);
+  },
+);
 
 it.each([
   ["del que olvidó el servidor, sin conexión", 1, "ana"],

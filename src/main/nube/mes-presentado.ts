@@ -83,6 +83,35 @@ export class MesesPresentados {
       db.escribirRemota(tbl, id, hlc, false, data);
       this.#reponer(cambio);
     }
+    for (const { tbl, id, hlc, data, sellos } of this.#cambiadosSinSaber(respaldo))
+      db.escribirRemota(tbl, id, hlc, false, data, sellos);
+  }
+
+  /** Los cierres que aquí se cambiaron por otro, y alguien presentó o cobró cuando el servidor ya no lo sabía. */
+  #cambiadosSinSaber(nube: readonly FilaNube[]): readonly FilaNube[] {
+    const { db } = this;
+    const aqui = lectorDe(db);
+    const espera = ({ tbl, id }: FilaNube) => db.pendienteDe(tbl, id);
+    const quitados = nube.filter(
+      fila =>
+        DEL_CIERRE.some(suya => suya === fila.tbl) &&
+        !fila.deleted &&
+        db.hlcDe(fila.tbl, fila.id) !== null &&
+        !db.obtener(fila.tbl, fila.id) &&
+        !espera(fila),
+    );
+    const tramites = nube.filter(({ tbl, id, hlc }) => esTramite(tbl) && hlc > (db.hlcDe(tbl, id) ?? ""));
+    const listar = (tabla: string) =>
+      tramites.filter(({ tbl }) => tbl === tabla).flatMap(fila => comoCambio(fila).despues ?? []);
+    const meses = db
+      .listado("cierres")
+      .map(({ per }) => per)
+      .filter(per => quitados.some(({ data }) => data?.per === per))
+      .filter(per => rechazoDeReapertura({ ...aqui, listar }, Number(per)))
+      .filter(per => !rechazoDeReapertura(aqui, Number(per)));
+    // Con su trámite: si la conexión se corta, se sabe cuál de los dos vale.
+    const suyos = tramites.filter(fila => !fila.deleted && !espera(fila));
+    return [...quitados, ...suyos].filter(({ data }) => meses.some(per => per === data?.per));
   }
 
   #reponer({ tbl, id, antes, despues }: CambioFila): void {
