@@ -134,6 +134,15 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     [BORRADA],
   ],
   [
+    "una borra la partida mientras el otro corrige su análisis: no se borra, y quien la borró lo sabe",
+    [
+      ["beto", "apu", "R-C-1", { cant: 2 }],
+      ["ana", "partidas", "C-1", null],
+    ],
+    "A-1 50, C-1 200",
+    [BORRADA],
+  ],
+  [
     "una reemplaza la partida mientras el otro sigue la anterior: la nueva queda como se escribió",
     [
       ["ana", "partidas", "C-1", null],

@@ -274,6 +274,15 @@ function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
   };
 }
 
+/** Quien escribía en una línea mientras otro borraba la partida que nombra contaba con ella. */
+const sigueCon = (columna: string, una: FilaNube, otra: FilaNube): boolean =>
+  !!una.citas?.[columna] &&
+  otra.citas?.[columna] === "" &&
+  mismoValor(una.data?.[columna], otra.data?.[columna]) &&
+  Object.keys(una.data ?? {}).some(
+    escrita => !cambiaSola(una, otra, escrita) && !conoce(otra, escrita, selloDeColumna(una, escrita)),
+  );
+
 /** Lo que nombra un código es de quien lo escribió. */
 function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas | undefined {
   const { [IGUALES]: susIguales = "", ...suyas } = actual.citas ?? {};
@@ -283,9 +292,12 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
   const suNombre = mismoNombre || !("cod" in tomadas) ? susIguales : "";
   const miNombre = mismoNombre || "cod" in tomadas ? misIguales : "";
   const iguales = new Set(`${suNombre} ${miNombre}`.split(" ").filter(Boolean));
+  const esMia = (columna: string): boolean =>
+    sigueCon(columna, cambio, actual) ||
+    (!sigueCon(columna, actual, cambio) && (columna in tomadas || !(columna in suyas)));
   const citas = Object.fromEntries([
-    ...Object.entries(suyas).filter(([columna]) => !(columna in tomadas)),
-    ...Object.entries(mias).filter(([columna]) => columna in tomadas || !(columna in suyas)),
+    ...Object.entries(suyas).filter(([columna]) => !esMia(columna)),
+    ...Object.entries(mias).filter(([columna]) => esMia(columna)),
     ...(iguales.size > 0 ? [[IGUALES, [...iguales].join(" ")]] : []),
   ]);
   return Object.keys(citas).length > 0 ? citas : undefined;
