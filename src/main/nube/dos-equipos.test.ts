@@ -288,6 +288,8 @@ it.each([
   "Ana escribe 3 931969, Ana agrega 3 674805, Ana agrega 3 295977, Ana sube, Carla sube 3 despues, Carla quita 3, Beto sube 4 antes, Beto mueve 3 2, Ana deshace",
   // La planilla que alguien quitó, y deja la cantidad escrita, no vuelve.
   "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
+  // Tampoco la que uno quitó después de que otro la borrara con su avance.
+  "Ana mide 2 11, Ana sube, Beto sube, Ana retira 2, Beto quita 2, Beto mueve 2 3",
   // La que dos quitaron al arreglar lo de un tercero vuelve con la cantidad que la suma.
   "Beto escribe 3 818026, Beto sube 1 despues, Carla sube, Carla agrega 3 946311, Carla corta, Beto sube 5 Carla corrige 3 200734, Ana escribe 3 384972, Ana agrega 3 117086, Ana sube, Carla sube, Beto agrega 3 18810, Carla recupera, Beto sube 4 antes",
   // El que se agregó a lo que el mes ya tenía, y se borró, no es el que se escribe después.

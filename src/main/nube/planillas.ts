@@ -239,9 +239,11 @@ function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
     .map(([id]) => db.selladaDe(tabla, String(id))!)
     .filter(fila => {
       const cuando = selloDeColumna(fila, BORRADA);
-      return (
-        selloDeColumna(fila, LUGAR) === cuando && conocia(selloDeColumna(fila, "reg")) && !conocia(cuando)
-      );
+      // Delante va lo que se borró aquí: otro pudo quitarla después, sola.
+      const [ultima = ""] = unir(historiaDe(fila, BORRADA)).split(" ");
+      const conSuRegistro =
+        selloDeColumna(fila, LUGAR) === cuando && historiaDe(fila, LUGAR).split(" ").includes(ultima);
+      return conSuRegistro && conocia(selloDeColumna(fila, "reg")) && !conocia(cuando);
     });
   const hoja = faltan.length > 0 ? hojaDe(db, ambito, reg) : null;
   if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
