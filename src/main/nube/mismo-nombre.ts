@@ -11,7 +11,7 @@ import type { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { mayoresGuardados } from "../servicios/contrato/mayores-cierre";
-import { DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
+import { DEJADO, DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
 import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante, sonLaMisma } from "./repetidas";
 
 export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
@@ -36,9 +36,10 @@ export class MismoNombre {
     for (const [nombre, filas] of iguales) {
       if (!nombre || filas.length < 2) continue;
       const orden = (fila: FilaObra) =>
-        `${this.#conservaSuCodigo(tabla, fila) ? 0 : this.#seAprobo(tabla, fila) ? 1 : 2} ${fila.id}`;
+        `${this.#repetida(tabla, nombre, fila, filas)} ${this.#conservaSuCodigo(tabla, fila) ? 0 : this.#seAprobo(tabla, fila) ? 1 : 2} ${fila.id}`;
       const quedan = filas.toSorted((a, b) => (orden(a) < orden(b) ? -1 : 1));
-      while (quedan.length > 1) {
+      const distintas = this.#cuantas(tabla, nombre, filas);
+      while (quedan.length > distintas) {
         const ultima = quedan.pop()!;
         const i = quedan.findIndex(fila => !this.#seVieron(tabla, nombre, fila, ultima));
         if (i < 0) continue;
@@ -95,6 +96,21 @@ export class MismoNombre {
       this.#iguales(tabla, a).includes(b.id) ||
       this.#iguales(tabla, b).includes(a.id)
     );
+  }
+
+  /** Las que alguien tuvo a la vez, aunque otra persona ya juntara una con la suya. */
+  #cuantas(tabla: string, nombre: string, filas: readonly FilaObra[]): number {
+    if (DISTINTAS.includes(tabla)) return 1;
+    const otras = filas.map(fila => this.#iguales(tabla, fila).filter(id => !id.startsWith(DEJADO)).length);
+    return Math.max(this.aqui.vista(tabla).llamadas(nombre).length, 1 + Math.max(...otras));
+  }
+
+  /** Delante, las de quien más veces la escribió: quedan todas, y las de otras personas son las mismas. */
+  #repetida(tabla: string, nombre: string, fila: FilaObra, filas: readonly FilaObra[]): string {
+    if (DISTINTAS.includes(tabla) || filas.length < 3) return "";
+    const suyas = filas.filter(otra => otra === fila || this.#seVieron(tabla, nombre, fila, otra));
+    const [primera] = suyas.map(({ id }) => id).sort();
+    return suyas.length > 1 ? `${String(filas.length - suyas.length).padStart(6, "0")} ${primera}` : "~";
   }
 
   /** Quien la creó ya había borrado la otra: la puso en su lugar. */

@@ -71,3 +71,45 @@ it("lo que se rehace después de que otra persona juntara las dos filas queda, y
     expect(sesion.db.listado("metrado_final")).toMatchObject([{ par: "A", cant_final: 19 }]);
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ perdio: "17" }] }]);
 });
+
+const COSTO = { fecha: "2026-05-15", doc: "Planilla 3", importe: 850 };
+const PENALIDAD = { tipo: "Otra penalidad", supuesto: "Sin casco", fecha: "2026-05-15" };
+it.each([
+  ["costos", COSTO, ["a", "c"], ["b"]],
+  ["costos", COSTO, ["b", "c"], ["a"]],
+  ["costos", COSTO, ["a", "d"], ["b", "c"]],
+  ["penalidades", PENALIDAD, ["b", "c", "e"], ["a", "d"]],
+] as const)(
+  "las iguales que anotó una persona son otras tantas, aunque otra anotara también: %s %o %j %j",
+  async (tabla, fila, deAna, deBeto) => {
+    for (const orden of ["ana", "beto"] as const) {
+      const juntos = await dosPersonas(sesion =>
+        escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
+      );
+      const { ana, beto, luego, alDia } = juntos;
+      for (const id of deAna) luego(() => ana.sesion.guardarFilas(tabla, [{ id, ...fila }]));
+      for (const id of deBeto) luego(() => beto.sesion.guardarFilas(tabla, [{ id, ...fila }]));
+      await luego(juntos[orden].subir);
+      await alDia();
+      for (const { db } of [ana.sesion, beto.sesion]) expect(db.listado(tabla)).toHaveLength(deAna.length);
+    }
+  },
+);
+
+it("la igual que anota quien ya subió otra queda, aunque la primera se juntara con la de otra persona", async () => {
+  for (const [deAna, deBeto] of [
+    ["a", "b"],
+    ["b", "a"],
+  ] as const) {
+    const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+      escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
+    );
+    luego(() => ana.sesion.guardarFilas("costos", [{ id: deAna, ...COSTO }]));
+    luego(() => beto.sesion.guardarFilas("costos", [{ id: deBeto, ...COSTO }]));
+    await luego(ana.subir);
+    luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", ...COSTO }]));
+    await luego(beto.subir);
+    await alDia();
+    for (const { db } of [ana.sesion, beto.sesion]) expect(db.listado("costos")).toHaveLength(2);
+  }
+});
