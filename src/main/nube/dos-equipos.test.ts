@@ -290,6 +290,8 @@ it.each([
   "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
   // Tampoco la que uno quitó después de que otro la borrara con su avance.
   "Ana mide 2 11, Ana sube, Beto sube, Ana retira 2, Beto quita 2, Beto mueve 2 3",
+  // Ni la fila que alguien quitó a un avance que ya había visto en su nuevo mes.
+  "Carla escribe 2 62, Carla mueve 2 1, Carla agrega 1 80, Carla sube, Carla agrega 1 92, Ana sube, Ana quita 1",
   // La que dos quitaron al arreglar lo de un tercero vuelve con la cantidad que la suma.
   "Beto escribe 3 818026, Beto sube 1 despues, Carla sube, Carla agrega 3 946311, Carla corta, Beto sube 5 Carla corrige 3 200734, Ana escribe 3 384972, Ana agrega 3 117086, Ana sube, Carla sube, Beto agrega 3 18810, Carla recupera, Beto sube 4 antes",
   // El que se agregó a lo que el mes ya tenía, y se borró, no es el que se escribe después.

@@ -158,10 +158,12 @@ function esDeLaCantidad(fila: Sellada, cantidad: Sellada, corregida: boolean): b
 }
 
 /** Quiénes la cambiaron después de la cantidad que hay: si la que entonces escribieron no quedó, era de otro mes. */
-function corrigieronTras({ sellos = {} }: Sellada, cantidad: Sellada): string[] {
+function corrigieronTras(fila: Sellada, cantidad: Sellada): string[] {
   const ultima = selloDeColumna(cantidad, "cant");
-  if (selloDeColumna(cantidad, LUGAR) === "") return [];
-  return Object.entries(sellos).flatMap(([columna, sello]) =>
+  const [paso, nacio] = [selloDeColumna(cantidad, LUGAR), selloDeColumna(fila, "reg")];
+  // La que agregó allí quien la pasó de mes, nadie la vio en otro.
+  if (paso === "" || (nacio > paso && autorDe(nacio) === autorDe(paso))) return [];
+  return Object.entries(fila.sellos ?? {}).flatMap(([columna, sello]) =>
     columna !== "ord" && sello > ultima ? autorDe(sello) : [],
   );
 }
