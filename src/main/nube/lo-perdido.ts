@@ -91,10 +91,14 @@ function conFilasDeHoy({ gana, pierde }: Versiones, hoy: DatosSync): DatosSync {
   return { ...pierde, tabla: JSON.stringify(reponerFilas(actuales!, vuelven)) };
 }
 
-/** Lo que perdió en ese es posterior a lo de este, aunque lo supiera antes. */
+/**
+ * Lo que perdió en ese es posterior a lo de este, aunque lo supiera antes. Dos filas suyas que se juntaron con la misma de
+ * otro son dos pérdidas.
+ */
 const escribioDespues = (ese: FilaConflicto, este: FilaConflicto): boolean =>
   ese.hlc_perdedor && este.hlc_perdedor && ese.hlc_perdedor !== este.hlc_perdedor
-    ? ese.hlc_perdedor > este.hlc_perdedor
+    ? ese.hlc_perdedor > este.hlc_perdedor &&
+      !(ese.origen === MOTIVO_REPETIDA && este.origen === MOTIVO_REPETIDA)
     : ese.fecha > este.fecha;
 
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {

@@ -1,7 +1,9 @@
+import { fmtHlc } from "@marevia/shared/hlc";
 import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
+import { MOTIVO_REPETIDA } from "./repetidas";
 
 it.each([
   ["cada uno su dato", { f_infobras: "2026-05-10" }, { f_12b: "2026-05-12" }, []],
@@ -112,4 +114,27 @@ it("la igual que anota quien ya subió otra queda, aunque la primera se juntara 
     await alDia();
     for (const { db } of [ana.sesion, beto.sesion]) expect(db.listado("costos")).toHaveLength(2);
   }
+});
+
+it("de dos filas que se juntaron con la misma de otra persona se leen las dos pérdidas", async () => {
+  const { ana } = await dosPersonas(sesion =>
+    escribir(sesion, "penalidades", { id: "x", ...PENALIDAD, monto: 4 }),
+  );
+  const { db } = ana.sesion;
+  const queda = db.obtener("penalidades", "x")!;
+  for (const [monto, ms] of [
+    [2, 1],
+    [5, 2],
+  ] as const)
+    db.registrarConflicto(
+      "penalidades",
+      "x",
+      queda,
+      { ...queda, monto },
+      null,
+      fmtHlc(ms, 0, "ana1"),
+      MOTIVO_REPETIDA,
+    );
+  const leidas = listarConflictos(ana.sesion).flatMap(({ campos }) => campos.map(c => c.perdio));
+  expect(leidas.sort()).toEqual(["2", "5"]);
 });
