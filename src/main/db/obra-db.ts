@@ -257,13 +257,14 @@ export class ObraDb extends RemotasDb {
     let quitadas = 0;
     for (const tabla of TABLE_NAMES) {
       const limite = this.conOutbox && tabla !== "adjuntos" ? SIN_FILA : antiguo;
-      this.olvidarSellos(tabla, limite);
-      quitadas += this.sql.ejecutar(
+      const suyas = this.sql.listas(
         `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc <= ?
-         AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id)`,
+         AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id) RETURNING id`,
         limite,
         tabla,
-      ).cambios;
+      );
+      for (const [id] of suyas) this.guardarSellos(tabla, String(id), null);
+      quitadas += suyas.length;
     }
     if (quitadas > 0) this.version++;
     return quitadas;

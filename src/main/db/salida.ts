@@ -343,16 +343,6 @@ export class SalidaDb extends FilasDb {
     }
   }
 
-  /** Los de filas borradas hasta ese sello, que van a quitarse. */
-  protected olvidarSellos(tabla: string, limite: SelloHlc): void {
-    this.sql.ejecutar(
-      `DELETE FROM local WHERE clave IN
-         (SELECT 'sync_sellos' || char(31) || ? || char(31) || id FROM "${tabla}" WHERE deleted = 1 AND hlc <= ?)`,
-      tabla,
-      limite,
-    );
-  }
-
   /**
    * En una obra enlazada, lo que una transacción escribe junto con el registro o con un cierre sube
    * como una sola operación.

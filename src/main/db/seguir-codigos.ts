@@ -1,6 +1,7 @@
 // Lo suyo del presupuesto sigue al código que se cambia.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, numeroDocumento, texto } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "./filas-db";
@@ -75,8 +76,16 @@ export const sigueAUnCodigo = (tabla: string, campo: string): boolean =>
 
 type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
 
-export const agrupadas = (db: ObraDb, tabla: string, campo: string): PorCodigo =>
-  agruparPor(db.listado(tabla) as readonly FilaObra[], fila => clave(fila[campo]));
+/** De un listado que no cambió, cada campo se agrupa una vez. */
+const porCampo = memorizar((_filas: readonly FilaObra[]) => new Map<string, PorCodigo>());
+
+export function agrupadas(db: ObraDb, tabla: string, campo: string): PorCodigo {
+  const filas = db.listado(tabla) as readonly FilaObra[];
+  const suyas = porCampo(filas);
+  const grupos = suyas.get(campo) ?? agruparPor(filas, fila => clave(fila[campo]));
+  suyas.set(campo, grupos);
+  return grupos;
+}
 
 export interface FilasQueSiguen {
   tabla: string;

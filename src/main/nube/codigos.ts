@@ -10,8 +10,17 @@ import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
-import { esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
-import { CITADAS, type Citada, CON_NOMBRE, DEJADO, importa, LoDeAqui, VistasDeHoy } from "./lo-de-aqui";
+import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
+import {
+  CITADAS,
+  type Citada,
+  CON_NOMBRE,
+  DEJADO,
+  importa,
+  LoDeAqui,
+  type Vista,
+  vistaDeHoy,
+} from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer, RECHAZADA } from "./repetidas";
 
@@ -30,7 +39,7 @@ interface Linea {
 
 export class CodigosCruzados {
   #aqui: LoDeAqui | undefined;
-  readonly #hoy: VistasDeHoy;
+  readonly #hoy = (tabla: string): Vista => vistaDeHoy(this.db, tabla);
   /** Lo que nombraba cada fila que llegó, para quien la escribió. */
   readonly #llegaron = new Map<string, Map<string, Citas>>();
   /** De cada código que llegó, su fila; también, según quién se lo dio. */
@@ -44,9 +53,7 @@ export class CodigosCruzados {
     private readonly db: ObraDb,
     /** La partida irá con su título a otro subpresupuesto: el que tiene no está en uso. */
     private readonly cambiaDeSubpresupuesto: (partida: FilaObra) => boolean,
-  ) {
-    this.#hoy = new VistasDeHoy(db);
-  }
+  ) {}
 
   /** Cuando la nube contesta, antes de tomar lo que diga. */
   antes(): void {
@@ -122,25 +129,35 @@ export class CodigosCruzados {
     return [...tocadas];
   }
 
+  /** Las que quizá ya no nombran a la suya: si nadie tocó la línea ni el código de su fila, siguen igual. */
   *#lineas(tabla: Citada): Generator<Linea> {
-    for (const [cita, campo] of NOMBRAN[tabla])
-      for (const fila of this.db.listado(cita) as readonly FilaObra[]) {
-        const codigo = clave(fila[campo]);
+    const aqui = this.#aqui!;
+    const igual = this.#hoy(tabla) === aqui.vista(tabla);
+    for (const [cita, campo] of NOMBRAN[tabla]) {
+      const llegaron = this.#llegaron.get(cita);
+      if (igual && !llegaron && aqui.entretanto.size === 0) continue;
+      for (const [codigo, lineas] of agrupadas(this.db, cita, campo)) {
         if (!codigo) continue;
-        // La que vuelve después de borrada está como aquí.
-        const llego = this.#vivas.has(fila.id) ? undefined : this.#llegaron.get(cita)?.get(fila.id);
-        const id =
-          llego && this.#aqui!.reciente(cita, campo, tabla, fila.id) === undefined
-            ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
-            : this.#aqui!.citada(cita, campo, fila, tabla) || this.#aqui!.queLoDejo(tabla, codigo);
-        const suya = id?.startsWith(DEJADO) ? this.#laQueLoDejo(tabla, codigo, id.slice(1)) : id;
-        if (suya) yield { cita, campo, fila, id: suya };
+        const duena = aqui.duena(tabla, codigo);
+        const sigue = duena && clave(this.#hoy(tabla).fila(duena.id)?.cod) === codigo;
+        for (const fila of lineas) {
+          if (sigue && !llegaron?.has(fila.id) && !aqui.entretanto.has(fila.id)) continue;
+          // La que vuelve después de borrada está como aquí.
+          const llego = this.#vivas.has(fila.id) ? undefined : llegaron?.get(fila.id);
+          const id =
+            llego && aqui.reciente(cita, campo, tabla, fila.id) === undefined
+              ? (llego[campo] ?? this.#enLaNube(tabla, codigo, this.db.selladaDe(cita, fila.id)!, campo))
+              : aqui.citada(cita, campo, fila, tabla) || aqui.queLoDejo(tabla, codigo);
+          const suya = id?.startsWith(DEJADO) ? this.#laQueLoDejo(tabla, codigo, id.slice(1)) : id;
+          if (suya) yield { cita, campo, fila, id: suya };
+        }
       }
+    }
   }
 
   /** Alguien estrenó ese código sin saber de quién era: lo que se quedó sin ella no es de la nueva. */
   #laQueLoDejo(tabla: Citada, codigo: string, id: string): string | undefined {
-    const [nueva] = this.#hoy.de(tabla).llamadas(codigo);
+    const [nueva] = this.#hoy(tabla).llamadas(codigo);
     if (!nueva) return undefined;
     const sabia =
       this.#llegaron.get(tabla)?.get(nueva.id)?.[IGUALES]?.split(" ").includes(`-${id}`) ||
@@ -158,7 +175,7 @@ export class CodigosCruzados {
 
   /** Cada línea va con la suya. */
   #seguir(tabla: Citada, tocar: Tocar): void {
-    const ahora = this.#hoy.de(tabla);
+    const ahora = this.#hoy(tabla);
     const nuevas = new Map(
       NOMBRAN[tabla].map(([cita]) => [cita as string, new Set(this.db.creadasSinSubir(cita))]),
     );
@@ -189,7 +206,7 @@ export class CodigosCruzados {
 
   #enUso(tabla: Citada, libres: CodigosLibres, tocar: Tocar): void {
     const { db } = this;
-    const ahora = this.#hoy.de(tabla);
+    const ahora = this.#hoy(tabla);
     const vuelven = new Set<string>();
     for (const { cita, campo, fila, id } of this.#lineas(tabla)) {
       const viva = ahora.fila(id);
@@ -219,7 +236,7 @@ export class CodigosCruzados {
     for (const fila of db.sql.filas<FilaObra>(sinFila, SIN_FILA)) {
       const { id } = fila;
       const codigo = clave(fila.cod);
-      const suyas = this.#hoy.de(tabla).llamadas(codigo);
+      const suyas = this.#hoy(tabla).llamadas(codigo);
       const rechazo = (cod: FilaObra[string]) =>
         rechazoDeCierre(lectorDe(db), { tbl: tabla, id, antes: null, despues: { ...fila, cod } });
       if (
@@ -237,7 +254,7 @@ export class CodigosCruzados {
     const { db } = this;
     const viva = db.obtener(tabla, id);
     const suya = esDeAqui(db, db.selloDe(tabla, id, viva ? "cod" : BORRADA));
-    const enUso = this.#hoy.de(tabla).llamadas(clave(codigo)).length > 0;
+    const enUso = this.#hoy(tabla).llamadas(clave(codigo)).length > 0;
     const cod = enUso ? libres.seguirA(tabla, codigo) : codigo;
     const previa = this.#vivas.get(id) ?? db.selladaDe(tabla, id)!;
     const cambios = [{ cod }, ...(tabla === "contrato" ? [{ cod, ...POR_DOCUMENTAR }] : [])].find(
@@ -292,8 +309,9 @@ export class CodigosCruzados {
     if (!aqui) return new Map();
     const { entretanto } = aqui;
     const cambios = CITADAS.map(tabla => {
-      const hoy = this.#hoy.de(tabla);
+      const hoy = this.#hoy(tabla);
       const codigos = new Map<string, CodigoDeHoy>();
+      if (hoy === aqui.vista(tabla)) return [tabla, codigos] as const;
       /** Hoy es solo de filas a las que se lo dio otra persona. */
       const tomado = (codigo: string) => {
         const suyas = hoy.llamadas(codigo);

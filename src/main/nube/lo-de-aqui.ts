@@ -58,18 +58,13 @@ export class Vista {
   }
 }
 
-/** Una tabla como está hoy; se lee otra vez solo si cambió. */
-export class VistasDeHoy {
-  readonly #vistas = new Map<string, Vista>();
-
-  constructor(private readonly db: ObraDb) {}
-
-  de(tabla: string): Vista {
-    const filas = this.db.listado(tabla) as readonly FilaObra[];
-    let vista = this.#vistas.get(tabla);
-    if (vista?.filas !== filas) this.#vistas.set(tabla, (vista = new Vista(tabla, filas)));
-    return vista;
-  }
+const VISTAS = new WeakMap<readonly FilaObra[], Vista>();
+/** De una tabla que no cambió, la misma: también de una sincronización a otra. */
+export function vistaDeHoy(db: ObraDb, tabla: string): Vista {
+  const filas = db.listado(tabla) as readonly FilaObra[];
+  const vista = VISTAS.get(filas) ?? new Vista(tabla, filas);
+  VISTAS.set(filas, vista);
+  return vista;
 }
 
 export class LoDeAqui {
@@ -82,12 +77,11 @@ export class LoDeAqui {
   readonly #conocidas = new Map<Citada, Vista>();
   /** De cada código que tuvo una fila desde la última vez que se subió, la última. */
   readonly #tuvieron = new Map<string, string>();
-  readonly #hoy: VistasDeHoy;
+  readonly #hoy = (tabla: string): Vista => vistaDeHoy(this.db, tabla);
 
   constructor(private readonly db: ObraDb) {
-    this.#hoy = new VistasDeHoy(db);
     const tablas = [...new Set([...CON_NOMBRE, ...CITAN.keys()])];
-    this.#vivas = new Map(tablas.map(tabla => [tabla, this.#hoy.de(tabla)]));
+    this.#vivas = new Map(tablas.map(tabla => [tabla, this.#hoy(tabla)]));
     const borradas = (tabla: string) =>
       db.sql.filas<FilaObra>(`SELECT id, cod FROM "${tabla}" WHERE deleted = 1 ORDER BY hlc`);
     this.#borradas = new Map(CITADAS.map(tabla => [tabla, new Vista(tabla, borradas(tabla))]));
@@ -133,7 +127,7 @@ export class LoDeAqui {
         const codigo = clave(despues?.[campo]);
         if (codigo === clave(antes?.[campo])) continue;
         // Lo que se deshace o se rehace puede nombrar la que una respuesta acaba de quitar.
-        const suya = this.#hoy.de(citada).llamadas(codigo)[0] ?? this.duena(citada, codigo);
+        const suya = this.#hoy(citada).llamadas(codigo)[0] ?? this.duena(citada, codigo);
         this.#recientes.set(`${tabla} ${campo} ${citada} ${id}`, suya?.id ?? "");
       }
     }
@@ -288,7 +282,7 @@ export class LoDeAqui {
 
   /** La nube no aceptó la fila que nombra, y todavía no se sabe de quién es allí ese código. */
   sinLaSuya(tabla: string, id: string): boolean {
-    const fila = CITAN.has(tabla) && this.#hoy.de(tabla).fila(id);
+    const fila = CITAN.has(tabla) && this.#hoy(tabla).fila(id);
     return (
       !!fila &&
       CITAN.get(tabla)!.some(({ campo, citada }) => {
@@ -296,7 +290,7 @@ export class LoDeAqui {
         const rechazada = `SELECT 1 FROM "${citada}" WHERE deleted = 1 AND hlc = ? AND cod = ?`;
         return (
           codigo !== "" &&
-          this.#hoy.de(citada).llamadas(codigo).length === 0 &&
+          this.#hoy(citada).llamadas(codigo).length === 0 &&
           this.db.sql.valor(rechazada, SIN_FILA, fila[campo]!) !== undefined
         );
       })
@@ -306,13 +300,13 @@ export class LoDeAqui {
   /** Lo que nombra una fila que va a subir. */
   citasDe(tabla: string, id: string): Citas | undefined {
     if (!importa(tabla)) return undefined;
-    const viva = this.#hoy.de(tabla).fila(id);
+    const viva = this.#hoy(tabla).fila(id);
     const fila = viva ?? this.db.obtenerDb(tabla, id);
     if (!fila) return undefined;
     const citas = this.nombradasPor(tabla, fila as FilaObra);
     for (const { campo, citada } of CITAN.get(tabla) ?? []) {
       const codigo = clave((fila as FilaObra)[campo]);
-      const tambien = viva ? this.#hoy.de(citada) : this.borradas(citada);
+      const tambien = viva ? this.#hoy(citada) : this.borradas(citada);
       if (citas[campo] === "")
         citas[campo] = tambien.llamadas(codigo)[0]?.id ?? this.queLoDejo(citada, codigo);
     }
@@ -320,7 +314,7 @@ export class LoDeAqui {
     const iguales = (vista: Vista | undefined) =>
       nombre && vista ? vista.llamadas(nombre).flatMap(otra => (otra.id === id ? [] : otra.id)) : [];
     // Lo que se escribió mientras se sincroniza se compara con lo que había entonces.
-    const estaban = this.entretanto.has(id) ? this.#hoy.de(tabla) : this.vista(tabla);
+    const estaban = this.entretanto.has(id) ? this.#hoy(tabla) : this.vista(tabla);
     const enSuLugar = tabla === "partidas" && viva ? estaban.conItem(viva) : [];
     const otras = [
       ...iguales(estaban),
