@@ -16,7 +16,7 @@ import {
 import { type FilaNube, type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
-import type { ValorFila } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { isTableName, sustentadaPor, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
 import type { Desempate } from "./plan-tabla";
@@ -44,6 +44,9 @@ export interface InstantaneaOutbox {
   previa?: { hlc: SelloHlc; deleted?: number; sellos?: Sellos | null };
   cierre?: CierreVisto | undefined;
 }
+
+/** `antes` es nula si la fila no estaba; la que se borró tiene en `despues` lo último que decía. */
+type CambioPorSubir = Omit<CambioFila, "despues"> & { despues: FilaObra };
 
 interface EntradaOutbox {
   seq: number;
@@ -446,28 +449,29 @@ export class SalidaDb extends FilasDb {
     );
   }
 
-  /** Las que se crearon aquí y la nube todavía no tiene. */
-  creadasSinSubir(tabla: string): string[] {
+  /** Lo escrito aquí que espera subir, en su orden. Lo que va entero no cambió nada. */
+  cambiosPorSubir(tablas: readonly string[] = TABLAS_OBRA, desde: SelloHlc = ""): CambioPorSubir[] {
     return this.sql
       .listas(
-        `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-         WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
-        tabla,
+        `SELECT tbl, row_id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE hlc > ? AND tbl IN (SELECT value FROM json_each(?)) AND json_type(valor, '$.base') IS NOT NULL
+         ORDER BY seq`,
+        desde,
+        JSON.stringify(tablas),
       )
-      .map(([id]) => String(id));
+      .map(([tbl, fila, valor]) => {
+        const id = String(fila);
+        const { base, data } = JSON.parse(String(valor)) as InstantaneaOutbox;
+        const [antes, despues] = [base, data].map(
+          version => version && ({ ...jsonAFila(version), id } as FilaObra),
+        );
+        return { tbl: String(tbl), id, antes: antes!, despues: despues! };
+      });
   }
 
-  /** Las que tienen aquí un código que nadie más les conoce. */
-  conCodigoSinSubir(tabla: string): string[] {
-    return this.sql
-      .listas(
-        `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-         WHERE tbl = ? AND json_type(valor, '$.base') IS NOT NULL
-           AND valor ->> '$.base.cod' IS NOT valor ->> '$.data.cod'`,
-        tabla,
-      )
-      .map(([id]) => String(id));
-  }
+  /** Las que se crearon aquí y la nube todavía no tiene. */
+  creadasSinSubir = (tabla: string): string[] =>
+    this.cambiosPorSubir([tabla]).flatMap(({ id, antes }) => (antes ? [] : id));
 
   hlcDe(tabla: string, id: string): SelloHlc | null {
     return this.leerParaSync(tabla, id)?.hlc ?? null;

@@ -53,13 +53,9 @@ export class EnSuTitulo {
        AND id IN (SELECT row_id FROM outbox WHERE tbl = 'partidas')`,
     );
     if (borradas.length === 0) return;
-    const porSubir = this.db.sql.filas<FilaObra>(
-      `SELECT row_id AS id, min(seq), fila ->> '$.item' AS item, fila ->> '$.subp' AS subp, fila ->> '$.tipo' AS tipo
-       FROM (SELECT row_id, seq, valor -> iif(json_type(valor, '$.base') = 'object', '$.base', '$.data') AS fila
-             FROM outbox JOIN local ON clave = 'sync_fila:' || seq WHERE tbl = 'partidas')
-       GROUP BY row_id`,
-    );
-    const eran = new Map(porSubir.map(fila => [fila.id, fila]));
+    const eran = new Map<string, FilaObra>();
+    for (const { id, antes, despues } of this.db.cambiosPorSubir(["partidas"]))
+      if (!eran.has(id)) eran.set(id, antes ?? despues);
     const filas = this.db.sql.filas<FilaObra>("SELECT * FROM partidas WHERE item <> ''");
     const titulos = titulosPorLugar(filas.map(fila => eran.get(fila.id) ?? fila));
     for (const { id, item, subp } of borradas) {
@@ -70,12 +66,10 @@ export class EnSuTitulo {
   }
 
   alContestar(): void {
-    const escritas = this.db.sql.listas(
-      `SELECT row_id, max(valor ->> '$.base.item' IS NOT valor ->> '$.data.item')
-       FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl = 'partidas' AND json_type(valor, '$.base') IS NOT NULL GROUP BY row_id`,
-    );
-    this.#anotar(escritas.map(([id, movida]) => [String(id), !!movida]));
+    const movidas = new Map<string, boolean>();
+    for (const { id, antes, despues } of this.db.cambiosPorSubir(["partidas"]))
+      movidas.set(id, movidas.get(id) || texto(antes?.item) !== texto(despues.item));
+    this.#anotar([...movidas]);
   }
 
   /** Lo que el servidor olvidó es nuevo para quien no lo había recibido. */

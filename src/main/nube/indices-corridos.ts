@@ -37,18 +37,6 @@ const leer = (db: ObraDb, tabla: string): Filas =>
 const delPeriodo = (filas: Filas, tabla: string, fila: FilaObra, per: number): FilaObra | undefined =>
   filas.get(claveUnicaFila(tabla, { ...fila, per }));
 
-/** Como estaba una fila que espera subir, antes de lo que se escribió en ella. */
-function antesDeSubir(db: ObraDb, tabla: string, id: string): Partial<FilaObra> | undefined {
-  const [base] = db.sql.listas(
-    `SELECT valor -> '$.base' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-     WHERE tbl = ? AND row_id = ? ORDER BY seq LIMIT 1`,
-    tabla,
-    id,
-  );
-  // Sin ella, la nube ya la tenía.
-  return typeof base?.[0] === "string" ? (JSON.parse(base[0]) ?? {}) : undefined;
-}
-
 export class IndicesCorridos {
   /** Lo que escribió este equipo, como estaba antes de recibir nada. */
   readonly #escritos = new Map<string, Escrito>();
@@ -62,17 +50,24 @@ export class IndicesCorridos {
     if (enVersion2(db)) return;
     for (const [tabla, columnas] of Object.entries(VALORES)) {
       const filas = leer(db, tabla);
+      /** Lo que había antes del primer cambio por subir. */
+      const previas = new Map(
+        db
+          .cambiosPorSubir([tabla])
+          .toReversed()
+          .map(({ id, antes }) => [id, antes]),
+      );
       for (const [clave, fila] of filas) {
         if (clave === null) continue;
         const siguiente = delPeriodo(filas, tabla, fila, Number(fila.per) + 1);
-        const previa = antesDeSubir(db, tabla, fila.id);
+        const previa = previas.get(fila.id);
         const sellada = selladaEn(db, tabla, fila.id);
         for (const columna of columnas) {
           const [cual, sello] = [`${fila.id} ${columna}`, selloDeColumna(sellada, columna)];
           // De lo que ya subió se sabe lo que había.
           if (!esDeAqui(db, sello) || this.#escritos.get(cual)?.sello === sello) continue;
           const [antes, valor, sigue] = [previa, fila, siguiente].map(una => una?.[columna] ?? null);
-          const habia = previa && antes !== valor ? antes : undefined;
+          const habia = previa !== undefined && antes !== valor ? antes : undefined;
           this.#escritos.set(cual, { tabla, fila, columna, sello, habia, sigue: sigue! });
         }
       }

@@ -32,12 +32,8 @@ export class Intercaladas {
   /** Antes de subir: las que la nube todavía no tiene, o no tiene en ese orden. */
   antes(): void {
     for (const id of TABLAS.flatMap(tabla => this.db.creadasSinSubir(tabla))) this.#deAqui.add(id);
-    const numeradas = this.db.sql.listas(
-      `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl = 'partidas' AND json_type(valor, '$.base') = 'object'
-         AND valor ->> '$.base.ord' IS NOT valor ->> '$.data.ord'`,
-    );
-    for (const [id] of numeradas) this.#numeradasAqui.add(String(id));
+    for (const { id, antes, despues } of this.db.cambiosPorSubir(["partidas"]))
+      if (antes && antes.ord !== despues.ord) this.#numeradasAqui.add(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */

@@ -4,6 +4,7 @@ import { apenasTras, NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
 import { IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import { type Citas, SIN_FILA } from "@marevia/shared/nube/formato";
+import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { esLaMisma, llevaLoSuyo, NOMBRAN } from "../db/seguir-codigos";
@@ -85,22 +86,12 @@ export class LoDeAqui {
     const borradas = (tabla: string) =>
       db.sql.filas<FilaObra>(`SELECT id, cod FROM "${tabla}" WHERE deleted = 1 ORDER BY hlc`);
     this.#borradas = new Map(CITADAS.map(tabla => [tabla, new Vista(tabla, borradas(tabla))]));
-    const enCola = db.sql.listas(
-      `SELECT tbl, row_id, valor -> '$.base', min(seq) FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl IN (SELECT value FROM json_each(?)) GROUP BY tbl, row_id`,
-      JSON.stringify(tablas),
-    );
-    for (const [tabla, id, base] of enCola) {
-      const suyas = this.#porSubir.get(String(tabla)) ?? new Map<string, FilaObra | null>();
-      this.#porSubir.set(String(tabla), suyas.set(String(id), JSON.parse(String(base ?? "null"))));
+    for (const { tbl: tabla, id, antes, despues } of db.cambiosPorSubir(tablas)) {
+      const suyas = this.#porSubir.get(tabla) ?? new Map<string, FilaObra | null>();
+      if (!suyas.has(id)) suyas.set(id, antes);
+      this.#porSubir.set(tabla, suyas);
+      for (const fila of [antes, despues]) this.#tuvieron.set(`${tabla} ${clave(fila?.cod)}`, id);
     }
-    const codigos = db.sql.listas(
-      `SELECT tbl, row_id, valor ->> '$.base.cod', valor ->> '$.data.cod' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl IN (SELECT value FROM json_each(?)) ORDER BY seq`,
-      JSON.stringify(CITADAS),
-    );
-    for (const [tabla, id, ...suyos] of codigos)
-      for (const cod of suyos) this.#tuvieron.set(`${tabla} ${clave(cod)}`, String(id));
     for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
     this.#hasta = db.reloj.last();
   }
@@ -115,16 +106,10 @@ export class LoDeAqui {
   alContestar(): void {
     const desde = this.#hasta;
     this.#hasta = this.db.reloj.last();
-    const escritas = this.db.sql.listas(
-      `SELECT tbl, row_id, valor -> '$.base', valor -> '$.data' FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE hlc > ? AND json_type(valor, '$.base') IS NOT NULL ORDER BY seq`,
-      desde,
-    );
-    for (const [tabla, id, ...versiones] of escritas) {
+    for (const { tbl: tabla, id, antes, despues } of this.db.cambiosPorSubir(TABLAS_OBRA, desde)) {
       this.entretanto.add(id);
-      const [antes, despues] = versiones.map(version => JSON.parse(String(version)) as FilaObra | null);
-      for (const { campo, citada } of CITAN.get(String(tabla)) ?? []) {
-        const codigo = clave(despues?.[campo]);
+      for (const { campo, citada } of CITAN.get(tabla) ?? []) {
+        const codigo = clave(despues[campo]);
         if (codigo === clave(antes?.[campo])) continue;
         // Lo que se deshace o se rehace puede nombrar la que una respuesta acaba de quitar.
         const suya = this.#hoy(citada).llamadas(codigo)[0] ?? this.duena(citada, codigo);

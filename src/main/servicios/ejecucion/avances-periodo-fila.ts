@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { idComun } from "@marevia/shared/id-comun";
+import { texto } from "@marevia/shared/leer";
 import { LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { PasoEdicion } from "../../db/ediciones";
 import { planillaDe } from "../../db/planilla-del-mes";
@@ -37,7 +38,12 @@ export function idEnLaPlanilla(sesion: ObraSesion, mes: Mes, cod: string): strin
 }
 
 const partidasPorCodigo = porEscritura(({ db }: ObraSesion) => {
-  const nuevas = new Set(db.conCodigoSinSubir("contrato"));
+  // Las que tienen aquí un código que nadie más les conoce.
+  const nuevas = new Set(
+    db
+      .cambiosPorSubir(["contrato"])
+      .flatMap(({ id, antes, despues }) => (texto(antes?.cod) === texto(despues.cod) ? [] : id)),
+  );
   return new Map(db.listado("contrato").map(({ cod, id }) => [cod, { id, sinSubir: nuevas.has(id) }]));
 });
 
