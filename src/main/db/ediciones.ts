@@ -300,16 +300,7 @@ export class SesionEdiciones extends SesionArchivo {
   borrarFilas(tabla: string, ids: readonly string[], etiqueta?: string): number {
     const { def } = this.#editable(tabla);
     exigirBorrable(tabla);
-    const { borradas, cambios } = this.enTransaccion(() => {
-      const fijado = this.#fijarAntes(tabla);
-      const borrados = this.#borrar(tabla, ids);
-      verificarPeriodos(this.db, tabla, borrados);
-      const cambios = [...fijado, ...borrados, ...this.#borrarSustentosDe(tabla, ids)];
-      return { borradas: borrados.length, cambios };
-    });
-    const sustento = tablaSustentoDe(tabla);
-    this.#terminar(etiqueta ?? `Borrar en ${def.label}`, cambios, sustento ? [tabla, sustento] : [tabla]);
-    return borradas;
+    return this.editarLote(tabla, [], ids, etiqueta ?? `Borrar en ${def.label}`).borradas;
   }
 
   /** Las filas de sustento de los registros dados; corre dentro de la transacción que los borra. */
