@@ -167,7 +167,7 @@ export class SalidaDb extends FilasDb {
       deleted: fila.deleted ? 1 : 0,
       data: filaAJson(fila),
       ...(sello > this.reloj.last() && { sigue: true }),
-      ...(esTramite(tabla) && { cierre: this.#cierreDe(fila) }),
+      ...(esTramite(tabla) && { cierre: this.cierreDe(fila.per) }),
     } as const;
     if (TABLAS_ENTERAS.has(tabla)) {
       const anterior = previa && { previa: { hlc: previa.hlc, deleted: previa.deleted } };
@@ -199,11 +199,8 @@ export class SalidaDb extends FilasDb {
     this.guardarSellos(tabla, id, sellos);
   }
 
-  #cierreDe({ per }: FilaDb): CierreVisto | undefined {
-    return this.sql.fila<CierreVisto>(
-      "SELECT id, neto FROM cierres WHERE per IS ? AND NOT deleted",
-      per ?? null,
-    );
+  cierreDe(per: ValorFila = null): CierreVisto | undefined {
+    return this.sql.fila<CierreVisto>("SELECT id, neto FROM cierres WHERE per IS ? AND NOT deleted", per);
   }
 
   /** De una planilla: se borra con lo que sustentaba. */

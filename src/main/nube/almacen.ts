@@ -1,16 +1,22 @@
 // La sincronización sobre la base de datos de una obra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
-import { TRAMITES } from "@marevia/shared/cierres/reapertura";
+import { esTramite, TRAMITES } from "@marevia/shared/cierres/reapertura";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
-import { type Citas, claveFila, type FilaNube, type Sellos } from "@marevia/shared/nube/formato";
+import {
+  type CambioNube,
+  type Citas,
+  claveFila,
+  type FilaNube,
+  type Sellos,
+} from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
-import { marcaDeMedida } from "./lo-perdido";
+import { marcaDeCierre, marcaDeMedida } from "./lo-perdido";
 import { dejarParaOtraVez } from "./otra-vez";
 import { loPrimero } from "./por-subir";
 
@@ -100,7 +106,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
   }
 
   /** Antes de que otra versión ocupe el lugar de la de aquí: quien perdió algo suyo lo lee en sus conflictos. */
-  function anotarPerdido(queda: FilaNube, motivo: string, suya = laDeAqui(queda)): void {
+  function anotarPerdido(queda: CambioNube, motivo: string, suya = laDeAqui(queda)): void {
     const { tbl, id } = queda;
     if (!suya || CALLADAS.has(tbl)) return;
     const { deleted } = suya;
@@ -111,11 +117,13 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
     if (columnas.includes("cant")) Object.assign(perdido, marcaDeMedida(db, tbl, id, suya));
+    const version = deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...ganan, ...perdido };
+    const cierre = esTramite(tbl) && (queda.cierre ?? db.cierreDe(Number(data.per)));
     db.registrarConflicto(
       tbl,
       id,
       queda.deleted ? { ...gana, borrada: 1 } : gana,
-      deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...ganan, ...perdido },
+      cierre ? { ...version, ...marcaDeCierre(cierre) } : version,
       queda.hlc,
       columnas
         .map(columna => selloDeColumna(suya, columna))

@@ -1,5 +1,5 @@
 // Lo que se perdió cuando dos equipos cambiaron lo mismo, y cómo se trae de vuelta.
-import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
+import { esTramite, rechazoDeReapertura, rechazoDeTramite } from "@marevia/shared/cierres/reapertura";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -34,6 +34,7 @@ import {
 import { leerGestion } from "../servicios/gestion/servicio";
 import { loDiceSuNombre, nombresDe, rotuloDe, seLee, visible } from "./como-se-lee";
 import {
+  cierreVisto,
   DE_SISTEMA,
   esAprobacion,
   esDeFilas,
@@ -259,7 +260,9 @@ function noLoAdmite(
     verificarPeriodos(sesion.db, tabla, [{ tbl: tabla, id: fila?.id ?? id, antes: fila, despues }], {
       deshacer: true,
     });
-    return null;
+    // Se presentó o se cobró ese cierre, y no otro.
+    const cambio = { tbl: tabla, id, antes: fila, despues };
+    return esTramite(tabla) ? rechazoDeTramite(lectorDe(sesion.db), cambio, cierreVisto(versiones)) : null;
   } catch (error) {
     return mensajeDe(error);
   }

@@ -194,6 +194,11 @@ it.each([
   "Ana cierra, Ana sube, Carla sube, Ana reabre, Ana cierra, Ana cierra, Ana presenta 2, Carla presenta 1",
   // También si otro sube que lo reabrió mientras sube que se presentó.
   "Ana escribe 1 5, Ana aprueba 1, Ana cierra, Ana sube, Beto sube, Beto reabre, Beto escribe 1 7, Beto cierra, Ana presenta 1, Ana sube 2 Beto sube",
+  // Lo que se presentó con un cierre que no se aceptó no vuelve a un mes abierto.
+  "Beto cierra, Beto presenta 1, Ana escribe 1 748888, Ana sube, Beto sube, Beto recupera",
+  "Beto cierra, Beto cierra, Beto presenta 2, Ana mide 3 770748, Ana sube, Beto sube, Beto recupera",
+  // Ni a otro cierre.
+  "Beto cierra, Beto presenta 1, Ana escribe 1 7, Ana aprueba 1, Ana sube, Beto sube, Beto cierra, Beto recupera",
   // Quien perdió una respuesta, borró y deshizo también lo sabe.
   "Carla escribe 1 33, Carla mueve 1 2, Carla corta, Beto escribe 1 57, Carla escribe 2 67, Beto corta, Beto borra 1, Beto sube, Beto deshace",
   // Quien trae de vuelta lo que otro escribió sabe si no quedó.

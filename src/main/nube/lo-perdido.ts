@@ -1,6 +1,6 @@
 // Qué se perdió en un conflicto, y si todavía falta.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { esTramite } from "@marevia/shared/cierres/reapertura";
+import { type CierreVisto, esTramite } from "@marevia/shared/cierres/reapertura";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave } from "@marevia/shared/leer";
 import {
@@ -36,7 +36,14 @@ export function marcaDeMedida(db: ObraDb, tabla: string, id: string, cantidad: S
   };
   return planilla && db.listarDonde(planilla, "reg", id).some(sumada) ? { [MEDIDA]: 1 } : {};
 }
-export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada", MEDIDA]);
+/** Y entre lo de un trámite o un cobro: el cierre que veía quien lo anotó. */
+const CIERRE = "cierre";
+export const marcaDeCierre = (cierre: CierreVisto): DatosSync => ({ [CIERRE]: JSON.stringify(cierre) });
+export const cierreVisto = ({ pierde }: Versiones): CierreVisto | undefined =>
+  typeof pierde[CIERRE] === "string" ? JSON.parse(pierde[CIERRE]) : undefined;
+
+const MARCAS = [MEDIDA, CIERRE];
+export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada", ...MARCAS]);
 
 export interface Versiones {
   gana: DatosSync;
@@ -111,7 +118,7 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const gana = volvio ? filaAbierta(tbl, volvio) : ganadora;
   const otros = db.conflictosDe(tbl, row_id);
   const perdidasEn = (queda: DatosSync, suya: DatosSync) =>
-    cambiadas(queda, suya).filter(columna => columna !== MEDIDA);
+    cambiadas(queda, suya).filter(columna => !MARCAS.includes(columna));
   const despues = new Set(
     otros
       .flatMap(otro => (escribioDespues(otro, conflicto) ? perdidasEn(...leerVersiones(otro)) : []))

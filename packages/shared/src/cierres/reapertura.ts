@@ -55,7 +55,7 @@ export function rechazoDeTramite(
   const soloEste = { ...lector, listar: (tabla: string) => (tabla === tbl ? [despues] : []) };
   if (!rechazoDeReapertura(soloEste, per)) return null;
   const queda = cierres[0]
-    ? `quedó otro cierre, con un neto de ${f2(cierres[0].neto)}. Acuerde con quien lo hizo cuál vale`
+    ? `quedó otro cierre, con un neto de ${f2(cierres[0].neto)}. Acuerde cuál vale`
     : "quedó abierto. Revíselo y ciérrelo otra vez";
   const suyo = visto.neto === null ? "" : ` con un neto de ${f2(visto.neto)}`;
   return `Otra persona cambió el período ${per}, que usted ${tbl === "cobros" ? "cobró" : "presentó"}${suyo}: ${queda} antes de anotarlo de nuevo.`;

@@ -20,7 +20,7 @@ export interface Envio {
 }
 
 /** Una fila que este equipo escribió y no quedó así. */
-export interface FilaAjustada extends FilaNube {
+export interface FilaAjustada extends FilaNube, Pick<CambioNube, "cierre"> {
   /** El sello con que salió de aquí. */
   enviado: SelloHlc;
   /** Por qué; nulo si nada se pudo perder. */

@@ -260,7 +260,7 @@ export class SyncClient {
         apartadas.push({ fila: ajuste, motivo: fallo });
         continue;
       }
-      const { hlc: enviado, deleted, base } = enviada;
+      const { hlc: enviado, deleted, base, cierre } = enviada;
       // Lo que se creó y se borró antes de subir no pasó.
       const seEscribio = !deleted || base !== null || subioSinSaberlo(ajuste, enviada);
       const sinFila = ajuste.deleted && !ajuste.data;
@@ -271,7 +271,7 @@ export class SyncClient {
         this.#rechazos.add(detalle);
       }
       const porQue = detalle ? `${motivo}: ${detalle}` : (filas.get(clave)?.motivo ?? motivo);
-      filas.set(clave, { ...fila, enviado, motivo: seEscribio ? porQue : null });
+      filas.set(clave, { ...fila, enviado, motivo: seEscribio ? porQue : null, cierre });
     }
     this.#anotar(almacen.asentar(seqs, [...filas.values()], apartadas));
   }
