@@ -32,6 +32,18 @@ describe("deshacer", () => {
     expect(recurso()!.cod).toBe("M9");
   });
 
+  it("si otro ya lo había dejado como estaba, no dice que lo deshizo", () => {
+    obra.db.escribir("recursos", { id: "r", cod: "M1", precio: 20 });
+    obra.guardarFilas("recursos", [{ id: "r", precio: 25 }]);
+    obra.db.escribir("recursos", { id: "r", precio: 20 });
+    expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1, total: 1 });
+    // De dos iguales quedó la del otro.
+    obra.guardarFilas("calendario_manual", [{ id: "suya", per: 3, rregm: 5 }]);
+    obra.db.borrar("calendario_manual", "suya");
+    obra.db.escribir("calendario_manual", { id: "otra", per: 3, rregm: 5 });
+    expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1, total: 1 });
+  });
+
   it("una regla puede impedirlo: el paso desaparece y la obra queda igual", () => {
     obra.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-10" });
     const { ids } = obra.guardarFilas("costos", [{ ref: "C1", fecha: "2026-01-20", importe: 5 }]);

@@ -224,7 +224,7 @@ function aplicar(
   { actual, guardada, desde, hasta }: Estados,
   como: Sentido,
 ): Resultado {
-  if (!actual && !hasta) return "hecho";
+  if (!actual && !hasta) return "ajeno";
   const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
   if (bloqueo !== null) return { bloqueo };
 
@@ -262,15 +262,13 @@ function combinar(
   const abierta = (fila: FilaObra) => abrir(tbl, fila as DatosSync);
   const [hoy, previa, pedida] = [abierta(actual), abierta(desde), abierta(hasta)];
   const estado = { ...hoy };
-  const combinada = { cambia: false, ajeno: false };
-  for (const campo of Object.keys({ ...previa, ...pedida })) {
-    if (igual(previa[campo], pedida[campo]) || igual(hoy[campo], pedida[campo])) continue;
-    if (igual(hoy[campo], previa[campo]) && !deOtro(campo)) {
-      estado[campo] = pedida[campo] ?? null;
-      combinada.cambia = true;
-    } else combinada.ajeno = true;
-  }
-  return { ...combinada, estado: cerrar(tbl, estado, hasta as DatosSync, actual as DatosSync) as FilaObra };
+  const tocados = Object.keys({ ...previa, ...pedida }).filter(campo => !igual(previa[campo], pedida[campo]));
+  const suyos = tocados.filter(campo => igual(hoy[campo], previa[campo]) && !deOtro(campo));
+  for (const campo of suyos) estado[campo] = pedida[campo] ?? null;
+  const cambia = suyos.length > 0;
+  // Si ya estaba como se pide, lo dejó así otro: no es este paso el que se hizo.
+  const ajeno = tocados.some(campo => !cambia || !igual(estado[campo], pedida[campo]));
+  return { cambia, ajeno, estado: cerrar(tbl, estado, hasta as DatosSync, actual as DatosSync) as FilaObra };
 }
 
 /** Las dos tienen todos los campos de su tabla. */
