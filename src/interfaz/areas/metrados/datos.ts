@@ -25,6 +25,8 @@ export interface RespuestaPlanilla {
   readonly item?: string;
   readonly cod?: string;
   readonly lineas?: number;
+  /** De una planilla de sustento; null si tiene filas por revisar. */
+  readonly total?: number | null;
   readonly avisos?: readonly (string | { readonly campo: string; readonly mensaje: string })[];
 }
 

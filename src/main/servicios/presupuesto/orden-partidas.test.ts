@@ -59,6 +59,18 @@ it("la que se escribe celda por celda llega a su lugar al saberse su subpresupue
   expect(lista().at(-1)).toBe("03");
 });
 
+it("el adicional que se escribe celda por celda bajo un contrato sin dividir queda junto", () => {
+  sesion.borrarFilas("partidas", ["01", "01.01", "01.02", "02", "02.01"]);
+  guardar(["01", "01.01", "01.02"].map(item => ({ id: `c${item}`, item })));
+  for (const item of ["01", "01.01", "01.02"]) {
+    guardar([{ id: item, item }]);
+    guardar([{ id: item, subp: "002" }]);
+    guardar([{ id: item, desc: `Partida ${item}` }]);
+  }
+  const ids = sesion.db.listado("partidas").map(({ id }) => id);
+  expect(ids.join(" ")).toBe("c01 c01.01 c01.02 01 01.01 01.02");
+});
+
 it("las que se crean sin ítem llegan a su lugar al numerarlas, en cualquier orden", () => {
   const nuevas = ["01.03", "02.02", "01.04", "02.03", "01.05"];
   for (const id of nuevas) guardar([{ id, desc: `Partida ${id}` }]);

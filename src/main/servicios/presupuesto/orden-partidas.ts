@@ -55,10 +55,10 @@ const recienCreada = new WeakMap<ObraSesion, string>();
 const alUbicarse = (antes: Puesta, { item, subp }: FilaParcial): boolean =>
   Boolean((item && !antes.item) || (subp && !antes.subp));
 
-/** Sus vecinas dicen que ya está en su lugar. */
-function enOrden(filas: readonly Puesta[], i: number, { item, subp }: Registro): boolean {
+/** Sus vecinas dicen que ya está en su lugar. Al repartir una lista, las que aún no tienen subpresupuesto no dicen nada. */
+function enOrden(filas: readonly Puesta[], i: number, { item, subp }: Registro, esNueva: boolean): boolean {
   const suyo = clave(subp);
-  const cuenta = (fila: Puesta) => fila.item && (suyo === "" || fila.subp);
+  const cuenta = (fila: Puesta) => fila.item && (esNueva || suyo === "" || fila.subp);
   const delante = filas.slice(0, i).findLast(cuenta);
   const detras = filas.slice(i + 1).find(fila => fila.item && clave(fila.subp) === suyo);
   return (
@@ -76,12 +76,14 @@ export function enSuLugar(sesion: ObraSesion, guardadas: readonly FilaParcial[])
     const escrita = filas[i];
     if (!escrita) recienCreada.set(sesion, unica.id);
     else {
-      const corregida = unica.id === recienCreada.get(sesion) && (unica.item || unica.subp);
+      const esNueva = unica.id === recienCreada.get(sesion);
       const fila = { ...escrita, ...unica };
-      if (!(corregida || alUbicarse(escrita, unica)) || enOrden(filas, i, fila)) return guardadas;
+      const seUbica = esNueva ? unica.item || unica.subp : alUbicarse(escrita, unica);
+      if (!seUbica || enOrden(filas, i, fila, esNueva)) return guardadas;
       const otras = filas.filter(otra => otra !== escrita);
-      const lugar = buscarLugarEn(otras)(fila);
-      return lugar ? [{ ...unica, ord: ordenesTras(otras, lugar.tras, 1)[0]! }] : guardadas;
+      // La que estrena un subpresupuesto va al final, donde seguirán las suyas.
+      const tras = buscarLugarEn(otras)(fila)?.tras ?? (esNueva && unica.subp ? otras.length - 1 : null);
+      return tras === null ? guardadas : [{ ...unica, ord: ordenesTras(otras, tras, 1)[0]! }];
     }
   }
 

@@ -31,13 +31,24 @@ export interface Planilla extends PlanillaAbierta {
 const idsDe = (filas: readonly FilaGrilla[]): string[] => filas.map(({ id }) => id);
 const avisar = (texto: string) => mostrarAviso("aviso", texto);
 
+/** Una fila se guarda celda por celda: lo que le falta solo se dice si no se completa enseguida. */
+const PARA_COMPLETARLA_MS = 3000;
+let porDecir: ReturnType<typeof setTimeout> | undefined;
+
 async function enviar(
   planilla: Planilla,
   ...[que, datos, textoOk]: Parameters<Planilla["enviar"]>
 ): Promise<RespuestaPlanilla | null> {
   const respuesta = await planilla.enviar(que, datos, textoOk);
-  for (const aviso of respuesta?.avisos ?? [])
-    avisar(typeof aviso === "string" ? aviso : `${aviso.campo}: ${aviso.mensaje}`);
+  if (!respuesta) return null;
+  const { avisos = [], total } = respuesta;
+  const decir = () => {
+    for (const aviso of avisos)
+      avisar(typeof aviso === "string" ? aviso : `${aviso.campo}: ${aviso.mensaje}`);
+  };
+  clearTimeout(porDecir);
+  if (total === null) porDecir = setTimeout(decir, PARA_COMPLETARLA_MS);
+  else decir();
   return respuesta;
 }
 
