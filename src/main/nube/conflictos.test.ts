@@ -136,6 +136,49 @@ it("recuperar lo medido dice qué cantidad reemplaza", async () => {
   ]);
 });
 
+it("el avance medido que otro borró vuelve con su planilla, y Ctrl+Z deja los dos como estaban", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const medir = (id: string, cdir: number) =>
+    luego(() =>
+      operarSustento(ana.sesion, { amb: "avance", reg: "v", op: "guardar", filas: [{ id, cdir }] }),
+    );
+  const medido = ({ sesion: { db } }: Persona) => [
+    db.obtener("avances", "v")?.cant,
+    ...db.listado("planilla_avance").map(({ cdir }) => cdir),
+  ];
+  medir("muro", 3);
+  medir("viga", 6);
+  await alDia();
+  medir("muro", 4);
+  luego(() => beto.sesion.borrarFilas("avances", ["v"]));
+  await alDia();
+  recuperar(ana);
+  expect(medido(ana)).toEqual([10, 4, 6]);
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  luego(() => ana.sesion.deshacer());
+  expect(medido(ana)).toEqual([undefined]);
+  expect(listarConflictos(ana.sesion)).toHaveLength(2);
+  luego(() => ana.sesion.rehacer());
+  await alDia();
+  expect(medido(beto)).toEqual([10, 4, 6]);
+});
+
+it("el código que se recupera trae su análisis", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => {
+    escribir(ana.sesion, "recursos", { id: "r", cod: "R", desc: "Cemento" });
+    escribir(ana.sesion, "partidas", { id: "p", cod: "P", tipo: "Partida", desc: "Losa" });
+    escribir(ana.sesion, "apu", { par: "P", rec: "R", cant: 2 });
+  });
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("recursos", [{ id: "r", cod: "R-ANA" }]));
+  luego(() => beto.sesion.guardarFilas("recursos", [{ id: "r", cod: "R-BETO" }]));
+  await alDia();
+  recuperar(ana);
+  await alDia();
+  expect(beto.sesion.db.listado("apu")).toMatchObject([{ rec: "R-ANA" }]);
+});
+
 it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, opciones: object) =>

@@ -52,6 +52,7 @@ import { MOTIVO_OTRO_CODIGO } from "./mismo-nombre";
 import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
 import { DE_OTROS } from "./otra-vez";
 import { MOTIVO_ANULADO, retiradosConSuParte } from "./partes-anulados";
+import { conSuPlanilla } from "./planilla-perdida";
 import { MOTIVO_OTRO_MES } from "./planillas";
 import { MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
 
@@ -366,6 +367,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const sola = porReponer(tabla, fila, versiones, actual);
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
   const repuesta = sola && { ...sola, ...bajoElOtro };
+  const vuelve = repuesta && !actual ? conSuPlanilla(db, tabla, repuesta) : null;
   const anterior = sesion.historial.siguiente("deshacer");
   let avisos = [
     ...(actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : []),
@@ -373,11 +375,12 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   ];
   if (sustentadaPor(tabla)) {
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
-  } else if (repuesta) sesion.editarVarias(etiqueta, [{ tabla, filas: [repuesta] }]);
-  else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
+  } else if (repuesta)
+    sesion.guardarFilas(tabla, [vuelve?.registro ?? repuesta], etiqueta, () => vuelve?.planilla ?? []);
+  else if (actual) sesion.borrarFilas(tabla, [fila], etiqueta);
   // De un mismo dato faltaba lo último: lo anterior no vuelve a la lista.
   const anteriores = db.conflictosDe(tabla, fila).filter(otro => versionesDe(db, otro).superada);
-  const resueltos = [conflicto, ...anteriores];
+  const resueltos = [conflicto, ...anteriores, ...(vuelve?.resueltos ?? [])];
   for (const { id } of resueltos) db.olvidarConflicto(id);
   // Con Ctrl+Z se pierde otra vez, y vuelven.
   const paso = sesion.historial.siguiente("deshacer");

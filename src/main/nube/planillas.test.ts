@@ -215,7 +215,7 @@ it("la planilla de un mes cerrado se conserva como se valorizó", async () => {
   expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["8 ≠ muro + losa", "8 ≠ muro + losa"]);
 });
 
-it("lo medido en un mes que otro cerró se lee así, y vuelve con su avance si se reabre", async () => {
+it("lo medido en un mes que otro cerró se lee así, y vuelve entero si se reabre", async () => {
   const { ana, beto, luego, alDia } = obra;
   const { db } = beto.sesion;
   luego(() => ana.sesion.guardarFilas("avances", [{ ...AVANCE, id: "n", fecha: "2026-03-20" }]));
@@ -231,10 +231,8 @@ it("lo medido en un mes que otro cerró se lee así, y vuelve con su avance si s
   luego(() => db.transaccion(() => db.borrar("cierres", "c")));
   await alDia();
   expect(leidos().map(([, recuperable]) => recuperable)).toEqual([false, false, true]);
-  for (const id of ["n", ...filas.map(fila => fila.id)]) {
-    const suyo = ana.sesion.db.conflictos().find(({ row_id }) => row_id === id)!;
-    luego(() => recuperarConflicto(ana.sesion, suyo));
-  }
+  const suyo = ana.sesion.db.conflictos().find(({ row_id }) => row_id === "n")!;
+  luego(() => recuperarConflicto(ana.sesion, suyo));
   await alDia();
   expect(vistaSustento(beto.sesion, "avance", "n")).toMatchObject({ reg: { cant: 30 }, coincide: true });
   expect(leidos()).toEqual([]);

@@ -231,32 +231,41 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
   return sueltas.length > 0 ? [tabla] : [];
 }
 
+/** Las filas de su planilla que se borraron con él, y no antes ni después. */
+export const quitadasCon = (db: ObraDb, ambito: AmbitoSustento, reg: string): FilaSustento[] =>
+  db.sql
+    .listas(`SELECT id FROM ${TABLA_SUSTENTO[ambito]} WHERE reg = ? AND deleted = 1`, reg)
+    .map(([id]) => db.selladaDe(TABLA_SUSTENTO[ambito], String(id))!)
+    .flatMap(({ hlc, deleted, sellos, ...fila }) => {
+      const suya = { hlc, deleted: 1, sellos };
+      // Delante va lo que se borró aquí: otro pudo quitarla después, sola.
+      const [ultima = ""] = unir(historiaDe(suya, BORRADA)).split(" ");
+      const conEl =
+        selloDeColumna(suya, LUGAR) === selloDeColumna(suya, BORRADA) &&
+        historiaDe(suya, LUGAR).split(" ").includes(ultima);
+      return conEl ? (fila as unknown as FilaSustento) : [];
+    });
+
 /** Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella. */
 function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const cantidad = selladaEn(db, tablaDueno, reg);
   const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
-  const faltan = db.sql
-    .listas(`SELECT id FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
-    .map(([id]) => db.selladaDe(tabla, String(id))!)
-    .filter(fila => {
-      const cuando = selloDeColumna(fila, BORRADA);
-      // Delante va lo que se borró aquí: otro pudo quitarla después, sola.
-      const [ultima = ""] = unir(historiaDe(fila, BORRADA)).split(" ");
-      const conSuRegistro =
-        selloDeColumna(fila, LUGAR) === cuando && historiaDe(fila, LUGAR).split(" ").includes(ultima);
-      return conSuRegistro && conocia(selloDeColumna(fila, "reg")) && !conocia(cuando);
-    });
+  const faltan = quitadasCon(db, ambito, reg).filter(
+    ({ id }) => conocia(db.selloDe(tabla, id, "reg")) && !conocia(db.selloDe(tabla, id, BORRADA)),
+  );
   const hoja = faltan.length > 0 ? hojaDe(db, ambito, reg) : null;
   if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
   const estan = hoja.filas.filter(({ id }) => conocia(db.selloDe(tabla, id, "reg")));
-  const suma = hoja.total([...estan, ...(faltan as unknown as FilaSustento[])]);
+  const suma = hoja.total([...estan, ...faltan]);
   const sigue = mismaCantidad(suma, hoja.dueno.cant);
   // La que otro escribió entre tanto no es la de esa planilla.
   const ultimo = selloDeColumna(cantidad, "cant");
   const esLaDeAntes = ultimo === antes?.sello || nadieLaEscribio(cantidad);
   // La que dejó quien la borró sumaba también las filas que no alcanzó a subir.
-  const deQuienLaBorro = faltan.every(fila => autorDe(selloDeColumna(fila, BORRADA)) === autorDe(ultimo));
+  const deQuienLaBorro = faltan.every(
+    ({ id }) => autorDe(db.selloDe(tabla, id, BORRADA)) === autorDe(ultimo),
+  );
   if (suma === null || !(sigue || esLaDeAntes || deQuienLaBorro)) return [];
   for (const { id } of faltan) db.corregir(tabla, id, {}, true);
   if (!sigue) ponerSuma(db, tablaDueno, hoja.dueno, suma, []);
