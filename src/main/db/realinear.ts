@@ -1,8 +1,8 @@
 // Corrige los sellos que dejó en el futuro un equipo con el reloj adelantado.
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { TABLE_NAMES } from "../../common/schema/index";
+import type { InstantaneaOutbox } from "./cola";
 import type { RemotasDb } from "./remotas";
-import type { InstantaneaOutbox } from "./salida";
 
 const SELLO = /\d{13}:\d{4}:[^" ]+/g;
 

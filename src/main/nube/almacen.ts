@@ -14,8 +14,8 @@ import {
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
+import type { InstantaneaOutbox } from "../db/cola";
 import type { ObraDb } from "../db/obra-db";
-import type { InstantaneaOutbox } from "../db/salida";
 import { marcaDeCierre, marcaDeMedida } from "./lo-perdido";
 import { dejarParaOtraVez } from "./otra-vez";
 import { loPrimero } from "./por-subir";

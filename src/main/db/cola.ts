@@ -1,0 +1,359 @@
+// La cola de cambios por subir a la nube. Solo la llenan las obras enlazadas.
+import type { CierreVisto } from "@marevia/shared/cierres/reapertura";
+import { base64Encode } from "@marevia/shared/codec";
+import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { autorDe } from "@marevia/shared/nube/combinar";
+import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
+import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
+import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
+import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
+import { isTableName, TABLE_NAMES } from "../../common/schema/index";
+import { type FilaDb, FilasDb } from "./filas-db";
+import type { Desempate } from "./plan-tabla";
+import type { BaseSql } from "./sqlite";
+
+/** La fila tal como la dejó una escritura, para subirla aunque después cambie. */
+export interface InstantaneaOutbox {
+  hlc: SelloHlc;
+  deleted: 0 | 1;
+  data: DatosSync;
+  /** La versión viva anterior; null en una fila nueva, ausente en las tablas que no se combinan. */
+  base?: DatosSync | null;
+  /** La que la nube ya tenía, de una fila con cambios por subir: sube otra vez tras un respaldo. */
+  confirmada?: true;
+  /** Común a las entradas que la nube aplica juntas o no aplica. */
+  operacion?: string;
+  /** El envío sin respuesta en que ya salió: la nube quizá lo tiene. */
+  envio?: string;
+  sellos?: Sellos;
+  /** Su sello está en el futuro por el de la fila, y no por la fecha de este equipo. */
+  sigue?: boolean;
+  /** De cuándo era la versión anterior: la que la nube ya tiene, si este cambio es el primero por subir. */
+  previa?: { hlc: SelloHlc; deleted?: number; sellos?: Sellos | null };
+  cierre?: CierreVisto | undefined;
+}
+
+/** `antes` es nula si la fila no estaba; la que se borró tiene en `despues` lo último que decía. */
+type CambioPorSubir = Omit<CambioFila, "despues"> & { despues: FilaObra };
+
+interface EntradaOutbox {
+  seq: number;
+  tbl: string;
+  id: string;
+  hlc: SelloHlc;
+  deleted: 0 | 1;
+  fila: Record<string, ValorFila> | null;
+  instantanea: InstantaneaOutbox | null;
+  sellos?: Sellos;
+}
+
+/** Una fila como sube entera: los bytes, en texto Base64. */
+interface FilaSubida {
+  tbl: string;
+  id: string;
+  hlc: SelloHlc;
+  deleted: 0 | 1;
+  data: Record<string, string | number | null>;
+}
+
+export type EnCola = { seq: number; tbl: string; row_id: string; hlc: string };
+
+const SINCRONIZADAS: ReadonlySet<string> = new Set(TABLAS_OBRA);
+const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(tabla => `'${tabla}'`)})`;
+const SEPARADOR = "\u001f";
+const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
+const claveSellos = (tabla: string, id: string): string => ["sync_sellos", tabla, id].join(SEPARADOR);
+
+export class ColaDb extends FilasDb {
+  reloj: RelojHlc;
+  protected conOutbox = false;
+  /** Este, y los otros en que se trabajó este archivo: lo que se escribió en ellos también es de quien lo abre. */
+  equipos: readonly string[];
+
+  constructor(
+    sql: BaseSql,
+    readonly nodeId: string,
+    readonly now: () => number,
+    reloj?: RelojHlc,
+  ) {
+    super(sql);
+    this.equipos = [nodeId];
+    this.reloj = reloj ?? this.crearReloj();
+  }
+
+  /** Lo escribió quien trabaja en este archivo. */
+  esPropio = (sello: string): boolean => this.equipos.includes(autorDe(sello));
+
+  /** Un reloj que sigue al sello más alto de la obra, sin contar los que pasan de `tope`. */
+  crearReloj(tope: SelloHlc = "\uffff"): RelojHlc {
+    const mayores = TABLE_NAMES.map(tabla =>
+      String(this.sql.valor(`SELECT max(hlc) FROM "${tabla}" WHERE hlc <= ?`, tope) ?? ""),
+    );
+    return createHlc(this.nodeId, this.now, mayores.sort().at(-1));
+  }
+
+  /** Sin esto, dos partidas de igual `ord` cambiarían de lugar de un equipo a otro. */
+  protected override get desempate(): Desempate {
+    return this.conOutbox ? "id" : "rowid";
+  }
+
+  get registraOutbox(): boolean {
+    return this.conOutbox;
+  }
+
+  // ——— Datos de este equipo, que nunca viajan ———
+
+  getLocal(clave: string): string | null {
+    return (this.sql.valor("SELECT valor FROM local WHERE clave = ?", clave) as string | undefined) ?? null;
+  }
+
+  setLocal(clave: string, valor: string | null): void {
+    if (valor === null) this.sql.ejecutar("DELETE FROM local WHERE clave = ?", clave);
+    else this.sql.ejecutar("INSERT OR REPLACE INTO local (clave, valor) VALUES (?, ?)", clave, valor);
+  }
+
+  #getJson<T>(clave: string): T | null {
+    try {
+      return JSON.parse(this.getLocal(clave) ?? "null");
+    } catch {
+      return null;
+    }
+  }
+
+  // ——— Cuándo se escribió cada columna ———
+
+  sellosDe(tabla: string, id: string): Sellos | undefined {
+    return this.#getJson<Sellos>(claveSellos(tabla, id)) ?? undefined;
+  }
+
+  guardarSellos(tabla: string, id: string, sellos: Sellos | null | undefined): void {
+    this.setLocal(claveSellos(tabla, id), sellos ? JSON.stringify(sellos) : null);
+  }
+
+  // ——— Llenar la cola ———
+
+  seSincroniza(tabla: string, id: string): boolean {
+    const viaja = `SELECT 1 FROM adjuntos WHERE id = ? AND (${ADJUNTOS_QUE_VIAJAN})`;
+    return SINCRONIZADAS.has(tabla) && (tabla !== "adjuntos" || this.sql.valor(viaja, id) !== undefined);
+  }
+
+  protected instantaneaDe(seq: number): InstantaneaOutbox | null {
+    return this.#getJson<InstantaneaOutbox>(claveInstantanea(seq));
+  }
+
+  protected guardarInstantanea(seq: number, instantanea: InstantaneaOutbox): void {
+    this.setLocal(claveInstantanea(seq), JSON.stringify(instantanea));
+  }
+
+  protected encolar(tabla: string, id: string, hlc: SelloHlc, instantanea: InstantaneaOutbox): void {
+    const { ultimo } = this.sql.ejecutar(
+      "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
+      tabla,
+      id,
+      hlc,
+    );
+    this.guardarInstantanea(ultimo, instantanea);
+  }
+
+  /** Sube esa versión entera, aunque aquí haya otra: la nube las combina. */
+  encolarVersion({ tbl, id, hlc, deleted, data, sellos }: FilaNube): void {
+    this.encolar(tbl, id, hlc, { hlc, deleted, data: data ?? {}, sellos });
+  }
+
+  /** Primera subida: toda la obra espera en la cola. Devuelve cuántas filas son. */
+  encolarTodo(): number {
+    return this.transaccion(() => {
+      this.conOutbox = true;
+      this.sql.guion("DELETE FROM outbox");
+      this.limpiarInstantaneas();
+      let encoladas = 0;
+      // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto. De cada tabla, primero lo
+      // borrado: con meses cerrados, la nube no acepta una partida mientras tenga otra con su código.
+      for (const tabla of TABLAS_OBRA) {
+        for (const [id] of this.sql.listas(`SELECT id FROM "${tabla}" WHERE hlc = '' ORDER BY rowid`)) {
+          this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, this.reloj.tick(), id);
+        }
+        encoladas += this.sql.ejecutar(
+          `INSERT INTO outbox (tbl, row_id, hlc) SELECT ?, id, hlc FROM "${tabla}"
+           WHERE ${tabla === "adjuntos" ? ADJUNTOS_QUE_VIAJAN : "true"} ORDER BY deleted DESC, rowid`,
+          tabla,
+        ).cambios;
+      }
+      return encoladas;
+    });
+  }
+
+  /**
+   * El servidor volvió a un respaldo: sube otra vez lo que ya había confirmado, y después lo que esperaba subir,
+   * como esperaba. `encolar` pone toda la obra en la cola; `enviado` es el envío que quedó sin respuesta.
+   */
+  reencolar(encolar: () => void, enviado: { envio: string; seqs: readonly number[] } | null): void {
+    // No es una edición: sus entradas no forman una operación.
+    this.sql.transaccion(() => {
+      const esperan = this.sql.filas<EnCola & { valor: string }>(
+        `SELECT outbox.*, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE json_valid(valor) AND valor -> '$.confirmada' IS NULL ORDER BY seq`,
+      );
+      encolar();
+      const vistas = new Set<string>();
+      const salieron = new Set(enviado?.seqs);
+      for (const { seq, tbl, row_id, hlc, valor } of esperan) {
+        const instantanea: InstantaneaOutbox = JSON.parse(valor);
+        if (salieron.has(seq)) instantanea.envio ??= enviado!.envio;
+        const clave = claveSellos(tbl, row_id);
+        if (!vistas.has(clave)) this.#reponerConfirmada(tbl, row_id, instantanea);
+        vistas.add(clave);
+        this.encolar(tbl, row_id, hlc, instantanea);
+      }
+    });
+  }
+
+  /** De una fila con cambios por subir, la que la nube conocía es la de antes del primero. */
+  #reponerConfirmada(tabla: string, id: string, { base, previa }: InstantaneaOutbox): void {
+    const seq = Number(
+      this.sql.valor("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tabla, id) ?? 0,
+    );
+    // De un cierre que se reabrió basta la reapertura: entrando primero, cerraría el mes a lo demás.
+    if (!base || !previa || (tabla === "cierres" && seq < 0)) {
+      this.sql.ejecutar("DELETE FROM outbox WHERE seq = ?", seq);
+      return;
+    }
+    const { hlc, sellos } = previa;
+    this.guardarInstantanea(seq, {
+      hlc,
+      deleted: 0,
+      data: base,
+      confirmada: true,
+      ...(sellos && { sellos }),
+    });
+  }
+
+  // ——— Leer ———
+
+  leerOutbox(limite: number): EntradaOutbox[] {
+    return this.sql
+      .filas<EnCola>("SELECT * FROM outbox ORDER BY seq LIMIT ?", Math.max(1, limite))
+      .map(({ seq, tbl, row_id: id }) => {
+        const instantanea = this.instantaneaDe(seq);
+        if (instantanea) {
+          const { hlc, deleted, data } = instantanea;
+          return { seq, tbl, id, hlc, deleted, fila: jsonAFila(data), instantanea };
+        }
+        const actual = this.leerParaSync(tbl, id) ?? { hlc: "", deleted: 1 as const, fila: null };
+        return { seq, tbl, id, ...actual, instantanea, sellos: this.sellosDe(tbl, id) };
+      });
+  }
+
+  /** La fila guardada, con su sello; null fuera del catálogo o si no existe. */
+  leerParaSync(
+    tabla: string,
+    id: string,
+  ): { hlc: SelloHlc; deleted: 0 | 1; fila: Record<string, ValorFila> } | null {
+    const guardada = isTableName(tabla) ? this.obtenerDb(tabla, id) : null;
+    if (!guardada) return null;
+    const { id: _, hlc, deleted, ...fila } = guardada;
+    return { hlc, deleted: deleted ? 1 : 0, fila };
+  }
+
+  /** La última entrada de cada fila por subir, con la fila como está ahora. */
+  pendientes(limite = 5000): { filas: FilaSubida[]; seq: number } {
+    const entradas = this.sql.filas<EnCola>(
+      "SELECT max(seq) AS seq, tbl, row_id FROM outbox GROUP BY tbl, row_id ORDER BY 1 LIMIT ?",
+      Math.max(1, limite),
+    );
+    return {
+      filas: entradas.flatMap(({ tbl, row_id }) => {
+        const fila = isTableName(tbl) ? this.obtenerDb(tbl, row_id) : null;
+        return fila ? [this.#filaSubida(tbl, fila)] : [];
+      }),
+      seq: entradas.at(-1)?.seq ?? 0,
+    };
+  }
+
+  #filaSubida(tbl: string, { id, hlc, deleted, ...fila }: FilaDb): FilaSubida {
+    const data: FilaSubida["data"] = {};
+    for (const [campo, valor] of Object.entries(fila)) {
+      data[campo] = valor instanceof Uint8Array ? base64Encode(valor) : valor;
+    }
+    return { tbl, id, hlc: hlc || this.reloj.tick(), deleted: deleted ? 1 : 0, data };
+  }
+
+  /** La obra entera, con las filas borradas. */
+  todasLasFilas(): FilaSubida[] {
+    return TABLE_NAMES.flatMap(tabla => this.guardadas(tabla).map(fila => this.#filaSubida(tabla, fila)));
+  }
+
+  contarPendientes(): number {
+    return Number(this.sql.valor("SELECT count(*) FROM (SELECT DISTINCT tbl, row_id FROM outbox)"));
+  }
+
+  pendienteDe(tabla: string, id: string): boolean {
+    return (
+      this.sql.valor("SELECT 1 FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tabla, id) !== undefined
+    );
+  }
+
+  /** Lo escrito aquí que espera subir, en su orden. Lo que va entero no cambió nada. */
+  cambiosPorSubir(tablas: readonly string[] = TABLAS_OBRA, desde: SelloHlc = ""): CambioPorSubir[] {
+    return this.sql
+      .listas(
+        `SELECT tbl, row_id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE hlc > ? AND tbl IN (SELECT value FROM json_each(?)) AND json_type(valor, '$.base') IS NOT NULL
+         ORDER BY seq`,
+        desde,
+        JSON.stringify(tablas),
+      )
+      .map(([tbl, fila, valor]) => {
+        const id = String(fila);
+        const { base, data } = JSON.parse(String(valor)) as InstantaneaOutbox;
+        const [antes, despues] = [base, data].map(
+          version => version && ({ ...jsonAFila(version), id } as FilaObra),
+        );
+        return { tbl: String(tbl), id, antes: antes!, despues: despues! };
+      });
+  }
+
+  /** Las que se crearon aquí y la nube todavía no tiene. */
+  creadasSinSubir = (tabla: string): string[] =>
+    this.cambiosPorSubir([tabla]).flatMap(({ id, antes }) => (antes ? [] : id));
+
+  hlcDe(tabla: string, id: string): SelloHlc | null {
+    return this.leerParaSync(tabla, id)?.hlc ?? null;
+  }
+
+  // ——— Vaciar ———
+
+  borrarDelOutbox(seqs: readonly number[]): void {
+    const suyas = JSON.stringify(seqs);
+    this.sql.ejecutar("DELETE FROM outbox WHERE seq IN (SELECT value FROM json_each(?))", suyas);
+    this.sql.ejecutar(
+      "DELETE FROM local WHERE clave IN (SELECT 'sync_fila:' || value FROM json_each(?))",
+      suyas,
+    );
+  }
+
+  /** Quita las entradas hasta `seq`: las de esas filas, o todas. */
+  limpiarOutbox(seq: number, filas?: readonly { tbl: string; id: string }[]): void {
+    if (!filas) this.sql.ejecutar("DELETE FROM outbox WHERE seq <= ?", seq);
+    for (const { tbl, id } of filas ?? []) {
+      this.sql.ejecutar("DELETE FROM outbox WHERE seq <= ? AND tbl = ? AND row_id = ?", seq, tbl, id);
+    }
+    this.limpiarInstantaneas();
+  }
+
+  /** Olvida los cambios de una fila, salvo los que son parte de una operación. */
+  descartarPendiente(tabla: string, id: string): void {
+    const sueltas = this.sql
+      .filas<EnCola>("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ?", tabla, id)
+      .filter(({ seq }) => !this.instantaneaDe(seq)?.operacion);
+    this.borrarDelOutbox(sueltas.map(({ seq }) => seq));
+  }
+
+  /** Quita lo guardado para entradas que ya no están en la cola. */
+  limpiarInstantaneas(): void {
+    this.sql.guion(`
+      DELETE FROM local WHERE clave >= 'sync_fila:' AND clave < 'sync_fila;'
+        AND clave NOT IN (SELECT 'sync_fila:' || seq FROM outbox)
+    `);
+  }
+}
