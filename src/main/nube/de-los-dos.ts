@@ -1,4 +1,4 @@
-// Dos personas midieron la misma partida, o registraron el mismo pago, a la vez: quedan las filas de ambas, y alguien tiene
+// Dos personas midieron la misma partida, o registraron el mismo pago o adicional, a la vez: quedan las filas de ambas, y alguien tiene
 // que revisarlas.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { texto } from "@marevia/shared/leer";
@@ -13,6 +13,8 @@ import { nombreCon } from "./repetidas";
 const DE_LO_MISMO = {
   metrados: [["par"]],
   apu: [["par"]],
+  contrato: [["item", "doc"]],
+  gg_desagregado: [["desc"]],
   costos: [["ref"], ["doc", "importe"]],
   cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
 } as const;

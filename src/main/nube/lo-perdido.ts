@@ -12,7 +12,7 @@ import {
   selloDeColumna,
 } from "@marevia/shared/nube/combinar";
 import { abrir, juntaDe } from "@marevia/shared/nube/respuestas";
-import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { filasSin, reponerFilas } from "../../common/juntar-listas";
@@ -20,6 +20,7 @@ import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { planillaDe } from "../db/planilla-del-mes";
 import type { FilaConflicto } from "../db/remotas";
+import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
 import { DISTINTAS } from "./lo-de-aqui";
@@ -76,7 +77,10 @@ export const esDeMas = ({ tbl, row_id }: Pick<FilaConflicto, "tbl" | "row_id">):
 /** De una fila que dos crearon a la vez pudo quedar la del otro. */
 export const filaDeHoy = (db: ObraDb, tabla: string, id: string, version: DatosSync): FilaObra | null =>
   db.obtener(tabla, UNICA[tabla] ?? id) ??
-  (tieneClaveUnica(tabla) ? conSuClave(db, tabla, version)[0] : null) ??
+  (tieneClaveUnica(tabla) || tieneCitas(tabla) ? conSuClave(db, tabla, version) : []).find(
+    despues =>
+      !tieneCitas(tabla) || esLaMisma({ tbl: tabla, id, antes: jsonAFila(version) as FilaObra, despues }),
+  ) ??
   null;
 
 /** Con cada respuesta como una columna más: se pierden, se leen y vuelven una por una. */
