@@ -30,6 +30,7 @@ import {
   listaPerdida,
   MOTIVO_VOLVERA,
   motivoSinVuelta,
+  registroDeHoy,
 } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
 import { loDiceSuNombre, nombresDe, rotuloDe, seLee, visible } from "./como-se-lee";
@@ -288,7 +289,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const seAnulo = tbl === "avances" && !fila && retirado({ ...todas.pierde, id: row_id });
     const conflicto = seAnulo ? { ...guardado, origen: MOTIVO_ANULADO } : guardado;
     const versiones = loQueFalta(conflicto, todas, fila);
-    const hoy = fila && filaAbierta(tbl, fila);
+    const hoy = fila ? filaAbierta(tbl, fila) : registroDeHoy(deHoy, conflicto);
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
     const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
     const suNombre = nombre(tbl, datos);
@@ -313,7 +314,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       fila: suNombre,
       campos: isTableName(tbl)
         ? camposDe(conflicto, versiones, hoy, suNombre)
-        : camposGestion(gestion, versiones),
+        : camposGestion(gestion, { ...versiones, gana: hoy ?? versiones.gana }),
       motivo:
         motivoAjeno ??
         (!porAprobar

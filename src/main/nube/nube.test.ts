@@ -1041,8 +1041,23 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   );
   const [perdido] = conflictos.filter(c => c.recuperable);
   expect(perdido).toMatchObject({ tabla: "Gestión de obra: Frentes y sectores", fila: "F1 Torre D" });
+  // Lo que otro completó entre tanto sigue.
+  obra.g = enNube().gestion!;
+  obra.guardar("frentes", { id: frente, nombre: "Torre E", sector: "Norte" });
+  enNube().gestion = obra.g;
+  await p.pedir("gestion:leer");
+  const leidos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(leidos).toContainEqual({
+    ...perdido,
+    fila: "F1 Torre E",
+    campos: [{ campo: "Nombre", quedo: "Torre E", perdio: "Torre C" }],
+  });
   await p.pedir("sync:recuperarConflicto", { id: perdido!.id });
-  expect(enNube().gestion!.frentes.map(({ nombre }) => nombre)).toEqual(["Torre C", "Cerco", "Torre B"]);
+  expect(enNube().gestion!.frentes.map(({ nombre, sector }) => [nombre, sector])).toEqual([
+    ["Torre C", "Norte"],
+    ["Cerco", ""],
+    ["Torre B", ""],
+  ]);
 });
 
 it("si otra persona cambió el cronograma, deshacer no invita a intentar lo que ya no se puede", async () => {

@@ -15,6 +15,7 @@ import {
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { motivoSinGuardar } from "@marevia/shared/gestion/operaciones-registro";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
+import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "../../db/obra-db";
 import type { FilaConflicto } from "../../db/remotas";
@@ -80,6 +81,16 @@ const A_MANO: Readonly<Record<string, string>> = {
 export const listaPerdida = ({ tbl }: Pick<FilaConflicto, "tbl">): TablaG | undefined =>
   TABLAS_G.find(tabla => tabla !== "actividades" && nombreDe(tabla) === tbl);
 
+/** El que sigue en la obra, quizá con lo que otro cambió después. */
+export function registroDeHoy(
+  gestion: DocumentoGestion,
+  { tbl, row_id }: Pick<FilaConflicto, "tbl" | "row_id">,
+): DatosSync | null {
+  const lista = listaPerdida({ tbl });
+  const registro = lista && deId<{ readonly id: string }>(gestion[lista], row_id);
+  return (registro as DatosSync | undefined) ?? null;
+}
+
 /** Por qué un registro de la lista no vuelve; nulo si vuelve. */
 export function motivoSinVuelta(
   gestion: DocumentoGestion,
@@ -122,13 +133,19 @@ export function conPerdidos(
   return { ...gestion, ...Object.fromEntries(listas) };
 }
 
-/** Si otro registro tomó su código mientras tanto, vuelve con uno libre. */
+/**
+ * Si otro registro tomó su código mientras tanto, vuelve con uno libre. De uno que sigue, solo lo que se perdió: lo demás
+ * pudo cambiarlo otro después.
+ */
 export function recuperarRegistro(
   tabla: TablaG,
-  { perdedor }: FilaConflicto,
+  { perdedor, ganador }: FilaConflicto,
   gestion: DocumentoGestion,
 ): OperacionGestion {
-  const perdido = JSON.parse(perdedor);
+  const suyo = JSON.parse(perdedor);
+  const hoy = deId<{ readonly id: string }>(gestion[tabla], suyo.id);
+  const perdidos = cambiadas(JSON.parse(ganador), suyo).map(campo => [campo, suyo[campo]]);
+  const perdido = hoy ? { ...suyo, ...hoy, ...Object.fromEntries(perdidos) } : suyo;
   const otros = (gestion[tabla] as readonly { readonly id: string }[]).filter(({ id }) => id !== perdido.id);
   const choque = colisionesCodigos({ ...gestion, [tabla]: [...otros, perdido] }).find(
     ({ tabla: suya, sugerencias }) => suya === tabla && perdido.id in sugerencias,

@@ -417,7 +417,8 @@ test("una evidencia del servidor se guarda con un nombre y una clase conocidos, 
 
 test("un parte perdido vuelve con la cantidad que tenía corregida, y se dice que vuelve en borrador", () => {
   const perdido = { id: "p1", cantidad: 80, cantidadCorregida: 8, estado: "Confirmado" };
-  const conflicto = { tbl: "Gestión de obra: Partes de campo", perdedor: JSON.stringify(perdido) };
+  const [perdedor, ganador] = [perdido, { borrada: 1 }].map(version => JSON.stringify(version));
+  const conflicto = { tbl: "Gestión de obra: Partes de campo", perdedor: perdedor!, ganador };
   const { datos } = recuperarRegistro("partes", conflicto as FilaConflicto, gestionVacia());
   expect(datos.cantidad).toBe(8);
   expect(comoVuelve(conflicto)).toBe("Al recuperarlo queda «Borrador»: vuelva a dejarlo «Confirmado».");
