@@ -7,7 +7,7 @@ import { autorDe, BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar"
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import { verificarPeriodos } from "../db/reglas";
+import { porQueSeNiega } from "../db/permisos";
 import type { Memoria } from "./a-medias";
 import { llevaSuNumero } from "./numeradas";
 import { editables, esDeAqui, esReciente, selladaEn } from "./repetidas";
@@ -114,7 +114,7 @@ export class AsientosCitados {
     // El del cuaderno oficial lo corrige quien lo sabe.
     if (suyo === numero || !llevaSuNumero(asiento)) return false;
     const valor = typeof fila[campo] === "number" ? suyo : String(suyo);
-    if (!this.#admite(tabla, fila, { ...fila, [campo]: valor })) return false;
+    if (porQueSeNiega(this.db, tabla, fila, { ...fila, [campo]: valor })) return false;
     this.db.cambiarSola(tabla, { id: fila.id, [campo]: valor });
     this.#citados.set(cual, [Number(valor), asiento.id]);
     return true;
@@ -131,21 +131,12 @@ export class AsientosCitados {
     // Quien borró el que citaba lo sabe.
     if (!borrado || (esPropia ? esDeAqui(db, fin) : autorDe(fin) === autorDe(sello))) return false;
     if (!esPropia && [sello, fin].some(cuando => esReciente(db, cuando))) return false;
-    if (!this.#admite(tabla, fila, suelta)) return false;
+    if (porQueSeNiega(db, tabla, fila, suelta)) return false;
     if (esPropia) {
       db.registrarConflicto(tabla, fila.id, suelta, fila, null, sello, MOTIVO_SIN_ASIENTO);
       db.escribir(tabla, { id: fila.id, [campo]: null });
     } else db.corregir(tabla, fila.id, { [campo]: null }, false);
     return true;
-  }
-
-  #admite(tabla: string, antes: FilaObra, despues: FilaObra): boolean {
-    try {
-      verificarPeriodos(this.db, tabla, [{ tbl: tabla, id: antes.id, antes, despues }], { deshacer: true });
-      return true;
-    } catch {
-      return false;
-    }
   }
 
   /** Mientras otro tenga su número, o ninguno, no se vuelve a saber a cuál nombra cada una. */

@@ -1,6 +1,5 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él: cada
 // línea sube con la fila que nombra, y al terminar de bajar sigue con ella.
-import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, BORRADA, conoce, IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
 import { type Citas, type FilaNube, SIN_FILA } from "@marevia/shared/nube/formato";
@@ -8,7 +7,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
-import { lectorDe } from "../db/permisos";
+import { porQueSeNiega } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import {
@@ -189,8 +188,8 @@ export class CodigosCruzados {
         (this.#aqui!.espera(tabla, id) || this.#aqui!.quedanLineas(tabla, codigo));
       const esNueva = nuevas.get(cita)!.has(fila.id);
       // Lo que se presentó en un mes cerrado queda como estaba.
-      const cambio = { tbl: cita, id: fila.id, antes: fila, despues: { ...fila, [campo]: cod } };
-      const sePresento = () => !llevaLoSuyo(tabla) && rechazoDeCierre(lectorDe(this.db), cambio) !== null;
+      const sePresento = () =>
+        !llevaLoSuyo(tabla) && porQueSeNiega(this.db, cita, fila, { ...fila, [campo]: cod }) !== null;
       if (espera || (!esNueva && sePresento())) continue;
       // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
       const conocida = !esNueva && this.db.pendienteDe(cita, fila.id);
@@ -237,8 +236,7 @@ export class CodigosCruzados {
       const { id } = fila;
       const codigo = clave(fila.cod);
       const suyas = this.#hoy(tabla).llamadas(codigo);
-      const rechazo = (cod: FilaObra[string]) =>
-        rechazoDeCierre(lectorDe(db), { tbl: tabla, id, antes: null, despues: { ...fila, cod } });
+      const rechazo = (cod: FilaObra[string]) => porQueSeNiega(db, tabla, null, { ...fila, cod });
       if (
         suyas.some(otra => !this.#aqui!.tenia(tabla, codigo, otra.id)) &&
         !suyas.some(otra => esLaMisma({ tbl: tabla, id, antes: fila, despues: otra })) &&
@@ -258,13 +256,7 @@ export class CodigosCruzados {
     const cod = enUso ? libres.seguirA(tabla, codigo) : codigo;
     const previa = this.#vivas.get(id) ?? db.selladaDe(tabla, id)!;
     const cambios = [{ cod }, ...(tabla === "contrato" ? [{ cod, ...POR_DOCUMENTAR }] : [])].find(
-      suyos =>
-        !rechazoDeCierre(lectorDe(db), {
-          tbl: tabla,
-          id,
-          antes: null,
-          despues: { ...(previa as FilaObra), ...suyos },
-        }),
+      suyos => !porQueSeNiega(db, tabla, null, { ...(previa as FilaObra), ...suyos }),
     );
     if (!cambios) return;
     db.corregir(tabla, id, cambios, suya, previa);

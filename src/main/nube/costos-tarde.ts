@@ -1,13 +1,12 @@
 // Quien registra un costo sin saber que otra persona cerró su mes tendría que escribirlo de nuevo: entra como ajuste
 // posterior, que no cambia el cierre.
-import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { texto } from "@marevia/shared/leer";
 import type { FilaAjustada } from "@marevia/shared/nube/almacen";
 import { type FilaNube, SIN_FILA } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import type { ObraDb } from "../db/obra-db";
-import { lectorDe } from "../db/permisos";
+import { porQueSeNiega } from "../db/permisos";
 import type { Memoria } from "./a-medias";
 import {
   anotarSobrantes,
@@ -41,8 +40,7 @@ export class CostosTarde {
     const { db } = this;
     // El que también registró quien cerró el mes ya está.
     anotarSobrantes(db, this.#rechazados.values());
-    const rechaza = (despues: FilaObra) =>
-      rechazoDeCierre(lectorDe(db), { tbl: TABLA, id: despues.id, antes: null, despues }) !== null;
+    const rechaza = (costo: FilaObra) => porQueSeNiega(db, TABLA, null, costo) !== null;
     const entran = [...this.#rechazados.values()]
       .map(([, fila]) => ({ fila, ajuste: { ...fila, posterior: "Sí" } }))
       .filter(({ fila, ajuste }) => rechaza(fila) && !rechaza(ajuste) && !relevoDe(db, TABLA, fila));

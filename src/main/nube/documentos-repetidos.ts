@@ -1,14 +1,13 @@
 // El código de un documento de modificación está solo en sus partidas. Si dos personas dieron el mismo a dos documentos, sin
 // esto serían uno, y quien aprobara el suyo aprobaría también el otro.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { clave, texto } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import { CodigosLibres, esDocumentoNumerado } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
-import { lectorDe } from "../db/permisos";
+import { porQueSeNiega } from "../db/permisos";
 import { NOMBRAN } from "../db/seguir-codigos";
 import type { Memoria } from "./a-medias";
 import { editables, esDeAqui } from "./repetidas";
@@ -97,8 +96,6 @@ export class DocumentosRepetidos {
   }
 
   /** Un mes cerrado pudo fijarlo. */
-  #admite = (fila: FilaObra): boolean => {
-    const despues = { ...fila, doc: `${fila.doc}-` };
-    return !rechazoDeCierre(lectorDe(this.db), { tbl: TABLA, id: fila.id, antes: fila, despues });
-  };
+  #admite = (fila: FilaObra): boolean =>
+    !porQueSeNiega(this.db, TABLA, fila, { ...fila, doc: `${fila.doc}-` });
 }

@@ -1,6 +1,5 @@
 // Dos filas que dos personas llamaron igual sin saberlo: son la misma, una toma otro código o una reemplaza a la otra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { NADIE } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, estaAprobado, IGUALES } from "@marevia/shared/nube/combinar";
@@ -9,7 +8,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { esCodigoPropuesto } from "../../common/metrados-planilla";
 import type { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
-import { lectorDe } from "../db/permisos";
+import { porQueSeNiega } from "../db/permisos";
 import { mayoresGuardados } from "../servicios/contrato/mayores-cierre";
 import { DEJADO, DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
 import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante, sonLaMisma } from "./repetidas";
@@ -66,8 +65,7 @@ export class MismoNombre {
 
   /** La nube no admite ese cambio: un cierre la usó, o está aprobada. Las partidas, que son miles, no se fijan. */
   #seNiega = (tabla: string, antes: FilaObra, despues: FilaObra | null): boolean =>
-    tabla !== "partidas" &&
-    rechazoDeCierre(lectorDe(this.db), { tbl: tabla, id: antes.id, antes, despues }) !== null;
+    tabla !== "partidas" && porQueSeNiega(this.db, tabla, antes, despues) !== null;
 
   /** La nube no deja quitarla, o se presentó con su número. */
   #sePresento = (tabla: string, fila: FilaObra): boolean =>
