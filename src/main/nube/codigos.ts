@@ -23,7 +23,26 @@ import {
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
 import { editables, esDeAqui, quitarSinVer, RECHAZADA } from "./repetidas";
 
-export const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
+const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
+
+/** Vuelve lo que uno borró, o dejó sin esa columna, mientras otro trabajaba en ello: lo lee quien lo quitó. */
+export function traerEnUso(
+  db: ObraDb,
+  tabla: string,
+  id: string,
+  columna: string,
+  cambios: Partial<FilaObra>,
+  previa?: FilaSellada,
+): void {
+  const estaba = db.selladaDe(tabla, id)!;
+  const suya = esDeAqui(db, selloDeColumna(estaba, estaba.deleted ? BORRADA : columna));
+  db.corregir(tabla, id, cambios, suya, previa);
+  if (!suya) return;
+  const fila = db.obtener(tabla, id) as FilaObra;
+  const quito = Object.keys(cambios).map(campo => [campo, estaba[campo]]);
+  const perdio = { ...fila, ...(estaba.deleted ? { borrada: 1 } : Object.fromEntries(quito)) };
+  db.registrarConflicto(tabla, id, fila, perdio, null, null, MOTIVO_EN_USO);
+}
 
 /** Como vuelve al contrato lo que un cierre ya no admite: no se paga hasta que se apruebe con su documento. */
 const POR_DOCUMENTAR = { origen: "Adicional", estado: "Borrador" };
@@ -250,19 +269,13 @@ export class CodigosCruzados {
 
   #traer(tabla: Citada, id: string, codigo: string, libres: CodigosLibres): void {
     const { db } = this;
-    const viva = db.obtener(tabla, id);
-    const suya = esDeAqui(db, db.selloDe(tabla, id, viva ? "cod" : BORRADA));
     const enUso = this.#hoy(tabla).llamadas(clave(codigo)).length > 0;
     const cod = enUso ? libres.seguirA(tabla, codigo) : codigo;
     const previa = this.#vivas.get(id) ?? db.selladaDe(tabla, id)!;
     const cambios = [{ cod }, ...(tabla === "contrato" ? [{ cod, ...POR_DOCUMENTAR }] : [])].find(
       suyos => !porQueSeNiega(db, tabla, null, { ...(previa as FilaObra), ...suyos }),
     );
-    if (!cambios) return;
-    db.corregir(tabla, id, cambios, suya, previa);
-    const fila = db.obtener(tabla, id) as FilaObra;
-    const perdio = viva ? { ...fila, cod: null } : { ...fila, borrada: 1 };
-    if (suya) db.registrarConflicto(tabla, id, fila, perdio, null, null, MOTIVO_EN_USO);
+    if (cambios) traerEnUso(db, tabla, id, "cod", cambios, previa);
   }
 
   /** Los análisis borrados: de qué partida y por quién. */

@@ -2,7 +2,7 @@
 // alguien la puso, que es el que dice su ítem.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe, BORRADA, IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
@@ -11,9 +11,9 @@ import type { ObraDb } from "../db/obra-db";
 import { lugarDe, titulosPorLugar } from "../db/titulo-de-entonces";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
-import { MOTIVO_EN_USO } from "./codigos";
+import { traerEnUso } from "./codigos";
 import { MISMO_ITEM } from "./lo-de-aqui";
-import { editables, esDeAqui } from "./repetidas";
+import { editables } from "./repetidas";
 
 const TITULO = "Título";
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
@@ -136,16 +136,9 @@ export class EnSuTitulo {
    * Alguien lo borró, o le quitó su ítem, y quizá puso otro en su lugar: lo que se le agregó sin saberlo no es del nuevo.
    */
   #traer(titulo: string, item: string): void {
-    const { db } = this;
-    const previo = db.selladaDe("partidas", titulo);
-    if (!previo) return;
-    const { deleted, tipo } = previo;
-    const suya = esDeAqui(db, selloDeColumna(previo, deleted ? BORRADA : "item"));
-    db.corregir("partidas", titulo, tipo === TITULO ? { item } : { item, tipo: TITULO }, suya);
-    if (!suya) return;
-    const fila = this.#fila(titulo)!;
-    const perdio = deleted ? { ...fila, borrada: 1 } : { ...fila, item: previo.item!, tipo: tipo! };
-    db.registrarConflicto("partidas", titulo, fila, perdio, null, null, MOTIVO_EN_USO);
+    const previo = this.db.obtenerDb("partidas", titulo);
+    const cambios = previo?.tipo === TITULO ? { item } : { item, tipo: TITULO };
+    if (previo) traerEnUso(this.db, "partidas", titulo, "item", cambios);
   }
 
   /** Devuelve las tablas que cambió. */
