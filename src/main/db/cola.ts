@@ -1,6 +1,5 @@
 // La cola de cambios por subir a la nube. Solo la llenan las obras enlazadas.
 import type { CierreVisto } from "@marevia/shared/cierres/reapertura";
-import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { autorDe } from "@marevia/shared/nube/combinar";
 import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
@@ -8,7 +7,7 @@ import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
-import { type FilaDb, FilasDb } from "./filas-db";
+import { FilasDb } from "./filas-db";
 import type { Desempate } from "./plan-tabla";
 import type { BaseSql } from "./sqlite";
 
@@ -45,15 +44,6 @@ interface EntradaOutbox {
   fila: Record<string, ValorFila> | null;
   instantanea: InstantaneaOutbox | null;
   sellos?: Sellos;
-}
-
-/** Una fila como sube entera: los bytes, en texto Base64. */
-interface FilaSubida {
-  tbl: string;
-  id: string;
-  hlc: SelloHlc;
-  deleted: 0 | 1;
-  data: Record<string, string | number | null>;
 }
 
 export type EnCola = { seq: number; tbl: string; row_id: string; hlc: string };
@@ -164,8 +154,7 @@ export class ColaDb extends FilasDb {
   encolarTodo(): number {
     return this.transaccion(() => {
       this.conOutbox = true;
-      this.sql.guion("DELETE FROM outbox");
-      this.limpiarInstantaneas();
+      this.limpiarOutbox(Number.MAX_SAFE_INTEGER);
       let encoladas = 0;
       // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto. De cada tabla, primero lo
       // borrado: con meses cerrados, la nube no acepta una partida mientras tenga otra con su código.
@@ -255,34 +244,6 @@ export class ColaDb extends FilasDb {
     return { hlc, deleted: deleted ? 1 : 0, fila };
   }
 
-  /** La última entrada de cada fila por subir, con la fila como está ahora. */
-  pendientes(limite = 5000): { filas: FilaSubida[]; seq: number } {
-    const entradas = this.sql.filas<EnCola>(
-      "SELECT max(seq) AS seq, tbl, row_id FROM outbox GROUP BY tbl, row_id ORDER BY 1 LIMIT ?",
-      Math.max(1, limite),
-    );
-    return {
-      filas: entradas.flatMap(({ tbl, row_id }) => {
-        const fila = isTableName(tbl) ? this.obtenerDb(tbl, row_id) : null;
-        return fila ? [this.#filaSubida(tbl, fila)] : [];
-      }),
-      seq: entradas.at(-1)?.seq ?? 0,
-    };
-  }
-
-  #filaSubida(tbl: string, { id, hlc, deleted, ...fila }: FilaDb): FilaSubida {
-    const data: FilaSubida["data"] = {};
-    for (const [campo, valor] of Object.entries(fila)) {
-      data[campo] = valor instanceof Uint8Array ? base64Encode(valor) : valor;
-    }
-    return { tbl, id, hlc: hlc || this.reloj.tick(), deleted: deleted ? 1 : 0, data };
-  }
-
-  /** La obra entera, con las filas borradas. */
-  todasLasFilas(): FilaSubida[] {
-    return TABLE_NAMES.flatMap(tabla => this.guardadas(tabla).map(fila => this.#filaSubida(tabla, fila)));
-  }
-
   contarPendientes(): number {
     return Number(this.sql.valor("SELECT count(*) FROM (SELECT DISTINCT tbl, row_id FROM outbox)"));
   }
@@ -332,21 +293,10 @@ export class ColaDb extends FilasDb {
     );
   }
 
-  /** Quita las entradas hasta `seq`: las de esas filas, o todas. */
-  limpiarOutbox(seq: number, filas?: readonly { tbl: string; id: string }[]): void {
-    if (!filas) this.sql.ejecutar("DELETE FROM outbox WHERE seq <= ?", seq);
-    for (const { tbl, id } of filas ?? []) {
-      this.sql.ejecutar("DELETE FROM outbox WHERE seq <= ? AND tbl = ? AND row_id = ?", seq, tbl, id);
-    }
+  /** Quita las entradas hasta `seq`. */
+  limpiarOutbox(seq: number): void {
+    this.sql.ejecutar("DELETE FROM outbox WHERE seq <= ?", seq);
     this.limpiarInstantaneas();
-  }
-
-  /** Olvida los cambios de una fila, salvo los que son parte de una operación. */
-  descartarPendiente(tabla: string, id: string): void {
-    const sueltas = this.sql
-      .filas<EnCola>("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ?", tabla, id)
-      .filter(({ seq }) => !this.instantaneaDe(seq)?.operacion);
-    this.borrarDelOutbox(sueltas.map(({ seq }) => seq));
   }
 
   /** Quita lo guardado para entradas que ya no están en la cola. */

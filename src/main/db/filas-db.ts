@@ -125,12 +125,6 @@ export class FilasDb {
     return valores ? (armarFila(columnasDb, valores) as FilaDb) : null;
   }
 
-  /** Las filas de la tabla con las borradas, en el orden en que se guardaron. */
-  protected guardadas(tabla: string): FilaDb[] {
-    const { guardadas, columnasDb } = planDe(tabla);
-    return this.sql.listas(guardadas).map(valores => armarFila(columnasDb, valores) as FilaDb);
-  }
-
   /** El `ord` más alto, contando las filas borradas. */
   maxOrd(tabla: string): number {
     let mayor = this.#ordMax.get(tabla);

@@ -15,8 +15,6 @@ interface PlanTabla {
   conBytes: boolean;
   /** Una fila, viva o borrada, con `hlc` y `deleted` al final. */
   obtenerDb: string;
-  /** Todas esas, en el orden en que se guardaron. */
-  guardadas: string;
   columnasDb: readonly string[];
   escribir: string;
   /** Deja la fila como está, borrada y con su sello. */
@@ -59,7 +57,6 @@ function planear(tabla: string): PlanTabla {
     lectura: lecturaDe(seleccion(campos.map(citar))),
     sinBytes: lecturaDe(seleccion(fields.map(c => (c.kind === "blob" ? "NULL" : citar(c.key))))),
     obtenerDb: `${deTodo} WHERE id = ?`,
-    guardadas: `${deTodo} ORDER BY rowid`,
     columnasDb: ["id", "ord", ...campos, "hlc", "deleted"],
     escribir: `INSERT OR REPLACE INTO ${citar(tabla)} (id, ord, hlc, deleted, ${campos.map(citar).join(", ")}) VALUES (?, ?, ?, ?${", ?".repeat(campos.length)})`,
     borrar: `UPDATE ${citar(tabla)} SET deleted = 1, hlc = ? WHERE id = ?`,

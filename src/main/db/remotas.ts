@@ -152,27 +152,6 @@ export class RemotasDb extends SalidaDb {
     });
   }
 
-  /** Gana la última escritura; el empate lo conserva este equipo. */
-  aplicarRemota(remota: FilaRemota, origen = "pull"): "aplicada" | "ignorada" | "conflicto" {
-    const { tbl, id, hlc, deleted, data } = remota;
-    if (!isTableName(tbl)) return "ignorada";
-    return this.transaccion(() => {
-      this.reloj.receive(hlc);
-      const guardada = this.obtenerDb(tbl, id);
-      if (guardada && guardada.hlc >= hlc) return "ignorada";
-      const fila = { ...valoresDe(data), id };
-      const conflicto = !!guardada && this.pendienteDe(tbl, id);
-      if (conflicto) {
-        const ganador = { ...fila, deleted: deleted ? 1 : 0 };
-        this.registrarConflicto(tbl, id, ganador, guardada, hlc, guardada.hlc, origen);
-        this.limpiarOutbox(Number.MAX_SAFE_INTEGER, [{ tbl, id }]);
-      }
-      this.upsertRaw(tbl, fila, hlc, !!deleted);
-      this.version++;
-      return conflicto ? "conflicto" : "aplicada";
-    });
-  }
-
   /** Guarda las dos versiones, salvo que esa misma pérdida ya conste. */
   registrarConflicto(
     tabla: string,

@@ -44,10 +44,9 @@ describe("cola de subida", () => {
     const [entrada, ...otras] = cola();
     expect([entrada!.fila!.bytes, otras]).toEqual([Uint8Array.of(1, 2, 3), []]);
     expect(entrada!.instantanea).not.toHaveProperty("base");
-    expect(db.pendientes().filas[0]!.data.bytes).toBe("AQID");
   });
 
-  it("lo que se escribe junto con un cierre sube como una sola operación, y no se descarta suelto", () => {
+  it("lo que se escribe junto con un cierre sube como una sola operación", () => {
     db.transaccion(() => db.escribir("registro", { id: "r" }));
     db.transaccion(() => {
       db.escribir("avances", { id: "a" });
@@ -55,9 +54,6 @@ describe("cola de subida", () => {
     });
     const operaciones = cola().map(e => e.instantanea!.operacion);
     expect(operaciones).toEqual([undefined, expect.any(String), operaciones[1]]);
-    db.escribir("avances", { id: "a", cant: 1 });
-    db.descartarPendiente("avances", "a");
-    expect(cola().map(e => e.id)).toEqual(["r", "a", "c"]);
   });
 
   it("la primera subida encola toda la obra; lo que cambie después no altera lo que esperaba", () => {
@@ -89,26 +85,14 @@ describe("filas de la nube", () => {
     data: { cod },
   });
 
-  it("gana la última escritura y lo propio que pierde queda en Conflictos, una vez", () => {
-    db.escribir("partidas", { id: "a", cod: "mío" });
-    expect(db.aplicarRemota(llega(db.hlcDe("partidas", "a")!, "igual"))).toBe("ignorada");
-    expect(db.aplicarRemota({ ...llega(remoto(1), "x"), tbl: "constructor" })).toBe("ignorada");
-    expect(db.aplicarRemota(llega(remoto(1), "suyo"))).toBe("conflicto");
-    expect([db.obtener("partidas", "a")!.cod, db.contarPendientes()]).toEqual(["suyo", 0]);
-    expect(db.aplicarRemota(llega(remoto(2), "otro"))).toBe("aplicada");
-    const [conflicto, ...otros] = db.conflictos();
-    expect([JSON.parse(conflicto!.ganador).cod, JSON.parse(conflicto!.perdedor).cod, otros]).toEqual([
-      "suyo",
-      "mío",
-      [],
-    ]);
-    const { tbl, row_id, ganador, perdedor, hlc_perdedor } = conflicto!;
+  it("la misma pérdida consta una vez", () => {
+    const mia = { cod: "mío" };
     const perder = (queda: object) =>
-      db.registrarConflicto(tbl, row_id, { ...queda }, JSON.parse(perdedor), null, hlc_perdedor, "pull");
-    perder(JSON.parse(ganador));
+      db.registrarConflicto("partidas", "a", { ...queda }, mia, null, remoto(1), "pull");
+    for (let vez = 0; vez < 2; vez++) perder({ cod: "suyo" });
     expect(db.conflictos()).toHaveLength(1);
     // De lo mismo, otra columna.
-    perder({ ...JSON.parse(perdedor), desc: "Zanja" });
+    perder({ ...mia, desc: "Zanja" });
     expect(db.conflictos()).toHaveLength(2);
   });
 
