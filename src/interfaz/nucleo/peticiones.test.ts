@@ -26,6 +26,7 @@ it("un rechazo se va de la pantalla cuando se logra lo mismo, no otra cosa", asy
   );
   await guardarEnTabla("recursos", [{ id: "1", precio: "x" }]);
   await guardarEnTabla("recursos", [{ id: "2", precio: 5 }]);
+  await guardarEnTabla("recursos", [{ id: "1", desc: "Cemento" }]);
   expect(avisos()).toHaveLength(1);
   await guardarEnTabla("recursos", [{ id: "1", precio: 5 }]);
   expect(avisos()).toEqual([]);

@@ -22,8 +22,14 @@ export class ErrorIpc extends ErrorUsuario {
 }
 
 const IDENTIFICAN = ["op", "tabla", "vista", "reporte", "per", "filas", "cambios", "id", "cod"];
-export const accionDe = (canal: CanalInvoke, datos: unknown): string =>
-  `${canal} ${JSON.stringify(datos, IDENTIFICAN)}`;
+/** De cada fila, cuál es y qué columnas se escriben: guardar la celda siguiente no es lograr la que no se pudo. */
+const columnasDe = (filas: unknown): unknown =>
+  Array.isArray(filas) ? filas.map(fila => [fila?.id, Object.keys(fila ?? {})].join()) : filas;
+export function accionDe(canal: CanalInvoke, datos: unknown): string {
+  const { filas, cambios, ...pedido } = Object(datos);
+  const escritas = { filas: columnasDe(filas), cambios: columnasDe(cambios) };
+  return `${canal} ${JSON.stringify({ ...pedido, ...escritas }, IDENTIFICAN)}`;
+}
 
 /** Con qué retirar lo que se dijo de cada acción que falló, cuando se cumple. */
 export const porRetirar = new Map<string, () => void>();

@@ -1,4 +1,5 @@
 import { rmSync } from "node:fs";
+import { fmtHlc } from "@marevia/shared/hlc";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import { mensajesDeshacer, type ResultadoDeshacer } from "./historial";
@@ -43,6 +44,26 @@ describe("deshacer", () => {
     obra.db.escribir("calendario_manual", { id: "otra", per: 3, rregm: 5 });
     expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1, total: 1 });
   });
+
+  it.each([
+    ["recursos", { cod: "M1" }, "apu", { par: "P", rec: "M1" }],
+    ["modif_docs", { cod: "RG 1" }, "modificaciones", { num: "1", doc: "RG 1" }],
+    ["subpresupuestos", { cod: "002" }, "partidas", { cod: "Q", subp: "002" }],
+  ])(
+    "en una obra compartida se va de %s lo agregado, aunque ya lo nombrara una línea",
+    (tabla, fila, cita, linea) => {
+      obra.db.setMeta({ cloud_obra_id: "nube" });
+      obra.db.setLocal("rol_nube", "admin");
+      obra.db.escribir(cita, linea);
+      const agregar = () => obra.guardarFilas(tabla, [fila]);
+      agregar();
+      expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 0 });
+      agregar();
+      const { db } = obra;
+      db.escribirRemota(cita, "de-otro", fmtHlc(db.now() + 1000, 0, "otro"), false, linea);
+      expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1 });
+    },
+  );
 
   it("una regla puede impedirlo: el paso desaparece y la obra queda igual", () => {
     obra.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-10" });

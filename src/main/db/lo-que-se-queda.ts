@@ -6,7 +6,7 @@ import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import type { ObraDb } from "./obra-db";
-import { codigoDe, NOMBRAN, SIGUEN, sigueAUnCodigo, tieneCitas } from "./seguir-codigos";
+import { agrupadas, codigoDe, NOMBRAN, SIGUEN, sigueAUnCodigo, tieneCitas } from "./seguir-codigos";
 import { lugarDe } from "./titulo-de-entonces";
 
 /** Se quedan enteras: cada partida, con su título, sus líneas y sus recursos. */
@@ -25,12 +25,11 @@ export function quitadasEnUso(
       return soloCambia(fila, previa, ["ord"]) && !Object.keys(fila).some(deOtro) ? [] : fila.id;
     }),
   );
-  const tablas = [...new Set(quitadas.map(({ tbl }) => tbl))];
+  const hayPartidas = quitadas.some(({ tbl }) => tbl === "partidas");
   for (let eran = -1; eran !== seQuedan.size; ) {
     eran = seQuedan.size;
     const seVan = new Set(cambios.flatMap(({ id }) => (seQuedan.has(id) ? [] : id)));
-    const nombrados = new Map(tablas.map(tabla => [tabla, codigosConLineas(db, tabla, seVan)]));
-    const conAlgo = tablas.includes("partidas") ? titulosConAlgo(db, seVan, seQuedan) : () => false;
+    const conAlgo = hayPartidas ? titulosConAlgo(db, seVan, seQuedan) : () => false;
     const enteras = new Set(
       quitadas.flatMap(({ tbl, fila }) =>
         tbl === "partidas" && seQuedan.has(fila.id) ? codigoDe(fila) : [],
@@ -38,7 +37,7 @@ export function quitadasEnUso(
     );
     for (const { tbl, fila } of quitadas)
       if (
-        nombrados.get(tbl)!.has(codigoDe(fila)) ||
+        laNombraOtro(db, tbl, fila, seVan, seQuedan) ||
         (tbl === "partidas" && conAlgo(fila)) ||
         (esDeSuPartida(tbl) && enteras.has(clave(fila.par)))
       )
@@ -85,15 +84,28 @@ function titulosConAlgo(
     !!debajo.get(lugarDe(titulo))?.some(fila => seQuedan.has(fila.id) || sello(fila) > sello(titulo));
 }
 
-/** Los códigos de la tabla que nombra alguna línea, salvo esas. */
-const codigosConLineas = (db: ObraDb, tabla: string, salvo: ReadonlySet<string>): ReadonlySet<string> =>
-  new Set(
-    (tieneCitas(tabla) ? NOMBRAN[tabla] : []).flatMap(([cita, campo]) =>
-      (db.listado(cita) as readonly FilaObra[]).flatMap(fila =>
-        salvo.has(fila.id) ? [] : clave(fila[campo]) || [],
-      ),
-    ),
+/** Si la nombra una línea que se queda, o en la que otra persona trabajó desde que tiene ese código. */
+function laNombraOtro(
+  db: ObraDb,
+  tabla: string,
+  fila: FilaObra,
+  seVan: ReadonlySet<string>,
+  seQuedan: ReadonlySet<string>,
+): boolean {
+  const codigo = codigoDe(fila);
+  if (!codigo || !tieneCitas(tabla)) return false;
+  const desde = db.escritaEn(tabla, fila.id, "cod");
+  return NOMBRAN[tabla].some(([cita, campo]) =>
+    agrupadas(db, cita, campo)
+      .get(codigo)
+      ?.some(({ id }) => {
+        if (seVan.has(id) || seQuedan.has(id)) return seQuedan.has(id);
+        const { hlc, sellos } = db.selladaDe(cita, id)!;
+        const escrito = Object.values(sellos ?? { [campo]: hlc }).map(loEscrito);
+        return escrito.some(sello => sello > desde && !db.esPropio(sello));
+      }),
   );
+}
 
 /** Lo que se queda tiene el código o el ítem de algo que volvería con él: había tomado su lugar. */
 export function ocupanLoQueVuelve(
