@@ -2,7 +2,7 @@
 // final todas ven lo mismo, nada se paga dos veces, y quien escribió algo que no quedó lo lee en sus conflictos.
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
-import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
+import { rechazoDeReapertura, TRAMITES } from "@marevia/shared/cierres/reapertura";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { ObraDb } from "../src/main/db/obra-db";
@@ -22,6 +22,7 @@ import { inventar } from "./varios-equipos";
 
 /** Lo que al final es igual para todos. */
 const COMUNES = ["avances", "planilla_avance", "cierres", "cierre_detalle"] as const;
+const VALORIZACION = { concepto: "Valorización", importe: 1500, estado: "Confirmado" };
 const MIDEN = ["mide", "agrega", "corrige"];
 
 export class Persona {
@@ -102,7 +103,7 @@ export class Persona {
     [per, ...this.sesion.db.listarDonde("cierre_detalle", "per", per).map(({ cper }) => cper)].join(" ");
 
   losPresentados = (): string[] =>
-    this.sesion.db.listado("val_estado").map(({ per }) => this.pagado(Number(per)));
+    TRAMITES.flatMap(tabla => this.sesion.db.listado(tabla)).map(({ per }) => this.pagado(Number(per)));
 
   readonly #recuperados: FilaConflicto[] = [];
 
@@ -196,6 +197,10 @@ export class Persona {
       const hay = (tabla: string) => db.listarDonde(tabla, "per", per).length > 0;
       if (!hay("cierres") || hay("val_estado")) return;
       this.sesion.guardarFilas("val_estado", [{ per, estado: "Presentada" }]);
+      this.presentados.push(this.pagado(per));
+    },
+    cobra: per => {
+      this.sesion.guardarFilas("cobros", [{ per, ...VALORIZACION }]);
       this.presentados.push(this.pagado(per));
     },
     deshace: () => this.sesion.deshacer(),

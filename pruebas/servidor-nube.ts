@@ -4,7 +4,12 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
-import { OTRO_CIERRE, rechazoDeReapertura, rechazoDeTramite } from "@marevia/shared/cierres/reapertura";
+import {
+  type CierreVisto,
+  OTRO_CIERRE,
+  rechazoDeOtroCierre,
+  rechazoDeTramite,
+} from "@marevia/shared/cierres/reapertura";
 import { type CambioAvance, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import { consultaDe, leFaltan } from "@marevia/shared/gestion/copias";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -29,6 +34,8 @@ const BLOQUEO_MS = 5 * 60_000;
 interface Guardada extends FilaNube {
   seq: number;
   equipo: string;
+  /** El que se presentó o se cobró. */
+  cierre?: CierreVisto | undefined;
 }
 
 interface ObraNube {
@@ -391,7 +398,7 @@ export class ServidorNube {
     return {
       epoca,
       rol: miembros.get(usuario),
-      filas: tramo.map(({ seq: _, equipo: __, ...fila }) => fila),
+      filas: tramo.map(sinLoDeAqui),
       hasta,
       mas,
       equipos: [...(equipos.get(usuario) ?? [])],
@@ -466,16 +473,16 @@ export class ServidorNube {
       const actual = obra.filas.get(claveFila(cambio));
       // Una fila que no queda como se envió tiene algo que quien la envió no conocía.
       if (fila && !motivo) {
-        this.#guardar(obra, fila, fila.hlc === cambio.hlc ? equipo : "");
+        this.#guardar(obra, fila, fila.hlc === cambio.hlc ? equipo : "", cambio.cierre);
         if (actual && !TABLAS_ENTERAS.has(fila.tbl)) anotarPerdidas(obra, actual, fila, equipo);
       } else if (actual && cambio.base !== undefined && !comoSeEnvio(actual, cambio))
-        this.#guardar(obra, actual, "");
+        this.#guardar(obra, actual, "", actual.cierre);
     });
     return motivo;
   }
 
-  #guardar(obra: ObraNube, fila: FilaNube, equipo: string): void {
-    const guardada = { ...fila, seq: ++obra.seq, equipo };
+  #guardar(obra: ObraNube, fila: FilaNube, equipo: string, cierre?: CierreVisto): void {
+    const guardada = { ...fila, seq: ++obra.seq, equipo, cierre };
     obra.filas.delete(claveFila(fila));
     obra.filas.set(claveFila(fila), guardada);
     const tabla = obra.tablas.get(fila.tbl) ?? new Map();
@@ -507,17 +514,8 @@ export class ServidorNube {
     const quedan = lector.listar("cierres").filter(({ id }) => !reabre.some(cambio => cambio.id === id));
     const cerrados = new Set(quedan.map(({ per }) => Number(per)));
     const ultimo = Math.max(0, ...cerrados);
-    const reabiertos = reabre.filter(({ data }) => !cerrados.has(Number(data?.per)));
-    if (reabiertos.some(({ data }) => Number(data?.per) < ultimo)) {
+    if (reabre.some(({ data }) => Number(data?.per) < ultimo && !cerrados.has(Number(data?.per)))) {
       return "Otro equipo cerró un período posterior: reabra primero ese.";
-    }
-    for (const { base, data, hlc } of reabiertos) {
-      // La que sube entera ya se había aceptado antes del respaldo: vale lo que se anotó después.
-      const vale = (tbl: string, id: string) =>
-        base !== undefined || obra.filas.get(claveFila({ tbl, id }))!.hlc > hlc;
-      const listar = (tabla: string) => lector.listar(tabla).filter(({ id }) => vale(tabla, id));
-      const presentado = rechazoDeReapertura({ ...lector, listar }, Number(data?.per));
-      if (presentado) return presentado;
     }
     const cierran = nuevos.filter(
       c =>
@@ -545,6 +543,7 @@ export class ServidorNube {
       [...(obra.tablas.get("cierres")?.values() ?? [])].some(
         fila => fila.data?.per === per && fila.seq > visto && fila.equipo !== equipo,
       );
+    const cierreDe = (tbl: string, id: string) => obra.filas.get(claveFila({ tbl, id }))?.cierre;
     for (const [i, fila] of efectos.entries()) {
       if (!fila) continue;
       const { tbl, id, deleted } = fila;
@@ -557,10 +556,11 @@ export class ServidorNube {
         if (!permiso.ok) return permiso.motivo;
       }
       const cambio = { tbl, id, antes: antes && enFila(id, antes), despues: despues && enFila(id, despues) };
-      const { base, cierre = base !== undefined && cambioElCierre(despues?.per) ? OTRO_CIERRE : undefined } =
-        cambios[i]!;
-      const deOtroCierre = rechazoDeTramite(lector, cambio, cierre);
-      if (deOtroCierre) return deOtroCierre;
+      const { base, cierre = cambioElCierre(despues?.per) ? OTRO_CIERRE : undefined } = cambios[i]!;
+      // La que sube entera ya se había aceptado.
+      const deOtroCierre = base !== undefined && rechazoDeTramite(lector, cambio, cierre);
+      const tramitado = deOtroCierre || rechazoDeOtroCierre(lector, cambio, cierreDe);
+      if (tramitado) return tramitado;
       if (cierra || !obra.tablas.has("cierres")) continue;
       const fijado = rechazoDeCierre(lector, cambio, notas);
       if (fijado) return fijado;
@@ -582,9 +582,10 @@ const comoSeEnvio = (queda: FilaNube, cambio: CambioNube): boolean =>
 function como({ filas }: ObraNube, { tbl, id, hlc }: CambioNube): FilaNube {
   const guardada = filas.get(claveFila({ tbl, id }));
   if (!guardada) return { tbl, id, hlc, deleted: 1, data: null };
-  const { seq: _, equipo: __, ...fila } = guardada;
-  return fila;
+  return sinLoDeAqui(guardada);
 }
+
+const sinLoDeAqui = ({ seq: _, equipo: __, cierre: ___, ...fila }: Guardada): FilaNube => fila;
 
 /** Quien la reemplazó lo sabe. */
 function anotarPerdidas(
@@ -593,7 +594,7 @@ function anotarPerdidas(
   queda: FilaNube,
   quien: string,
 ): void {
-  const { seq: _, equipo: __, ...fila } = antes;
+  const fila = sinLoDeAqui(antes);
   for (const [usuario, suyos] of equipos) {
     const otros = [...suyos].filter(equipo => equipo !== quien);
     if (perdidasDe(fila, queda, ...otros).length > 0) perdidas.push({ usuario, seq, fila });

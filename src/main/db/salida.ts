@@ -1,6 +1,6 @@
 // Qué sube de cada escritura, y cuándo se escribió cada columna.
 import { randomUUID } from "node:crypto";
-import { type CierreVisto, esTramite } from "@marevia/shared/cierres/reapertura";
+import { type CierreVisto, esDelCierre, esTramite } from "@marevia/shared/cierres/reapertura";
 import { apenasTras, fmtHlc, NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import {
   escritasEntre,
@@ -14,14 +14,11 @@ import {
 import { type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
-import type { ValorFila } from "@marevia/shared/tipos";
 import { sustentadaPor } from "../../common/schema/index";
 import { ColaDb, type EnCola, type InstantaneaOutbox } from "./cola";
 import type { FilaDb } from "./filas-db";
 import { otrosDeSuPlanilla, planillaDe } from "./planilla-del-mes";
 import { SinVer } from "./sin-ver";
-
-const DEL_CIERRE: ReadonlySet<string> = new Set(["cierre_detalle", "cierres"]);
 
 export class SalidaDb extends ColaDb {
   readonly sinVer = new SinVer();
@@ -47,7 +44,7 @@ export class SalidaDb extends ColaDb {
       deleted: fila.deleted ? 1 : 0,
       data: filaAJson(fila),
       ...(sello > this.reloj.last() && { sigue: true }),
-      ...(esTramite(tabla) && { cierre: this.cierreDe(fila.per) }),
+      ...(esTramite(tabla) && { cierre: this.cierreDe(fila) }),
     } as const;
     if (TABLAS_ENTERAS.has(tabla)) {
       const anterior = previa && { previa: { hlc: previa.hlc, deleted: previa.deleted } };
@@ -79,8 +76,12 @@ export class SalidaDb extends ColaDb {
     this.guardarSellos(tabla, id, sellos);
   }
 
-  cierreDe(per: ValorFila = null): CierreVisto | undefined {
-    return this.sql.fila<CierreVisto>("SELECT id, neto FROM cierres WHERE per IS ? AND NOT deleted", per);
+  /** El que se presenta o se cobra con ese trámite. */
+  cierreDe({ per }: Readonly<Record<string, unknown>>): CierreVisto | undefined {
+    return this.sql.fila<CierreVisto>(
+      "SELECT id, neto FROM cierres WHERE per IS ? AND NOT deleted",
+      Number(per),
+    );
   }
 
   /** De una planilla: se borra con lo que sustentaba. */
@@ -107,7 +108,7 @@ export class SalidaDb extends ColaDb {
       id,
     );
     // De un cierre que se reabre basta la reapertura: si la conexión se corta entre los dos, quedaría sin ella.
-    if (DEL_CIERRE.has(tabla) && !deleted && this.obtenerDb(tabla, id)?.deleted) {
+    if (esDelCierre(tabla) && !deleted && this.obtenerDb(tabla, id)?.deleted) {
       this.borrarDelOutbox(sin.map(({ seq }) => seq));
       return;
     }

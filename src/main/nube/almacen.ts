@@ -30,7 +30,8 @@ const DE_LA_CUENTA = "sync_equipos_cuenta";
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
-const DE_UN_CIERRE = ["cierres", ...TRAMITES].map(tabla => `'${tabla}'`);
+const DE_UN_TRAMITE = TRAMITES.map(tabla => `'${tabla}'`);
+const DE_UN_CIERRE = ["'cierres'", ...DE_UN_TRAMITE];
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
 const LUGARES = 1e9;
 
@@ -68,8 +69,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       operacion: instantanea?.operacion ?? (seq < 0 ? `juntas ${Math.ceil(seq / LUGARES)}` : undefined),
       envio: instantanea?.envio,
       citas: ganchos.citasDe?.(tbl, id),
-      // La que sube entera ya se había aceptado.
-      cierre: instantanea?.base === undefined ? undefined : instantanea.cierre,
+      cierre: instantanea?.cierre ?? (fila && esTramite(tbl) ? db.cierreDe(fila) : undefined),
     }));
   }
 
@@ -118,7 +118,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
     if (columnas.includes("cant")) Object.assign(perdido, marcaDeMedida(db, tbl, id, suya));
     const version = deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...ganan, ...perdido };
-    const cierre = esTramite(tbl) && (queda.cierre ?? db.cierreDe(Number(data.per)));
+    const cierre = esTramite(tbl) && (queda.cierre ?? db.cierreDe(data));
     db.registrarConflicto(
       tbl,
       id,
@@ -304,6 +304,13 @@ export function encolarObra(db: ObraDb): void {
         tabla,
       );
     }
+    // Antes de reabrir un mes, la nube sabe qué cierre se presenta ahora, o que ninguno.
+    db.sql.ejecutar(
+      `UPDATE outbox SET seq = -? * (1000 + lugar)
+       FROM (SELECT seq AS suya, row_number() OVER (ORDER BY seq) AS lugar FROM outbox WHERE tbl IN (${DE_UN_TRAMITE}))
+       WHERE seq = suya`,
+      LUGARES,
+    );
     for (const tabla of AL_FINAL) {
       const ultima = db.sql.valor("SELECT max(seq) FROM outbox") ?? 0;
       db.sql.ejecutar(

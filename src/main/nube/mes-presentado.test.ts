@@ -1,11 +1,15 @@
 import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
+import { Partida } from "../../../pruebas/avances-entre-varios";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { concederPermiso } from "../db/permisos";
+import { cargarSql } from "../db/sqlite";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
+
+const SQL = await cargarSql();
 
 it.each([
   ["vuelve a ser el que era, y lo sabe quien lo cambió", null, null, 10, [11], false],
@@ -444,6 +448,50 @@ const reabrir = ({ sesion }: Persona): void => {
   });
   sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]);
 };
+
+const TRES = ["Ana", "Beto", "Carla"];
+const ORDENES = TRES.flatMap(uno => {
+  const [otro, ultimo] = TRES.filter(nombre => nombre !== uno) as [string, string];
+  return [
+    [uno, otro, ultimo],
+    [uno, ultimo, otro],
+  ];
+});
+const CORRIGE = ["reabre", "escribe 1 7", "aprueba 1"];
+const SIGUE = ["cierra", "escribe 2 3", "aprueba 2", "cierra"];
+
+it.each([
+  ["presenta", "lo reabren, y el servidor lo olvida", true, ["reabre"], ["reabre"]],
+  ["cobra", "lo reabren y lo corrigen", false, CORRIGE, ["reabre"]],
+  ["presenta", "lo cierran otra vez, y el servidor lo olvida", true, [...CORRIGE, "cierra"], ["reabre"]],
+  ["cobra", "cierran también el siguiente, y el servidor lo olvida", true, [...CORRIGE, ...SIGUE], []],
+])(
+  "el mes que uno %s sin conexión mientras otros %s sigue como él lo vio, y ellos lo leen, en cualquier orden",
+  async (tramita, _, olvida, ana, carla) => {
+    for (const orden of ORDENES) {
+      const partida = new Partida(SQL, TRES);
+      await partida.compartir();
+      const suben = orden.map(nombre => `${nombre} sube`);
+      const pasos = [
+        ...["Ana escribe 1 5", "Ana aprueba 1", "Ana cierra", "Ana sube", "Beto sube", "Carla sube"],
+        ...["Servidor respalda", `Beto ${tramita} 1`],
+        ...ana.map(paso => `Ana ${paso}`),
+        ...carla.map(paso => `Carla ${paso}`),
+        ...(olvida ? ["Ana sube", "Carla sube", "Servidor vuelve"] : []),
+        ...[...suben, ...suben, ...suben],
+      ];
+      for (const paso of pasos) await partida.paso(paso);
+      const lee = partida.personas.map(({ sesion }) => listarConflictos(sesion).length > 0);
+      const queda = { fallos: partida.fallos(), presentado: partida.personas[0]!.losPresentados(), lee };
+      expect(queda, pasos.join(", ")).toEqual({
+        fallos: [],
+        presentado: ["1 5"],
+        lee: [true, false, carla.length > 0],
+      });
+      for (const { sesion } of partida.personas) await sesion.cerrar({ guardar: false });
+    }
+  },
+);
 
 const PRESENTADA = ["val_estado", { f_presenta: "2026-04-02" }] as const;
 const COBRADA = ["cobros", { concepto: "Valorización", importe: 1500, estado: "Confirmado" }] as const;

@@ -5,7 +5,13 @@ import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { rechazoDeCierre, valorRegistro } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
-import { esTramite, rechazoDeReapertura, TRAMITES } from "@marevia/shared/cierres/reapertura";
+import {
+  DEL_CIERRE,
+  esDelCierre,
+  esTramite,
+  rechazoDeReapertura,
+  TRAMITES,
+} from "@marevia/shared/cierres/reapertura";
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
@@ -20,10 +26,9 @@ import { quitarSinVer } from "./repetidas";
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
 const FIJAS = ["planilla_avance", "avances"] as const;
 const esFija = (tabla: string) => FIJAS.some(fija => fija === tabla);
-const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
 /** Lo que solo cambia con el documento que lo autoriza, anotado en el registro. */
 const CON_DOCUMENTO = TABLAS_OBRA.filter(
-  tabla => alimentaElCierre(tabla) && !esFija(tabla) && !DEL_CIERRE.some(suya => suya === tabla),
+  tabla => alimentaElCierre(tabla) && !esFija(tabla) && !esDelCierre(tabla),
 );
 const MIRADAS = [...FIJAS, ...CON_DOCUMENTO, ...DEL_CIERRE, ...TRAMITES, "registro"] as const;
 
@@ -83,35 +88,6 @@ export class MesesPresentados {
       db.escribirRemota(tbl, id, hlc, false, data);
       this.#reponer(cambio);
     }
-    for (const { tbl, id, hlc, data, sellos } of this.#cambiadosSinSaber(respaldo))
-      db.escribirRemota(tbl, id, hlc, false, data, sellos);
-  }
-
-  /** Los cierres que aquí se cambiaron por otro, y alguien presentó o cobró cuando el servidor ya no lo sabía. */
-  #cambiadosSinSaber(nube: readonly FilaNube[]): readonly FilaNube[] {
-    const { db } = this;
-    const aqui = lectorDe(db);
-    const espera = ({ tbl, id }: FilaNube) => db.pendienteDe(tbl, id);
-    const quitados = nube.filter(
-      fila =>
-        DEL_CIERRE.some(suya => suya === fila.tbl) &&
-        !fila.deleted &&
-        db.hlcDe(fila.tbl, fila.id) !== null &&
-        !db.obtener(fila.tbl, fila.id) &&
-        !espera(fila),
-    );
-    const tramites = nube.filter(({ tbl, id, hlc }) => esTramite(tbl) && hlc > (db.hlcDe(tbl, id) ?? ""));
-    const listar = (tabla: string) =>
-      tramites.filter(({ tbl }) => tbl === tabla).flatMap(fila => comoCambio(fila).despues ?? []);
-    const meses = db
-      .listado("cierres")
-      .map(({ per }) => per)
-      .filter(per => quitados.some(({ data }) => data?.per === per))
-      .filter(per => rechazoDeReapertura({ ...aqui, listar }, Number(per)))
-      .filter(per => !rechazoDeReapertura(aqui, Number(per)));
-    // Con su trámite: si la conexión se corta, se sabe cuál de los dos vale.
-    const suyos = tramites.filter(fila => !fila.deleted && !espera(fila));
-    return [...quitados, ...suyos].filter(({ data }) => meses.some(per => per === data?.per));
   }
 
   #reponer({ tbl, id, antes, despues }: CambioFila): void {
@@ -123,7 +99,8 @@ export class MesesPresentados {
     }
   }
 
-  cambiaUnMes = (filas: readonly FilaNube[]): boolean => this.#loDeOtros(filas).length > 0;
+  cambiaUnMes = (filas: readonly FilaNube[]): boolean =>
+    this.reabreUnPresentado(filas) || this.#loDeOtros(filas).length > 0;
 
   /** Lo que esas filas cambian en un mes presentado, con lo que tenía. */
   #loDeOtros(filas: readonly FilaNube[]): (readonly [FilaNube, CambioFila])[] {
@@ -154,26 +131,22 @@ export class MesesPresentados {
   /** Los cierres que otro quitó sin saber que aquí se presentaron o se cobraron. `nube` es todo lo que ella tiene. */
   #reabiertosSinSaber(nube: readonly FilaNube[]): readonly FilaObra[] {
     const { db } = this;
-    const quitados = nube.filter(({ tbl, deleted }) => tbl === "cierres" && deleted).map(({ id }) => id);
-    const tramites = nube.filter(({ tbl }) => esTramite(tbl));
-    // Quizá alguien cambió después el trámite que aquí se conocía.
-    const nuevos = tramites.filter(
-      ({ tbl, id, hlc }) => hlc > (db.hlcDe(tbl, id) ?? "") && !db.pendienteDe(tbl, id),
-    );
-    const con = (filas: readonly FilaNube[], tenia: (tabla: string) => readonly FilaObra[]): LectorObra => ({
-      ...lectorDe(db),
-      listar: tabla =>
-        conCambios(tenia(tabla), filas.filter(({ tbl }) => tbl === tabla).map(comoCambio), "despues"),
-    });
-    const [aqui, alla] = [con(nuevos, tabla => db.listado(tabla)), con(tramites, () => [])];
+    const enNube = new Map(nube.map(fila => [claveFila(fila), fila]));
+    const loSabe = (tbl: string, id: string) =>
+      (enNube.get(claveFila({ tbl, id }))?.hlc ?? "") >= db.hlcDe(tbl, id)! && !db.pendienteDe(tbl, id);
+    const sinSaber = (tabla: string) => db.listado(tabla).filter(({ id }) => !loSabe(tabla, id));
+    const alla = (tabla: string) =>
+      nube.filter(({ tbl }) => tbl === tabla).flatMap(fila => comoCambio(fila).despues ?? []);
+    const seTramito = (tramites: (tabla: string) => readonly FilaObra[], per: unknown) =>
+      rechazoDeReapertura({ ...lectorDe(db), listar: tramites }, Number(per));
     // El que otro presentó fija también los anteriores.
-    const fijados = tramites
-      .map(({ data }) => Number(data?.per))
-      .filter(per => rechazoDeReapertura(alla, per));
+    const fijados = TRAMITES.flatMap(alla).filter(({ per }) => seTramito(alla, per));
     return db
       .listado("cierres")
-      .filter(({ id, per }) => quitados.includes(id) && Number(per) > Math.max(0, ...fijados))
-      .filter(({ per }) => rechazoDeReapertura(aqui, Number(per)));
+      .filter(({ id }) => enNube.get(claveFila({ tbl: "cierres", id }))?.deleted)
+      .filter(
+        ({ per }) => seTramito(sinSaber, per) && !fijados.some(otro => Number(otro.per) >= Number(per)),
+      );
   }
 
   reabreUnPresentado = (filas: readonly FilaNube[]): boolean => this.#reabiertosSinSaber(filas).length > 0;
@@ -202,14 +175,8 @@ export class MesesPresentados {
   #queMandan(lector: LectorObra): readonly FilaObra[] {
     const suyos = this.#antes.get("cierres") ?? [];
     const aceptados = suyos.filter(({ id }) => !this.#sinSubir.has(`cierres ${id}`));
-    // Nadie reabre un mes presentado, ni si el siguiente está cerrado: quien lo hizo no lo sabía.
-    const quedan = lector.listar("cierres");
-    const abierto = (per: unknown) => quedan.every(otro => otro.per !== per);
     const ultimo = aceptados.findLastIndex(
-      ({ id, per }) =>
-        lector.obtener("cierres", id) ||
-        this.#reabiertos.has(id) ||
-        (abierto(per) && rechazoDeReapertura(lector, Number(per))),
+      ({ id }) => lector.obtener("cierres", id) || this.#reabiertos.has(id),
     );
     const cede = this.#presentoOtro(lector);
     return aceptados.slice(0, ultimo + 1).filter(({ per }) => Number(per) < cede);
@@ -228,14 +195,12 @@ export class MesesPresentados {
     return Math.min(Infinity, ...meses);
   }
 
-  /** Los cierres de aquí que ceden ante ese, con su detalle. */
+  /** Lo que aquí se cerró sobre otro cierre de ese mes. */
   #queCeden(lector: LectorObra): CambioFila[] {
     const cede = this.#presentoOtro(lector);
-    const estan = (tbl: string) => (this.#antes.get(tbl) ?? []).filter(({ id }) => lector.obtener(tbl, id));
-    const meses = estan("cierres").flatMap(({ per }) => (Number(per) < cede ? [] : per));
     return DEL_CIERRE.flatMap(tbl =>
-      estan(tbl)
-        .filter(({ per }) => meses.includes(per))
+      (this.#antes.get(tbl) ?? [])
+        .filter(({ id, per }) => Number(per) >= cede && lector.obtener(tbl, id))
         .map(fila => ({ tbl, id: fila.id, antes: null, despues: fila })),
     );
   }

@@ -4,7 +4,7 @@ import { estadoDeValorizacion } from "../estado-tramite";
 import { texto } from "../leer";
 import { conCliente } from "../regimen";
 import { f2 } from "../round";
-import type { CambioFila, LectorObra } from "../tipos";
+import type { CambioFila, FilaObra, LectorObra } from "../tipos";
 import { proyectoDe } from "./politica";
 
 /** Lo que dice si se presentó o se cobró. */
@@ -41,6 +41,32 @@ export interface CierreVisto {
 }
 /** Un programa anterior no dice cuál era. */
 export const OTRO_CIERRE: CierreVisto = { id: "", neto: null };
+
+/** Lo que guarda un cierre. */
+export const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
+export const esDelCierre = (tabla: string): boolean => DEL_CIERRE.some(suya => suya === tabla);
+
+/**
+ * El cierre que se presentó o se cobró ni se quita ni cambia por otro, aunque quien lo hizo no lo supiera: por qué no, o
+ * null. `visto` da el que veía quien anotó un trámite.
+ */
+export function rechazoDeOtroCierre(
+  lector: LectorObra,
+  { tbl, id, antes, despues }: CambioFila,
+  visto: (tabla: string, tramite: string) => CierreVisto | undefined,
+): string | null {
+  const fila = despues ?? antes;
+  if (!fila || (antes && despues) || !esDelCierre(tbl)) return null;
+  const delMes = lector.listar("cierres").filter(({ per }) => per === fila.per);
+  // Si no se sabe cuál veía, el único que hay.
+  const unico = delMes.length === 1 ? delMes[0]!.id : "";
+  const cambian = delMes.filter(cierre => tbl !== "cierres" || (cierre.id === id) === !despues);
+  const losNombra = (tabla: string) => (tramite: FilaObra) =>
+    cambian.some(cierre => cierre.id === (visto(tabla, tramite.id)?.id ?? unico));
+  const listar = (tabla: string) =>
+    esTramite(tabla) ? lector.listar(tabla).filter(losNombra(tabla)) : lector.listar(tabla);
+  return rechazoDeReapertura({ ...lector, listar }, Number(fila.per));
+}
 
 /** Se presenta o se cobra el cierre que se vio: por qué no vale para el que hay, o null. */
 export function rechazoDeTramite(
