@@ -54,7 +54,7 @@ export class MismoMes {
     const abiertos = db
       .listado(TABLA)
       .filter(fila => planillaDe(fila.id) && !avanceProtegido(db, fila, cerrados));
-    // También lo que se escribió para ella con su código anterior.
+    // También los de una que dos crearon, o que un programa anterior nombró por su código.
     const juntos = agruparPor(abiertos, fila => `${/^planilla-\d+/.exec(fila.id)} ${enSuMes(fila)}`);
     const sobran = [...juntos.values()].flatMap(filas =>
       filas.filter(fila => filas.some(otra => this.#reemplaza(otra.id, fila.id))),

@@ -2,8 +2,6 @@
 // partida, queda una cantidad y no su suma.
 import { randomUUID } from "node:crypto";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
-import { idComun } from "@marevia/shared/id-comun";
-import { texto } from "@marevia/shared/leer";
 import { LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { PasoEdicion } from "../../db/ediciones";
 import { planillaDe } from "../../db/planilla-del-mes";
@@ -18,34 +16,26 @@ export const idDeUnoMas = (): string => UNO_MAS + randomUUID();
 
 type Mes = Pick<HojaAvancesPeriodo, "per" | "ini" | "fin">;
 
+/** La nombra su partida, y no el código, que puede cambiar o ser también de otra. */
 export function idEnLaPlanilla(sesion: ObraSesion, mes: Mes, cod: string): string {
   const { db } = sesion;
-  const { id: partida = "", sinSubir = false } = partidasPorCodigo(sesion).get(cod) ?? {};
+  const partida = partidasPorCodigo(sesion).get(cod) ?? cod;
+  const numerado = (n: number, cual = partida) => `planilla-${mes.per}${n > 1 ? `/${n}` : ""}-${cual}`;
+  // Si la planilla ya tuvo uno, es ese: de los que se agregaron aparte, quien escribe a la vez en otro equipo quizá no sabe.
   const sellada = db.selladaDe("contrato", partida);
   const desde = sellada ? selloDeColumna(sellada, LAS_DEMAS) : "";
-  const numerado = (n: number) => `planilla-${mes.per}${n > 1 ? `/${n}` : ""}-${cod}`;
-  const guardado = (n: number) => db.obtenerDb("avances", numerado(n));
-  const [primero, propio] = [guardado(1), Number.parseInt(idComun(partida), 16)];
-  // Otra partida tiene ese código en otro equipo, o lo tuvo en este: su avance no es el de esta.
-  const esDeOtra = sinSubir || (!!primero?.deleted && primero.hlc < desde) || guardado(propio);
-  let n = esDeOtra ? propio : 1;
-  // Si la planilla ya tuvo uno, es ese: de los que se agregaron aparte, quien escribe a la vez en otro equipo quizá no sabe.
-  const aparte = guardado(n) ? undefined : borradoAparte(sesion, mes, cod, desde);
+  const aparte = db.obtenerDb("avances", numerado(1)) ? undefined : borradoAparte(sesion, mes, cod, desde);
   if (aparte) return aparte;
-  // El que pasó a otro mes conserva el suyo.
-  while (db.obtener("avances", numerado(n))) n++;
-  return numerado(n);
+  // El que pasó a otro mes conserva el suyo; un programa anterior lo nombraba por su código.
+  const serie = db.obtener("avances", numerado(1, cod))?.par === cod ? cod : partida;
+  let n = 1;
+  while (db.obtener("avances", numerado(n, serie))) n++;
+  return numerado(n, serie);
 }
 
-const partidasPorCodigo = porEscritura(({ db }: ObraSesion) => {
-  // Las que tienen aquí un código que nadie más les conoce.
-  const nuevas = new Set(
-    db
-      .cambiosPorSubir(["contrato"])
-      .flatMap(({ id, antes, despues }) => (texto(antes?.cod) === texto(despues.cod) ? [] : id)),
-  );
-  return new Map(db.listado("contrato").map(({ cod, id }) => [cod, { id, sinSubir: nuevas.has(id) }]));
-});
+const partidasPorCodigo = porEscritura(
+  ({ db }: ObraSesion) => new Map(db.listado("contrato").map(({ cod, id }) => [cod, id])),
+);
 
 /** Lo que se adjuntó al que se borró no sustenta el que se escribe después con su id. */
 export function sinSustentoDeAntes({ db }: ObraSesion, nuevos: Iterable<string>): PasoEdicion[] {
@@ -65,7 +55,8 @@ function borradoAparte(
 ): string | undefined {
   const esDeUnParte = (id: string) =>
     leerGestion(sesion).partes.some(p => [p.avanceId, p.avanceRetirado, referenciaDe(p)].includes(id));
-  const deOtroMes = (id: string) => planillaDe(id)?.startsWith(`planilla-${per}-`) === false;
+  // De los de la planilla, solo el que un programa anterior nombró por su código.
+  const esDeOtro = (id: string) => ![null, `planilla-${per}-${cod}`].includes(planillaDe(id));
   return sesion.db.sql
     .listas(
       `SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? AND hlc > ? ORDER BY hlc DESC`,
@@ -75,5 +66,5 @@ function borradoAparte(
       desde,
     )
     .map(([id]) => String(id))
-    .find(id => !id.startsWith(UNO_MAS) && !deOtroMes(id) && !esDeUnParte(id));
+    .find(id => !id.startsWith(UNO_MAS) && !esDeOtro(id) && !esDeUnParte(id));
 }

@@ -13,7 +13,7 @@ function obra(...avances: Avance[]) {
     const partida = { item: `01.${cod}`, cod, desc: cod, und: "m3" };
     escribir(sesion, "partidas", { ...partida, tipo: "Partida" });
     const aprobada = { estado: "Aprobado", doc: "Contrato 1", fecha: "2026-02-10" };
-    escribir(sesion, "contrato", { ...partida, ...aprobada, cbase: 100, pu: 10, origen: "Base" });
+    escribir(sesion, "contrato", { id: cod, ...partida, ...aprobada, cbase: 100, pu: 10, origen: "Base" });
   }
   for (const [ref, par, cant, estado = "Borrador", fecha = "2026-04-10"] of avances)
     escribir(sesion, "avances", { id: ref, ref, par, cant, estado, fecha, doc: "Planilla" });
