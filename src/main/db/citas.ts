@@ -16,7 +16,7 @@ const distintivoDe = (fila: FilaObra, citado: string): string =>
     .find(Boolean) ?? "";
 
 /** Una partida del contrato toma su análisis de la del presupuesto que tiene su mismo código. */
-const GEMELAS: Readonly<Record<string, string>> = { partidas: "contrato", contrato: "partidas" };
+export const GEMELAS: Readonly<Record<string, string>> = { partidas: "contrato", contrato: "partidas" };
 
 interface Citante {
   tabla: NombreTabla;

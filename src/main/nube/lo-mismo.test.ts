@@ -33,17 +33,16 @@ const motorDe = (sesion: ObraSesion) =>
     () => HOY,
   );
 
-function conAdicional(sesion: ObraSesion): void {
-  llenarObra(sesion);
+function registrarAdicional(sesion: ObraSesion, desc = "Muro", metd = 10): void {
   operarSubpresupuestos(sesion, { op: "nuevoAdicional" }, calcular(sesion));
   escribir(sesion, "partidas", {
     item: "01",
     cod: "N",
-    desc: "Muro",
+    desc,
     tipo: "Partida",
     und: "m3",
     rend: 4,
-    metd: 10,
+    metd,
     subp: "002",
   });
   escribir(sesion, "apu", { par: "N", rec: "MT1", met: "Cantidad", cant: 1 });
@@ -52,8 +51,12 @@ function conAdicional(sesion: ObraSesion): void {
     id: sesion.db.listado("modif_docs")[0]!.id,
     res_fecha: "2024-03-10",
     plazo_dias: 60,
+    resolucion: `RD ${metd}`,
   });
 }
+
+const aprobarAdicional = (sesion: ObraSesion) =>
+  operarSubpresupuestos(sesion, { op: "aprobarAdicional", cod: "002", confirmado: true }, calcular(sesion));
 
 function conIndiceProvisional(sesion: ObraSesion): void {
   llenarObra(sesion, { reajuste_tipo: [{ per: 1, tipo: "Provisional" }] });
@@ -85,8 +88,11 @@ it.each<
   [
     "aprobar un adicional",
     ["contrato", "modificaciones"],
-    conAdicional,
-    s => operarSubpresupuestos(s, { op: "aprobarAdicional", cod: "002", confirmado: true }, calcular(s)),
+    s => {
+      llenarObra(s);
+      registrarAdicional(s);
+    },
+    aprobarAdicional,
   ],
   [
     "desagregar los gastos generales",
@@ -129,6 +135,29 @@ it.each<
   obra.luego(() => pedir(beto.sesion));
   await obra.alDia();
   expect([ana, beto].map(({ sesion }) => filas(sesion))).toEqual([queda, queda]);
+});
+
+it("dos adicionales distintos que se aprobaron con el mismo código siguen siendo dos, cada uno con su análisis", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  for (const [{ sesion }, desc, metd] of [
+    [ana, "Muro", 10],
+    [beto, "Zanja", 20],
+  ] as const)
+    luego(() => {
+      registrarAdicional(sesion, desc, metd);
+      aprobarAdicional(sesion);
+    });
+  await alDia();
+  for (const { db } of [ana.sesion, beto.sesion]) {
+    const codigos = (["Muro", "Zanja"] as const).map(desc =>
+      (["partidas", "contrato"] as const).map(
+        tabla => db.listado(tabla).find(fila => fila.desc === desc)?.cod,
+      ),
+    );
+    for (const [enPresupuesto, enContrato] of codigos) expect(enContrato).toBe(enPresupuesto);
+    const aprobado = db.listado("modificaciones").map(({ par, cant }) => [par, cant] as const);
+    expect(new Map(aprobado)).toEqual(new Map(codigos.map(([cod], i) => [cod, [10, 20][i]])));
+  }
 });
 
 it("de un trámite que dos empezaron a la vez, nadie perdió la casilla que marcaron los dos", async () => {

@@ -6,6 +6,7 @@ import { autorDe, estaAprobado, IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { esCodigoPropuesto } from "../../common/metrados-planilla";
+import { GEMELAS } from "../db/citas";
 import type { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { porQueSeNiega } from "../db/permisos";
@@ -35,7 +36,7 @@ export class MismoNombre {
     for (const [nombre, filas] of iguales) {
       if (!nombre || filas.length < 2) continue;
       const orden = (fila: FilaObra) =>
-        `${this.#repetida(tabla, nombre, fila, filas)} ${this.#conservaSuCodigo(tabla, fila) ? 0 : this.#seAprobo(tabla, fila) ? 1 : 2} ${fila.id}`;
+        `${this.#repetida(tabla, nombre, fila, filas)} ${this.#conservaSuCodigo(tabla, fila) ? 0 : 3 - Number(estaAprobado(fila.estado)) - Number(this.#conGemela(tabla, fila))} ${fila.id}`;
       const quedan = filas.toSorted((a, b) => (orden(a) < orden(b) ? -1 : 1));
       const distintas = this.#cuantas(tabla, nombre, filas);
       while (quedan.length > distintas) {
@@ -75,13 +76,13 @@ export class MismoNombre {
   #conservaSuCodigo = (tabla: string, fila: FilaObra): boolean =>
     this.#sePresento(tabla, fila) || this.#seNiega(tabla, fila, { ...fila, cod: `${fila.cod}-` });
 
-  /** Una partida, con el contrato: él la nombra por su código. */
-  #seAprobo = (tabla: string, fila: FilaObra): boolean =>
-    tabla === "partidas"
-      ? this.db
-          .listado("contrato")
-          .some(({ cod, desc }) => clave(cod) === clave(fila.cod) && texto(desc) === texto(fila.desc))
-      : estaAprobado(fila.estado);
+  /** La del contrato toma su análisis de la del presupuesto que tiene su código. */
+  #conGemela(tabla: string, { cod, desc }: FilaObra): boolean {
+    const gemelas = Object.hasOwn(GEMELAS, tabla)
+      ? (this.db.listado(GEMELAS[tabla]!) as readonly FilaObra[])
+      : [];
+    return gemelas.some(otra => clave(otra.cod) === clave(cod) && texto(otra.desc) === texto(desc));
+  }
 
   #iguales(tabla: string, { id }: FilaObra): readonly string[] {
     return this.llegaron.get(tabla)?.get(id)?.[IGUALES]?.split(" ") ?? [];

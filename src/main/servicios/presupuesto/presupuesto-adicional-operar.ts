@@ -204,7 +204,7 @@ export function aprobarAdicional(sesion: ObraSesion, r: ResultadoMotor, datos: P
   const utilidad = claveRegimen(regimen) === "Privado" ? propio.utPct : null;
   const comunes = { doc, fecha, estado: "Aprobado" };
   const comun = (tabla: string, fila: (partida: (typeof partidas)[number], i: number) => FilaParcial) =>
-    conIdComun(sesion, tabla, partidas.map(fila), ({ cod, par }) => [doc, cod ?? par]);
+    partidas.flatMap((partida, i) => conIdComun(sesion, tabla, [fila(partida, i)], () => partida.id));
   sesion.editarVarias(`Subpresupuestos: aprobar el adicional ${doc}`, [
     { tabla: "modif_docs", filas: [{ id: reg!.id, gg_monto: gg, estado: "Aprobado" }] },
     {
