@@ -140,6 +140,12 @@ describe("el avance que se movió", () => {
     expect([meses(ana), ana.sesion.db.contar("planilla_avance")]).toEqual([" |  | ", 0]);
   });
 
+  it("cuenta con el que otro escribió en su mes, aunque lo nombrara un programa anterior", async () => {
+    escribir(ana.sesion, "avances", { id: "planilla-1-P", par: "P", fecha: "2026-03-10", cant: 5 });
+    await jugar(`${AL_DIA}, Ana mueve 1 2, ${AL_DIA}, Beto escribe 1 6, ${AL_DIA}, Ana mueve 2 1, ${AL_DIA}`);
+    expect([meses(ana), meses(beto)]).toEqual(["5,6 |  | ", "5,6 |  | "]);
+  });
+
   it("sigue siendo el de su parte de campo", async () => {
     await jugar("Ana escribe 1 5");
     const { sesion } = ana;
