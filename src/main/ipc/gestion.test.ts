@@ -5,7 +5,7 @@ import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
-import { MSG_SIN_CONECTAR } from "../nube/servicio";
+import { MSG_SIN_CONECTAR } from "../nube/conexion";
 import type { Vistas } from "../puente/vistas";
 import { instalarConexionGestion } from "../servicios/gestion/nube";
 import { leerGestion, ponerGestion } from "../servicios/gestion/servicio";

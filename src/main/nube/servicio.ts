@@ -1,7 +1,7 @@
-// El servidor al que está conectado este equipo, y cuándo se sincroniza cada obra abierta.
+// Cuándo se sincroniza cada obra abierta, y cómo está.
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
-import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
+import { ApiError } from "@marevia/shared/nube/cliente";
 import { BORRADA } from "@marevia/shared/nube/combinar";
 import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, NOMBRE_ROL, PROPIETARIO, SIN_ACCESO } from "@marevia/shared/roles";
@@ -10,22 +10,19 @@ import { textoBorrado, textoReemplazo, textoVuelta } from "../../common/reemplaz
 import { fieldOf } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import type { Reemplazado } from "../db/sin-ver";
-import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { FALTAN_EVIDENCIAS } from "../servicios/gestion/nube";
 import { MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { avisosAlSincronizar } from "./avisos-al-sincronizar";
-import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { nombreDe, rotuloDe, visible } from "./como-se-lee";
+import { ConexionNube, MSG_SIN_CONECTAR } from "./conexion";
 import { conflictosResueltos } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
 import { sincronizarObra } from "./sincronizar";
 
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
-export const MSG_SIN_CONECTAR =
-  "Este equipo no está conectado a Marevia Cloud. Conéctelo en Preferencias → Marevia Cloud.";
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const MSG_PERDIO =
   "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
@@ -40,8 +37,6 @@ const SOLO_EVIDENCIAS = "0";
 export const ULTIMA = "sync_ultima";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
-/** Lo que cabe en una cabecera. */
-const CLAVE = /^[\x21-\x7e]{1,1000}$/;
 
 interface Fallo {
   sinRed: boolean;
@@ -60,121 +55,13 @@ const falloDe = (error: unknown): Fallo => ({
   mensaje: mensajeDe(error),
 });
 
-export class ServicioNube {
+export class ServicioNube extends ConexionNube {
   readonly #marchas = new WeakMap<ObraSesion, Marcha>();
   readonly #turnos = new WeakMap<ObraSesion, Promise<unknown>>();
   readonly #anunciados = new WeakMap<VentanaObra, string>();
   readonly #porAnunciar = new Set<VentanaObra>();
-  /** La clave que el servidor no aceptó: por sí sola no vuelve a salir de este equipo. */
-  #rechazada: string | null = null;
 
-  constructor(
-    readonly app: AppVantrel,
-    private readonly conexion: typeof fetch,
-    private readonly claves: ClavesNube,
-  ) {}
-
-  // ——— Conexión ———
-
-  get servidor(): string {
-    return this.app.ent.cfg.servidor;
-  }
-
-  get #origen(): string {
-    return URL.canParse(this.servidor) ? new URL(this.servidor).origin : "";
-  }
-
-  get cuenta(): Cuenta | null {
-    return this.claves.cuenta(this.#origen);
-  }
-
-  get conectado(): boolean {
-    return this.cuenta !== null;
-  }
-
-  /** Lo pide el usuario: una clave que el servidor rechazó se prueba otra vez. */
-  reintentarClave(): void {
-    this.#rechazada = null;
-  }
-
-  cliente(limiteMs?: number): NubeClient {
-    const origen = this.#origen;
-    if (!this.claves.clave(origen)) throw new ErrorUsuario(MSG_SIN_CONECTAR, "sin_clave");
-    const token = async (renovar?: boolean) => {
-      if (renovar) await this.claves.cargar(origen);
-      const clave = this.claves.clave(origen);
-      return clave === this.#rechazada ? null : clave;
-    };
-    const conexion: typeof fetch = async (...pedido) => {
-      const clave = this.claves.clave(origen);
-      const respuesta = await this.conexion(...pedido);
-      if (respuesta.status === 401) this.#rechazada = clave;
-      return respuesta;
-    };
-    return new NubeClient(this.servidor, conexion, token, limiteMs);
-  }
-
-  /** Al arrancar, sin esperar a nadie. */
-  async recordar(): Promise<void> {
-    const origen = this.#origen;
-    await this.claves.cargar(origen);
-    const clave = this.claves.clave(origen);
-    if (!clave || origen !== this.#origen) return;
-    this.#cambioConexion();
-    try {
-      const cuenta = leerCuenta(await this.cliente().get("/api/v1/cuenta"));
-      // Mientras respondía, el usuario pudo desconectarse o poner otra clave.
-      if (!cuenta.usuario || this.claves.clave(origen) !== clave) return;
-      await this.claves.guardar(origen, { clave, cuenta });
-      this.#cambioConexion();
-    } catch {
-      // Sin red vale lo último que dijo; si la clave ya no sirve, lo dirá la próxima sincronización.
-    }
-  }
-
-  /** Solo guarda lo que el servidor aceptó. */
-  async conectar(servidor: string, clave: string): Promise<void> {
-    if (!CLAVE.test(clave)) throw new ErrorUsuario("Pegue la clave de acceso entera, sin espacios.");
-    const { ent } = this.app;
-    const anterior = ent.cfg.servidor;
-    // La red del programa solo llega al servidor configurado.
-    ent.configDesdeRenderer({ servidor });
-    try {
-      const cuenta = leerCuenta(
-        await new NubeClient(this.servidor, this.conexion, async () => clave).get("/api/v1/cuenta"),
-      );
-      if (!cuenta.usuario) throw new ErrorUsuario("Esa dirección no es de un servidor de Marevia Cloud.");
-      if (!(await this.claves.guardar(this.#origen, { clave, cuenta }))) {
-        this.app.aviso(
-          null,
-          "aviso",
-          "Este equipo no tiene un llavero donde guardar la clave: conéctelo otra vez cada vez que abra Marevia.",
-        );
-      }
-    } catch (error) {
-      ent.setConfig({ servidor: anterior });
-      if (!(error instanceof ApiError) || error.codigo !== "red") throw error;
-      throw new ErrorUsuario(
-        "En esa dirección no respondió un servidor de Marevia Cloud. Revísela, y también su internet.",
-        "red",
-      );
-    }
-    this.#cambioConexion();
-  }
-
-  async desconectar(): Promise<void> {
-    if (!(await this.claves.olvidar(this.#origen))) {
-      this.app.aviso(
-        null,
-        "aviso",
-        "El llavero de este equipo no dejó borrar la clave: al volver a abrir Marevia, pulse otra vez «Desconectar».",
-      );
-    }
-    this.#cambioConexion();
-  }
-
-  #cambioConexion(): void {
-    this.reintentarClave();
+  protected alCambiarConexion(): void {
     for (const ventana of this.app.ventanas.values()) {
       this.anunciar(ventana);
       const { sesion, rolPendiente } = ventana;
@@ -201,7 +88,7 @@ export class ServicioNube {
       mensaje: nube?.obraId ? motivo : sesion ? MSG_LOCAL : undefined,
       ultima: nube?.obraId ? (sesion?.db.getLocal(ULTIMA) ?? undefined) : undefined,
       conectado: cuenta !== null,
-      claveRechazada: cuenta !== null && this.claves.clave(this.#origen) === this.#rechazada,
+      claveRechazada: this.claveRechazada,
       ia: cuenta?.ia ?? false,
       usuario: cuenta?.usuario,
       servidor,
