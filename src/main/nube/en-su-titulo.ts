@@ -2,7 +2,7 @@
 // alguien la puso, que es el que dice su ítem.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe, BORRADA, IGUALES } from "@marevia/shared/nube/combinar";
+import { IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
@@ -20,13 +20,13 @@ const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string =
 const nivelDe = ({ item }: FilaObra): number => texto(item).split(".").length;
 
 /** De qué título era una partida para quien la escribió, y el ítem y el subpresupuesto que este tenía. */
-type Suyo = readonly [titulo: string, item: string, movida?: boolean, subp?: unknown];
+type Suyo = readonly [titulo: string, item: string, subp?: unknown];
 
 export class EnSuTitulo {
   readonly #titulos = new Map<string, Suyo>();
   /** Las que llegaron a su lugar, con las que ya estaban en él para quien las puso. */
   readonly #llegaron = new Map<string, string>();
-  readonly memoria: Memoria = { titulosDeNuevas: this.#titulos, partidasDeOtroLugar: this.#llegaron };
+  readonly memoria: Memoria = { titulosDePartidas: this.#titulos, partidasDeOtroLugar: this.#llegaron };
   /** Lo que había aquí sin lo que llega, por su id. */
   #habia = new Map<string, FilaObra>();
   #nuevas: ReadonlySet<string> = new Set();
@@ -40,9 +40,7 @@ export class EnSuTitulo {
 
   antes(): void {
     this.#nuevas = new Set(this.db.creadasSinSubir("partidas"));
-    this.#habia = new Map(
-      this.#conItem().flatMap(fila => (this.#llegaron.has(fila.id) ? [] : [[fila.id, fila]])),
-    );
+    this.#habia = new Map(this.#conItem().map(fila => [fila.id, fila]));
     this.#anotarBorradas();
   }
 
@@ -61,15 +59,12 @@ export class EnSuTitulo {
     for (const { id, item, subp } of borradas) {
       const era = this.#titulos.has(id) ? undefined : eran.get(id);
       const titulo = era && titulos.get(lugarDe(era, padreDe(texto(era.item))));
-      if (titulo) this.#titulos.set(id, [titulo.id, padreDe(texto(item)), true, subp]);
+      if (titulo) this.#titulos.set(id, [titulo.id, padreDe(texto(item)), subp]);
     }
   }
 
   alContestar(): void {
-    const movidas = new Map<string, boolean>();
-    for (const { id, antes, despues } of this.db.cambiosPorSubir(["partidas"]))
-      movidas.set(id, movidas.get(id) || texto(antes?.item) !== texto(despues.item));
-    this.#anotar([...movidas]);
+    this.#anotar(this.db.cambiosPorSubir(["partidas"]));
   }
 
   /** Lo que el servidor olvidó es nuevo para quien no lo había recibido. */
@@ -78,21 +73,21 @@ export class EnSuTitulo {
       filas.flatMap(({ tbl, id, data }) => (tbl === "partidas" ? [[id, data?.item]] : [])),
     );
     const otras = this.db.listado("partidas").filter(({ id, item }) => estaban.get(id) !== item);
-    this.#anotar(otras.map(({ id }) => [id, true]));
+    this.#anotar(otras);
   }
 
-  #anotar(escritas: readonly (readonly [id: string, movida: boolean])[]): void {
+  #anotar(escritas: readonly { id: string }[]): void {
     if (escritas.length === 0) return;
     const titulos = titulosPorLugar(this.#conItem());
-    for (const [id, movida] of escritas) {
+    for (const { id } of escritas) {
       const fila = this.#fila(id);
       if (!fila) continue;
       this.#habia.set(id, fila);
       const item = itemDelTitulo(fila);
       const titulo = item ? titulos.get(lugarDe({ ...fila, item }))?.id : "";
-      const [, antes, , subp] = this.#titulos.get(id) ?? [];
+      const [, antes, subp] = this.#titulos.get(id) ?? [];
       if (titulo !== undefined && (antes !== item || clave(subp) !== clave(fila.subp)))
-        this.#titulos.set(id, [titulo, item, movida, fila.subp]);
+        this.#titulos.set(id, [titulo, item, fila.subp]);
     }
   }
 
@@ -103,7 +98,7 @@ export class EnSuTitulo {
     const fila = this.#habia.get(id);
     const item = itemDelTitulo(fila ?? null);
     const titulo = item && this.#titulosDeAntes.get(lugarDe({ ...fila, item }));
-    return titulo ? [titulo.id, item, false, titulo.subp] : undefined;
+    return titulo ? [titulo.id, item, titulo.subp] : undefined;
   }
 
   /** Cada fila que llega, antes de escribirla. */
@@ -112,12 +107,11 @@ export class EnSuTitulo {
     const aqui = this.#fila(id);
     if (deleted) {
       // Si alguien trabajaba en ella, vuelve con su título.
-      const [titulo, item, , subp] = (aqui && this.#deAntes(id)) || [];
-      if (titulo && !this.#titulos.has(id)) this.#titulos.set(id, [titulo, item!, true, subp]);
+      const [titulo, item, subp] = (aqui && this.#deAntes(id)) || [];
+      if (titulo && !this.#titulos.has(id)) this.#titulos.set(id, [titulo, item!, subp]);
     } else if (!aqui || lugarDe(aqui) !== lugarDe(data)) {
       this.#llegaron.set(id, citas?.[IGUALES] ?? "");
-      if (citas?.item !== undefined)
-        this.#titulos.set(id, [citas.item, itemDelTitulo(data), true, data?.subp]);
+      if (citas?.item !== undefined) this.#titulos.set(id, [citas.item, itemDelTitulo(data), data?.subp]);
     }
   }
 
@@ -158,7 +152,6 @@ export class EnSuTitulo {
         this.#separar(nivel, movidas);
       }
       if (movidas.size === 0) return;
-      for (const [id, [, , movida]] of this.#titulos) if (movida) movidas.add(id);
       for (const [{ id }, ord] of ordenesDeLosDos(db.listado("partidas"), fila => movidas.has(fila.id)))
         db.escribir("partidas", { id, ord });
     });
@@ -169,7 +162,7 @@ export class EnSuTitulo {
 
   /** Su título se movió, o se borró, sin ella: quien lo hizo no la conocía. */
   #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>, iguales: readonly FilaObra[] = []): boolean {
-    const [id, antes, , subp] = this.#suyo(fila.id);
+    const [id, antes, subp] = this.#suyo(fila.id);
     if (!id || itemDelTitulo(fila) !== antes) return false;
     const laTaparon = () => iguales.some(otra => otra !== fila && !this.#seVieron(fila, otra));
     if (!movidas.has(id) && !this.#titulos.has(fila.id) && !laTaparon()) return false;
@@ -211,7 +204,7 @@ export class EnSuTitulo {
     const quietas = (db.listado("partidas") as readonly FilaObra[]).filter(fila => !sueltas.has(fila));
     const ocupados = new Set(quietas.map(fila => lugarDe(fila)));
     for (const fila of [...sueltas].sort((a, b) => compararItem(a.item, b.item))) {
-      const [titulo, antes, , subpDeAntes] = this.#suyo(fila.id);
+      const [titulo, antes, subpDeAntes] = this.#suyo(fila.id);
       const estaba = this.#titulo(titulo) !== null;
       if (!estaba) {
         // El suyo pudo moverse mientras no estaba.
@@ -240,12 +233,8 @@ export class EnSuTitulo {
   /** Alguien las tuvo así las dos: lo que una persona repite queda como lo escribió. */
   #seVieron(una: FilaObra, otra: FilaObra): boolean {
     const dos = [una, otra];
-    // La que se borró y vuelve no estaba con la que se puso en su lugar.
-    const volvio = (id: string) => this.#nuevas.has(id) && !!this.db.sellosDe("partidas", id)?.[BORRADA];
     return (
-      dos.every(fila => lugarDe(this.#habia.get(fila.id) ?? null) === lugarDe(fila) && !volvio(fila.id)) ||
-      (dos.every(({ id }) => this.#llegaron.has(id)) &&
-        autorDe(this.#sello(una.id)) === autorDe(this.#sello(otra.id))) ||
+      dos.every(fila => lugarDe(this.#habia.get(fila.id) ?? null) === lugarDe(fila)) ||
       dos.some(({ id }, i) => (this.#llegaron.get(id) ?? "").split(" ").includes(MISMO_ITEM + dos[1 - i]!.id))
     );
   }
