@@ -15,6 +15,10 @@ const DE_LO_MISMO = {
   apu: [["par"]],
   contrato: [["item", "doc"]],
   gg_desagregado: [["desc"]],
+  adelantos: [["tipo", "numero"]],
+  penalidades: [["supuesto", "doc"]],
+  mgg_comprobantes: [["numero", "mgg"]],
+  mcd_comprobantes: [["doc", "mcd"]],
   costos: [["ref"], ["doc", "importe"]],
   cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
 } as const;
