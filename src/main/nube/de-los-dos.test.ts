@@ -27,6 +27,7 @@ it.each([1, 2, 3, 4, 5, 6])(
 const PAGO = { ref: "CB-4", per: 3, concepto: "Valorización", importe: 10654.69, fecha: "2026-07-20" };
 const MURO = { item: "09.01", cod: "AD2-01", desc: "Muro de contención", und: "m3", doc: "AD-02" };
 const TOPOGRAFO = { tipo: "Variable", desc: "Topógrafo", cant: 1, pu: 3000 };
+const AVANCE = { par: "03.02", cant: 5, fecha: "2026-05-28", doc: "Planilla 06" };
 const ADELANTO = { tipo: "Directo", numero: "2", monto: 1000, fecha: "2026-06-10" };
 const FACTURA = { ref: "CO-12", doc: "Factura 1300", importe: 3100, fecha: "2026-07-20" };
 it.each([
@@ -43,6 +44,8 @@ it.each([
   ["costos", FACTURA, FACTURA, []],
   ["contrato", MURO, { ...MURO, desc: "Muro de contencion" }, ["Contrato: 09.01"]],
   ["contrato", MURO, { ...MURO, item: "09.02", desc: "Relleno" }, []],
+  ["avances", AVANCE, AVANCE, ["Avances: 03.02"]],
+  ["avances", AVANCE, { ...AVANCE, cant: 7 }, []],
   ["adelantos", ADELANTO, { ...ADELANTO, fecha: "2026-06-11" }, ["Adelantos: Directo"]],
   ["gg_desagregado", TOPOGRAFO, TOPOGRAFO, ["Desagregado de gastos generales: Topógrafo"]],
 ])(

@@ -13,6 +13,7 @@ import { nombreCon } from "./repetidas";
 const DE_LO_MISMO = {
   metrados: [["par"]],
   apu: [["par"]],
+  avances: [["par", "cant"]],
   contrato: [["item", "doc"]],
   gg_desagregado: [["desc"]],
   adelantos: [["tipo", "numero"]],
