@@ -6,6 +6,7 @@ import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
 import {
   type CierreVisto,
+  esTramite,
   OTRO_CIERRE,
   rechazoDeOtroCierre,
   rechazoDeTramite,
@@ -557,8 +558,12 @@ export class ServidorNube {
       }
       const cambio = { tbl, id, antes: antes && enFila(id, antes), despues: despues && enFila(id, despues) };
       const { base, cierre = cambioElCierre(despues?.per) ? OTRO_CIERRE : undefined } = cambios[i]!;
-      // La que sube entera ya se había aceptado.
-      const deOtroCierre = base !== undefined && rechazoDeTramite(lector, cambio, cierre);
+      const otros = (tabla: string, tramite: string) =>
+        tramite === id ? OTRO_CIERRE : cierreDe(tabla, tramite);
+      const suCierre = { tbl: "cierres", id: cierre?.id ?? "", antes: null, despues: cambio.despues };
+      // La que sube entera ya se había aceptado: vale si su cierre todavía puede volver.
+      const porVer = base !== undefined || (esTramite(tbl) && rechazoDeOtroCierre(lector, suCierre, otros));
+      const deOtroCierre = porVer && rechazoDeTramite(lector, cambio, cierre);
       const tramitado = deOtroCierre || rechazoDeOtroCierre(lector, cambio, cierreDe);
       if (tramitado) return tramitado;
       if (cierra || !obra.tablas.has("cierres")) continue;

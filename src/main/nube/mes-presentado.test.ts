@@ -596,6 +596,28 @@ it.each([
   },
 );
 
+it("quien ya había subido lo que presentó lee los dos importes, si el servidor lo olvida y otro presenta antes el suyo", async () => {
+  const { servidor, ana, beto, luego, alDia } = await conUnAvance();
+  luego(() => cerrar(ana));
+  await alDia();
+  const respaldo = servidor.copiar();
+  const presentar = ({ sesion }: Persona) =>
+    luego(() => escribir(sesion, "val_estado", { per: 1, f_presenta: "2026-04-02" }));
+  presentar(beto);
+  await beto.subir();
+  luego(() => reabrir(ana));
+  luego(() => cerrar(ana));
+  presentar(ana);
+  const presentado = delMes(ana);
+  servidor.restaurar(respaldo);
+  await alDia();
+  expect([ana, beto].map(delMes)).toEqual([presentado, presentado]);
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { motivo: expect.stringContaining("con un neto de 5.00: quedó otro cierre, con un neto de 7.00") },
+  ]);
+});
+
 it.each([
   ["sigue reabierto", false, false],
   ["sigue como se cerró después", true, false],
