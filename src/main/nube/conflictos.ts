@@ -364,6 +364,9 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const todas = versionesDe(db, conflicto);
   const actual = filaQueRecibe(db, conflicto, todas);
   const versiones = loQueFalta(conflicto, todas, actual);
+  // La lista pudo quedar atrás.
+  const motivo = noLoAdmite(sesion, conflicto, versiones, actual);
+  if (motivo) throw new ErrorUsuario(motivo);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   const sola = porReponer(tabla, fila, versiones, actual);
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
