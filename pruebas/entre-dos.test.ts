@@ -76,6 +76,7 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.ve("01.02.02 Equipos de protección colectiva y señalización");
   await u.clic("Recuperar");
   await u.ve("Se recuperó lo que se había perdido.");
+  await u.ve("Resuelto.");
 
   await u.ir("Avances");
   await dice("0.30");

@@ -101,7 +101,7 @@ function CompartidaSinConectar() {
 
 export function PantallaNube() {
   const abierta = useEstado(e => e.obra.abierta);
-  const enlazada = useEstado(e => !!e.obra.nube?.obraId);
+  const enlazada = useEstado(e => e.obra.nube?.obraId);
   const conectado = useEstado(e => e.sync.conectado);
   return (
     <>
@@ -122,7 +122,7 @@ export function PantallaNube() {
         {conectado && abierta && <SeccionSincronizar />}
         {!conectado && enlazada && <CompartidaSinConectar />}
         {conectado && enlazada && <SeccionParticipantes />}
-        {enlazada && <SeccionConflictos />}
+        {enlazada && <SeccionConflictos key={enlazada} />}
         {conectado ? <SeccionObrasNube /> : !enlazada && <SinServidor />}
       </div>
     </>

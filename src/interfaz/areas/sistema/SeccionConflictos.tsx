@@ -46,6 +46,17 @@ const ACCIONES = {
 /** Los más recientes bastan casi siempre; el resto se pide. */
 const A_LA_VISTA = 50;
 
+/** Lo resuelto sigue en su lugar mientras se mira: si la lista subiera, otro clic recuperaría lo siguiente. */
+function conResueltos(vistos: readonly ConflictoVisible[], leidos: readonly ConflictoVisible[]) {
+  const quedan = new Map(leidos.map(leido => [leido.id, leido]));
+  const deAntes = vistos.map(visto => {
+    const queda = quedan.get(visto.id) ?? { ...visto, motivo: "Resuelto.", recuperable: false };
+    quedan.delete(visto.id);
+    return queda;
+  });
+  return [...quedan.values(), ...deAntes];
+}
+
 /** Lo que se perdió cuando dos personas cambiaron lo mismo. Verlo lo da por visto. */
 export function SeccionConflictos() {
   const obra = useEstado(e => e.obra);
@@ -61,7 +72,7 @@ export function SeccionConflictos() {
     invocar("sync:conflictos").then(
       leidos => {
         if (!vigente) return;
-        fijar(leidos);
+        fijar(vistos => conResueltos(vistos, leidos));
         if (sinVer > 0) invocar("sync:marcarConflictos", { ids: leidos.map(({ id }) => id) }).catch(() => {});
       },
       () => {},
@@ -79,7 +90,7 @@ export function SeccionConflictos() {
 
   const recuperar = async ({ id, accion }: ConflictoVisible) => {
     const quedan = await invocarConAviso("sync:recuperarConflicto", { id }, ACCIONES[accion].hecho);
-    if (quedan) fijar(quedan);
+    if (quedan) fijar(vistos => conResueltos(vistos, quedan));
   };
   return (
     <Seccion
