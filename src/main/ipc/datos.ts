@@ -6,7 +6,6 @@ import { avisoDeBorrados } from "../db/citas";
 import type { FilaParcial } from "../db/filas-db";
 import { codigosDeFuente } from "../db/fuentes";
 import { mensajesDeshacer } from "../db/historial";
-import type { FilasQueSiguen } from "../db/seguir-codigos";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
@@ -14,7 +13,7 @@ import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";
 import type { PuenteMotor } from "../puente/puente";
 import { conSuPlanilla } from "../servicios/ejecucion/avances-periodo-operar";
-import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
+import { plazosDePago, quienesSiguenSuPlazo } from "../servicios/ejecucion/plazos-valorizacion";
 import { conAvisosDelCronograma } from "../servicios/gestion/partidas-citadas";
 import { MSG_FILA_BORRADA } from "../servicios/operaciones";
 import { vincularAntiguas } from "../servicios/presupuesto/equipos-hm-guardado";
@@ -57,7 +56,7 @@ export function registrarDatos(app: AppVantrel): void {
         yaEstan ? !db.obtener(nombre, String(fila?.id)) : db.laBorroOtro(nombre, String(fila?.id));
       if (yaEstan !== false && Array.isArray(filas) && filas.some(seBorro))
         throw new ErrorUsuario(MSG_FILA_BORRADA);
-      const arrastra = nombre === "val_estado" ? quienesSiguenSuPlazo(obra) : undefined;
+      const arrastra = nombre === "val_estado" ? quienesSiguenSuPlazo(obra.s) : undefined;
       const guardar = () =>
         obra.s.guardarFilas(
           nombre,
@@ -114,21 +113,6 @@ function conVencimiento(s: ObraSesion, filas: readonly Datos[]): readonly Datos[
     const vence = plazo({ ...previa, ...fila });
     return vence === puesto ? fila : { ...fila, vence };
   });
-}
-
-/** Los vencimientos que salen de una presentación la siguen; los escritos a mano quedan. */
-function quienesSiguenSuPlazo({ s }: ObraDeVentana): () => readonly FilasQueSiguen[] {
-  const antes = plazosDePago(s);
-  const suyos = s.db
-    .listado("cobros")
-    .filter(({ concepto, per, vence }) => concepto === "Valorización" && per && vence === antes(per));
-  return () => {
-    const plazo = plazosDePago(s);
-    const filas = suyos.flatMap(({ id, per, vence }) =>
-      plazo(per!) === vence ? [] : [{ id, vence: plazo(per!) }],
-    );
-    return [{ tabla: "cobros", filas }];
-  };
 }
 
 const MSG_NADA = {

@@ -4,6 +4,7 @@ import { beforeEach, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import { SEC_GENERAL } from "../../common/informe-residente";
 import { guardarSeccion } from "../puente/informe-residente/almacen";
+import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { ponerGestion } from "../servicios/gestion/servicio";
 import { escribir } from "../servicios/presupuesto-de-prueba";
@@ -193,6 +194,23 @@ it("el código que se recupera trae su análisis", async () => {
   recuperar(ana);
   await alDia();
   expect(beto.sesion.db.listado("apu")).toMatchObject([{ rec: "R-ANA" }]);
+});
+
+it("la presentación que se recupera lleva con ella el vencimiento de su cobro", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const presentar = ({ sesion }: Persona, f_presenta: string) =>
+    luego(() => sesion.guardarFilas("val_estado", [{ id: "t", per: 1, f_presenta }]));
+  luego(() => ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", regimen: "Ley 32069" }]));
+  presentar(ana, "2026-04-02");
+  const vence = plazosDePago(ana.sesion)(1);
+  luego(() => escribir(ana.sesion, "cobros", { id: "k", per: 1, concepto: "Valorización", vence }));
+  await alDia();
+  presentar(ana, "2026-05-04");
+  presentar(beto, "2026-04-03");
+  await alDia();
+  recuperar(ana);
+  await alDia();
+  expect([vence, beto.sesion.db.obtener("cobros", "k")!.vence]).toEqual(["2026-04-30", "2026-06-01"]);
 });
 
 it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {

@@ -22,6 +22,7 @@ import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
 import { exigirBorrable, tablaSustentoDe } from "../db/vias-edicion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
+import { quienesSiguenSuPlazo } from "../servicios/ejecucion/plazos-valorizacion";
 import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import {
@@ -372,6 +373,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
   const repuesta = sola && { ...sola, ...bajoElOtro };
   const vuelve = repuesta && !actual ? conSuPlanilla(db, tabla, repuesta) : null;
+  const arrastra = tabla === "val_estado" ? quienesSiguenSuPlazo(sesion) : () => vuelve?.planilla ?? [];
   const anterior = sesion.historial.siguiente("deshacer");
   let avisos = [
     ...(actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : []),
@@ -379,8 +381,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   ];
   if (sustentadaPor(tabla)) {
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
-  } else if (repuesta)
-    sesion.guardarFilas(tabla, [vuelve?.registro ?? repuesta], etiqueta, () => vuelve?.planilla ?? []);
+  } else if (repuesta) sesion.guardarFilas(tabla, [vuelve?.registro ?? repuesta], etiqueta, arrastra);
   else if (actual) sesion.borrarFilas(tabla, [fila], etiqueta);
   // De un mismo dato faltaba lo último: lo anterior no vuelve a la lista.
   const anteriores = db.conflictosDe(tabla, fila).filter(otro => versionesDe(db, otro).superada);

@@ -8,6 +8,7 @@ import {
   venceCalendario,
 } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
+import type { FilasQueSiguen } from "../../db/seguir-codigos";
 import { type Lectura, type Leible, texto } from "../filas";
 import { finDeMes, mesSiguiente } from "./fin-de-mes";
 
@@ -59,6 +60,21 @@ export function plazosDe(
 export function plazosDePago({ db }: Lectura): (per: number) => string | null {
   const [proyecto] = db.listado("proyecto");
   return limitesDePago(db.listado("val_estado"), proyecto);
+}
+
+/** Los vencimientos que salen de una presentación la siguen; los escritos a mano quedan. */
+export function quienesSiguenSuPlazo(sesion: Lectura): () => readonly FilasQueSiguen[] {
+  const antes = plazosDePago(sesion);
+  const suyos = sesion.db
+    .listado("cobros")
+    .filter(({ concepto, per, vence }) => concepto === "Valorización" && per && vence === antes(per));
+  return () => {
+    const plazo = plazosDePago(sesion);
+    const filas = suyos.flatMap(({ id, per, vence }) =>
+      plazo(per!) === vence ? [] : [{ id, vence: plazo(per!) }],
+    );
+    return [{ tabla: "cobros", filas }];
+  };
 }
 
 function limitesDePago(
