@@ -23,6 +23,7 @@ import { verificarPeriodos } from "./reglas";
 import type { FilaConflicto } from "./remotas";
 import { quienesSiguieron } from "./seguir-codigos";
 import type { TitulosDeEntonces } from "./titulo-de-entonces";
+import { tablaSustentoDe } from "./vias-edicion";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -61,6 +62,14 @@ function sinQuitarSuFila(cambio: CambioFila): CambioFila {
   const { tbl, antes, despues } = cambio;
   if (tbl !== "informe_residente" || antes || !despues) return cambio;
   return { ...cambio, antes: { ...despues, incluir: null, texto: null, tabla: null, opciones: null } };
+}
+
+/** La cantidad, después de la planilla que la suma, como al escribirla: quien la ve sabe lo que cambió en ella. */
+function enOrden(cambios: readonly CambioFila[], sentido: Sentido): CambioFila[] {
+  const seCreanOSeBorran = new Set(cambios.flatMap(({ id, antes, despues }) => (antes && despues ? [] : id)));
+  const suma = ({ tbl, id }: CambioFila) => !!tablaSustentoDe(tbl) && !seCreanOSeBorran.has(id);
+  const orden = sentido === "deshacer" ? cambios.toReversed() : [...cambios];
+  return [...orden.filter(cambio => !suma(cambio)), ...orden.filter(suma)];
 }
 
 export class Historial {
@@ -157,7 +166,7 @@ export class Historial {
     // Otro pudo agregar líneas con el código que se deshace.
     const agregadas = entreVarios ? lineasAgregadas(db, cambios) : [];
     const siguieron = quienesSiguieron(cambios);
-    for (const cambio of sentido === "deshacer" ? cambios.toReversed() : cambios) {
+    for (const cambio of enOrden(cambios, sentido)) {
       const { antes, despues } = cambio;
       const [desde, hasta] = sentido === "deshacer" ? [despues, antes] : [antes, despues];
       const intacta = escritas !== null && !escritas.has(cambio.id);

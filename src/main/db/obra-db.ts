@@ -1,8 +1,15 @@
 // La base de datos de una obra: la única puerta a sus filas.
 import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
-import { fmtHlc, NADIE, type SelloHlc } from "@marevia/shared/hlc";
-import { BORRADA, escritasEntre, LUGAR, sellosTras } from "@marevia/shared/nube/combinar";
+import { apenasTras, fmtHlc, NADIE, type SelloHlc } from "@marevia/shared/hlc";
+import {
+  BORRADA,
+  escritasEntre,
+  LAS_DEMAS,
+  LUGAR,
+  selloDeColumna,
+  sellosTras,
+} from "@marevia/shared/nube/combinar";
 import { SIN_FILA } from "@marevia/shared/nube/formato";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
 import { filaAJson, soloMira } from "@marevia/shared/sync/filas";
@@ -178,6 +185,20 @@ export class ObraDb extends RemotasDb {
     if (estado) this.upsertRaw(tabla, estado, sello, false);
     else this.marcarBorrada(tabla, id, sello);
     this.guardarSellos(tabla, id, escritas && sellosTras({ hlc: sello }, escritas, sello));
+    this.outbox(tabla, id, sello, undefined);
+    this.version++;
+  }
+
+  /** Borra una fila de planilla que nadie quitó: quien la corregía sin saberlo la conserva. */
+  quitarDePlanilla(tabla: string, id: string): void {
+    const fila = this.selladaDe(tabla, id)!;
+    const sello = this.selloPara(tabla, id, fila.hlc);
+    const nacio = selloDeColumna(fila, "reg");
+    const columnas = Object.keys(fila).map(columna => selloDeColumna(fila, columna));
+    const fin = apenasTras(columnas.sort().at(-1)!, 1, this.nodeId) ?? sello;
+    this.marcarBorrada(tabla, id, sello);
+    const visto = this.vistoEn(tabla, fila, fin, nacio);
+    this.guardarSellos(tabla, id, { [LAS_DEMAS]: fin, reg: nacio, [BORRADA]: fin, ...visto });
     this.outbox(tabla, id, sello, undefined);
     this.version++;
   }

@@ -3,6 +3,8 @@ import { randomUUID } from "node:crypto";
 import { type CierreVisto, esDelCierre, esTramite } from "@marevia/shared/cierres/reapertura";
 import { apenasTras, fmtHlc, NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import {
+  BORRADA,
+  conoce,
   escritasEntre,
   historiaDe,
   LAS_DEMAS,
@@ -63,14 +65,14 @@ export class SalidaDb extends ColaDb {
     const antes = filaAJson(previa);
     const anterior = { hlc: previa.hlc, deleted: previa.deleted, sellos: this.sellosDe(tabla, id) };
     const escritas = escritasEntre(tabla, { deleted: previa.deleted, data: antes }, instantanea);
-    if (instantanea.deleted && this.#seFueSuRegistro(tabla, fila.reg)) escritas.push(LUGAR);
     const esDeOtro = (columna: string) => !this.esPropio(historiaDe(anterior, columna));
     const sinVer = this.sinVer.reemplazadas(tabla, id, escritas, esDeOtro, antes, !!instantanea.deleted);
     // Sin lo que no se vio: quien lo escribió lo lee en sus conflictos.
     const solos = Object.fromEntries(sinVer.map(columna => [columna, sello]));
     // Y, en él, la cantidad que tenía.
     const vista = veia && !previa.deleted ? unir(veia, historiaDe(anterior, "cant")) : veia;
-    const sellos = { ...sellosTras(anterior, escritas, sello, vista), ...solos };
+    const sellos: Sellos = { ...sellosTras(anterior, escritas, sello, vista), ...solos };
+    if (instantanea.deleted) Object.assign(sellos, this.vistoEn(tabla, fila, sellos[BORRADA]!));
     const base = previa.deleted ? null : antes;
     encolar({ ...instantanea, base, sellos, previa: anterior });
     this.guardarSellos(tabla, id, sellos);
@@ -84,10 +86,18 @@ export class SalidaDb extends ColaDb {
     );
   }
 
-  /** De una planilla: se borra con lo que sustentaba. */
-  #seFueSuRegistro(tabla: string, reg: unknown): boolean {
+  /**
+   * De una fila de planilla que se borra, lo que se veía de la cantidad y del mes de su registro. Si se fue con él, o si esa
+   * cantidad no contaba con ella, también ese borrado: nadie la quitó sola.
+   */
+  protected vistoEn(tabla: string, { reg }: FilaDb, borrada: string, nacio = ""): Sellos {
     const dueno = sustentadaPor(tabla);
-    return !!dueno && !!this.obtenerDb(dueno, String(reg))?.deleted;
+    const fila = dueno && this.obtenerDb(dueno, String(reg));
+    if (!fila) return {};
+    const sellada = { hlc: fila.hlc, sellos: this.sellosDe(dueno, fila.id) };
+    const seFue = !!fila.deleted || (nacio !== "" && !conoce(sellada, "cant", nacio));
+    const visto = ["cant", LUGAR].map(columna => historiaDe(sellada, columna));
+    return { [LUGAR]: unir(seFue ? borrada : "", ...visto) };
   }
 
   /** Lo último de cada persona en los otros avances de su planilla. */

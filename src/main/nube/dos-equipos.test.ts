@@ -295,6 +295,13 @@ it.each([
   "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
   // Tampoco la que uno quitó después de que otro la borrara con su avance.
   "Ana mide 2 11, Ana sube, Beto sube, Ana retira 2, Beto quita 2, Beto mueve 2 3",
+  // Vuelve, si entre dos se la quitaron toda a un avance que un tercero pasó a otro mes con su cantidad.
+  "Ana mide 1 134, Ana agrega 1 151, Ana sube, Beto sube, Ana mueve 1 2, Beto quita 1, Beto quita 1, Ana sube, Beto sube",
+  "Ana escribe 3 931969, Ana agrega 3 674805, Ana agrega 3 295977, Ana sube, Carla sube 3 despues, Carla quita 3, Beto sube 4 antes, Beto mueve 3 2, Ana deshace, Beto sube, Ana deshace",
+  // No, si quien la quitó escribió después la cantidad.
+  "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Beto retira 2, Carla escribe 2 218544",
+  // Ni la que se deshizo: quien vio la cantidad de antes de medirla sabe que no está.
+  "Ana mide 1 644147, Ana sube, Ana deshace, Ana sube, Carla sube, Ana deshace, Carla escribe 1 115240",
   // Ni la fila que alguien quitó a un avance que ya había visto en su nuevo mes.
   "Carla escribe 2 62, Carla mueve 2 1, Carla agrega 1 80, Carla sube, Carla agrega 1 92, Ana sube, Ana quita 1",
   // La que dos quitaron al arreglar lo de un tercero vuelve con la cantidad que la suma.

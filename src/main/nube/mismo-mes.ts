@@ -61,9 +61,9 @@ export class MismoMes {
     );
     db.transaccion(() => {
       for (const sobra of sobran) {
+        quitarSinVer(db, TABLA, sobra, MOTIVO_MEDIDA);
         for (const fila of db.listarDonde(PLANILLA, "reg", sobra.id))
           quitarSinVer(db, PLANILLA, fila, MOTIVO_MEDIDA);
-        quitarSinVer(db, TABLA, sobra, MOTIVO_MEDIDA);
       }
     });
     return sobran.length > 0 ? [TABLA, PLANILLA] : [];

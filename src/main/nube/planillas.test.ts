@@ -32,7 +32,7 @@ const medir = ({ sesion }: Persona, amb: string, ...filas: Fila[]) =>
 function perdio({ sesion }: Persona): string[] {
   const leidos = listarConflictos(sesion).map(({ campos }) => {
     const valores = new Map(campos.map(({ campo, perdio }) => [campo, perdio]));
-    return ["Elemento / eje / frente", "Cantidad directa", "Cantidad"]
+    return ["Fecha", "Elemento / eje / frente", "Cantidad directa", "Cantidad"]
       .flatMap(c => valores.get(c) ?? [])
       .join(" ");
   });
@@ -127,16 +127,21 @@ it("uno escribe la cantidad y el otro la mide: lo que queda escrito no lleva la 
   expect(perdio(obra.ana)).toEqual(["muro 8", "8"]);
 });
 
-it.each<[caso: string, sinSaber: Fila, perdidas: string[]]>([
-  ["se mide", ["eje 3", 4], ["eje 3 4", "34"]],
-  ["se corrige", ["eje 1", 14], ["14", "34"]],
-])("lo que %s sin saber que el avance pasó a otro mes no se va con él", async (_, sinSaber, perdidas) => {
+it.each<[caso: string, sinSaber: Fila, queda: string, perdidas: string[]]>([
+  [
+    "lo que se mide sin saber que el avance pasó a otro mes no se va con él",
+    ["eje 3", 4],
+    "30",
+    ["eje 3 4", "10/03/2026 34"],
+  ],
+  ["lo que se corrige en sus filas, sí: se lee en qué mes quedó", ["eje 1", 14], "34", ["10/03/2026"]],
+])("%s", async (_, sinSaber, cant, perdidas) => {
   medir(obra.beto, "avance", ...EJES);
   await obra.alDia();
   obra.luego(() => obra.ana.sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-04-10" }]));
   medir(obra.beto, "avance", sinSaber);
   await obra.alDia();
-  const queda = "30 = eje 1 + eje 2";
+  const queda = `${cant} = eje 1 + eje 2`;
   expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual([queda, queda]);
   expect(perdio(obra.beto)).toEqual(perdidas);
 });

@@ -7,17 +7,17 @@ import {
   BORRADA,
   conoce,
   historiaDe,
-  LAS_DEMAS,
   LUGAR,
+  lugarDe,
+  type Sellada,
   selloDeColumna,
-  seMovio,
-  seQuitoSinVer,
   unir,
 } from "@marevia/shared/nube/combinar";
-import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
+import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import type { FilaSellada } from "../db/remotas";
 import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { type AmbitoSustento, DUENO_SUSTENTO, TABLA_SUSTENTO } from "../servicios/ejecucion/sustentos-ambito";
 import {
@@ -40,15 +40,12 @@ const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la
 
 const AMBITOS = ["avance", "modif"] as const;
 
-/** Un registro y su planilla, como estaban aquí. */
+/** Un registro como estaba aquí. */
 interface Antes {
   readonly cuadraba: boolean;
-  readonly dueno: FilaObra | null;
-  /** De cuándo era su cantidad. */
-  readonly sello: SelloHlc;
-  readonly filas: readonly FilaSustento[];
-  /** De cuándo era cada columna de esas filas. */
-  readonly sellos: readonly Sellos[];
+  readonly lugar: string;
+  readonly filas: readonly string[];
+  readonly cuando: SelloHlc;
 }
 
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
@@ -72,15 +69,12 @@ export class Planillas {
       for (const reg of tbl === tablaDueno ? [id] : [data?.reg, db.obtenerDb(tbl, id)?.reg]) {
         if (typeof reg !== "string" || this.#antes.has(reg)) continue;
         const filas = planillas.get(reg) ?? [];
+        const cuadraba = filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true);
         this.#antes.set(reg, {
-          cuadraba: filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true),
-          dueno: db.obtener(tablaDueno, reg),
-          sello: selloDeColumna(selladaEn(db, tablaDueno, reg), "cant"),
-          filas,
-          sellos: filas.map(fila => {
-            const { hlc, sellos } = selladaEn(db, tabla, fila.id);
-            return { [LAS_DEMAS]: hlc, ...sellos };
-          }),
+          cuadraba,
+          lugar: enSuMes(db, tablaDueno, reg),
+          filas: filas.map(fila => fila.id),
+          cuando: db.reloj.last(),
         });
       }
     }
@@ -108,7 +102,7 @@ export class Planillas {
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
           if (antes?.cuadraba === false) return [];
-          return [...traerla(db, ambito, reg, antes), ...cuadrar(db, ambito, reg, antes)];
+          return cuadrar(db, ambito, reg, antes);
         }),
       );
       return [...new Set(tablas)];
@@ -126,6 +120,11 @@ const porSubir = (db: ObraDb, ambito: AmbitoSustento): string[] =>
       TABLA_SUSTENTO[ambito],
     )
     .map(([reg]) => String(reg));
+
+const enSuMes = (db: ObraDb, tabla: string, id: string): string => {
+  const fila = db.obtener(tabla, id);
+  return fila ? lugarDe(tabla, filaAJson(fila)) : "";
+};
 
 /** Nula si ya no está, o si es de un mes cerrado. */
 function hojaDe(
@@ -145,40 +144,14 @@ function hojaDe(
   return { dueno, filas, total, cuadra: !sigue || mismaCantidad(suma, dueno.cant) };
 }
 
-type Sellada = ReturnType<typeof selladaEn>;
-
-/** Si la fila estaba en la planilla de quien escribió la cantidad; también sus correcciones, si se pide. */
-function esDeLaCantidad(fila: Sellada, cantidad: Sellada, corregida: boolean): boolean {
-  const { [BORRADA]: vuelta = "", ...columnas } = fila.sellos ?? {};
+/** Si la fila estaba en la planilla de quien escribió la cantidad. */
+function esDeLaCantidad(fila: Sellada, cantidad: Sellada): boolean {
+  const { [BORRADA]: vuelta = "" } = fila.sellos ?? {};
   // Quien la trajo de vuelta sin cambiar la cantidad la contaba en ella, como estaba.
   const contada = autorDe(vuelta) === autorDe(selloDeColumna(cantidad, "cant")) ? vuelta : "";
-  return [selloDeColumna(fila, "reg"), vuelta, ...(corregida ? Object.values(columnas) : [])]
-    .map(historia => historia.split(" ", 1)[0]!)
-    .every(sello => sello <= contada || conoce(cantidad, "cant", sello));
-}
-
-/** Quiénes la cambiaron después de la cantidad que hay: si la que entonces escribieron no quedó, era de otro mes. */
-function corrigieronTras(fila: Sellada, cantidad: Sellada): string[] {
-  const ultima = selloDeColumna(cantidad, "cant");
-  const [paso, nacio] = [selloDeColumna(cantidad, LUGAR), selloDeColumna(fila, "reg")];
-  // La que agregó allí quien la pasó de mes, nadie la vio en otro.
-  if (paso === "" || (nacio > paso && autorDe(nacio) === autorDe(paso))) return [];
-  return Object.entries(fila.sellos ?? {}).flatMap(([columna, sello]) =>
-    columna !== "ord" && sello > ultima ? autorDe(sello) : [],
+  return [selloDeColumna(fila, "reg"), vuelta.split(" ", 1)[0]!].every(
+    sello => sello <= contada || conoce(cantidad, "cant", sello),
   );
-}
-
-const esta = (fila: FilaSustento, filas: readonly FilaSustento[]): boolean =>
-  filas.some(({ id }) => id === fila.id);
-const quitadaSinVer = (db: ObraDb, tabla: string, id: string): boolean =>
-  seQuitoSinVer({ ...selladaEn(db, tabla, id), deleted: db.obtenerDb(tabla, id)?.deleted ? 1 : 0 });
-
-/** Vuelve como era, y de quien la escribió: lo sabrá si se pierde. */
-function reponer(db: ObraDb, tabla: string, fila: FilaSustento, suyos: Sellos): void {
-  const borrada =
-    !db.obtener(tabla, fila.id) && historiaDe({ ...selladaEn(db, tabla, fila.id), deleted: 1 }, BORRADA);
-  db.guardarSellos(tabla, fila.id, { ...suyos, ...(borrada && { [BORRADA]: borrada }) });
-  db.escribir(tabla, fila);
 }
 
 /** La dejó `ponerSuma`, justo después de lo último que suma. */
@@ -231,108 +204,98 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
   return sueltas.length > 0 ? [tabla] : [];
 }
 
-/** Las filas de su planilla que se borraron con él, y no antes ni después. */
-export const quitadasCon = (db: ObraDb, ambito: AmbitoSustento, reg: string): FilaSustento[] =>
-  db.sql
-    .listas(`SELECT id FROM ${TABLA_SUSTENTO[ambito]} WHERE reg = ? AND deleted = 1`, reg)
-    .map(([id]) => db.selladaDe(TABLA_SUSTENTO[ambito], String(id))!)
-    .flatMap(({ hlc, deleted, sellos, ...fila }) => {
-      const suya = { hlc, deleted: 1, sellos };
-      // Delante va lo que se borró aquí: otro pudo quitarla después, sola.
-      const [ultima = ""] = unir(historiaDe(suya, BORRADA)).split(" ");
-      const conEl =
-        selloDeColumna(suya, LUGAR) === selloDeColumna(suya, BORRADA) &&
-        historiaDe(suya, LUGAR).split(" ").includes(ultima);
-      return conEl ? (fila as unknown as FilaSustento) : [];
-    });
-
-/** Quien borra el registro borra también su planilla. Si vuelve, porque otro lo cambiaba sin saberlo, vuelve con ella. */
-function traerla(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
-  const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-  const cantidad = selladaEn(db, tablaDueno, reg);
-  const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
-  const faltan = quitadasCon(db, ambito, reg).filter(
-    ({ id }) => conocia(db.selloDe(tabla, id, "reg")) && !conocia(db.selloDe(tabla, id, BORRADA)),
-  );
-  const hoja = faltan.length > 0 ? hojaDe(db, ambito, reg) : null;
-  if (!hoja || (hoja.cuadra && hoja.filas.length > 0)) return [];
-  const estan = hoja.filas.filter(({ id }) => conocia(db.selloDe(tabla, id, "reg")));
-  const suma = hoja.total([...estan, ...faltan]);
-  const sigue = mismaCantidad(suma, hoja.dueno.cant);
-  // La que otro escribió entre tanto no es la de esa planilla.
-  const ultimo = selloDeColumna(cantidad, "cant");
-  const esLaDeAntes = ultimo === antes?.sello || nadieLaEscribio(cantidad);
-  // La que dejó quien la borró sumaba también las filas que no alcanzó a subir.
-  const deQuienLaBorro = faltan.every(
-    ({ id }) => autorDe(db.selloDe(tabla, id, BORRADA)) === autorDe(ultimo),
-  );
-  if (suma === null || !(sigue || esLaDeAntes || deQuienLaBorro)) return [];
-  for (const { id } of faltan) db.corregir(tabla, id, {}, true);
-  if (!sigue) ponerSuma(db, tablaDueno, hoja.dueno, suma, []);
-  return [tabla, tablaDueno];
+/** Si alguien la quitó a propósito, lee que volvió. */
+function traer(db: ObraDb, tabla: string, { id, forma }: FilaSellada, loLee: boolean): void {
+  const cuando = db.selloDe(tabla, id, BORRADA);
+  db.corregir(tabla, id, { forma }, !loLee);
+  const fila = db.obtener(tabla, id)!;
+  if (loLee && esDeAqui(db, cuando))
+    db.registrarConflicto(tabla, id, fila, { ...fila, borrada: 1 }, null, cuando, "superada");
 }
 
+/** Cuándo la quitó alguien sin borrar su registro. */
+function quitadaSola(fila: Sellada): SelloHlc[] {
+  const nacio = selloDeColumna(fila, "reg");
+  return historiaDe(fila, BORRADA)
+    .split(" ")
+    .filter(sello => sello > nacio && !conoce(fila, LUGAR, sello));
+}
+
+const borradasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellada[] =>
+  db.sql
+    .listas(`SELECT id FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
+    .map(([id]) => db.selladaDe(tabla, String(id))!);
+
+/** Las filas de su planilla que se borraron con él, y no antes ni después. */
+export const quitadasCon = (db: ObraDb, ambito: AmbitoSustento, reg: string): readonly FilaSustento[] =>
+  borradasDe(db, TABLA_SUSTENTO[ambito], reg)
+    .filter(fila => quitadaSola(fila).length === 0)
+    .map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento);
+
+/** Las borradas que sumaba la cantidad que hay. `suma`, la de las que quedan con esas. */
+function lasQueVuelven(
+  borradas: readonly FilaSellada[],
+  cantidad: Sellada,
+  { cant }: FilaObra,
+  suma: (con: readonly FilaSellada[]) => number | null,
+): { filas: readonly FilaSellada[]; alguienLasQuito: boolean } {
+  const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
+  const sinSaber = borradas.filter(
+    fila => conocia(selloDeColumna(fila, "reg")) && !conocia(selloDeColumna(fila, BORRADA)),
+  );
+  const [ultima, mudanza] = ["cant", LUGAR].map(columna => selloDeColumna(cantidad, columna));
+  // Con su registro. Quien escribió otra cantidad entre tanto pudo hacerlo sin ellas.
+  const conEl = sinSaber.filter(fila => quitadaSola(fila).length === 0);
+  const lasSuma =
+    nadieLaEscribio(cantidad) ||
+    conEl.every(fila => conoce(fila, LUGAR, ultima!)) ||
+    mismaCantidad(suma(conEl), cant);
+  if (conEl.length > 0 && lasSuma) return { filas: conEl, alguienLasQuito: false };
+  // Quien quita toda la planilla deja la cantidad que ve: si es otra, o de otro mes, sigue la de quien contaba con ellas.
+  const sinVerla = sinSaber.filter(fila => {
+    const quienes = quitadaSola(fila).map(autorDe);
+    const laVio = (sello: SelloHlc) =>
+      sello === "" || conoce(fila, LUGAR, sello) || quienes.includes(autorDe(sello));
+    const seEscribioDespues = ultima! > selloDeColumna(fila, BORRADA);
+    const dejoEsta = laVio(mudanza!) && (seEscribioDespues || laVio(ultima!));
+    return quienes.length > 0 && fila.sellos?.[LUGAR] && !dejoEsta;
+  });
+  return { filas: suma([]) === null ? sinVerla : [], alguienLasQuito: true };
+}
+
+/**
+ * Quedan las filas que veía quien escribió la cantidad, con lo que otros corrigieran o quitaran en ellas, y la cantidad es lo
+ * que suman.
+ */
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-  const enJson = (fila: FilaObra | null | undefined) => (fila ? filaAJson(fila) : null);
-  const esDeOtroMes = seMovio(tablaDueno, enJson(antes?.dueno), enJson(db.obtener(tablaDueno, reg)));
-  const quitar = (filas: readonly FilaSustento[]) =>
-    quitarDe(db, tabla, filas, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
   const hoja = hojaDe(db, ambito, reg);
   if (!hoja) return quitarSueltas(db, ambito, reg);
-  const { dueno, filas, total, cuadra } = hoja;
+  const { dueno, filas, total } = hoja;
+  if (hoja.cuadra && filas.length > 0) return [];
   const cantidad = selladaEn(db, tablaDueno, reg);
-  const ultimo = selloDeColumna(cantidad, "cant");
-  // Si queda la cantidad que había aquí, sus filas son las que había aquí; si no, las que conocía quien la escribió.
-  const esLaDeAqui =
-    !!antes && autorDe(antes.sello) === autorDe(ultimo) && mismaCantidad(antes.dueno?.cant, dueno.cant);
-  const deAqui = esLaDeAqui ? antes.filas : null;
-  const sumaOtra = (fila: FilaSustento): boolean => {
-    const hoy = db.obtener(tabla, fila.id);
-    return !hoy || !mismaCantidad(total([hoy]), total([fila]));
-  };
-  // De lo que había, lo que otro quitó cuando la cantidad era suya, o cambió creyendo que era de otro mes.
-  const faltan =
-    deAqui?.filter(fila =>
-      filas.length > 0 && corrigieronTras(selladaEn(db, tabla, fila.id), cantidad).length > 0
-        ? sumaOtra(fila)
-        : quitadaSinVer(db, tabla, fila.id),
-    ) ?? [];
-  if (cuadra && (filas.length > 0 || faltan.length === 0)) return [];
-
-  const selloDe = ({ id }: FilaSustento) => selloDeColumna(selladaEn(db, tabla, id), "reg");
-  // Mientras se sincroniza, la cantidad pudo llegar antes que su planilla, y alguien escribió otra.
+  const selloDe = ({ id }: FilaSustento) => db.selloDe(tabla, id, "reg");
+  // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
+  const escritaAqui = esDeAqui(db, selloDeColumna(cantidad, "cant"));
+  const seAgregoAqui = (sello: SelloHlc) => esDeAqui(db, sello) && sello > antes!.cuando;
   const llegoDespues = (fila: FilaSustento) =>
-    esDeAqui(db, ultimo) && !esDeAqui(db, selloDe(fila)) && !!antes && !esta(fila, antes.filas);
-  // Una cantidad es de su mes, y lo que se corrigió sin saber que pasó a otro, también.
-  const conocidas = filas.filter(fila =>
-    deAqui
-      ? esta(fila, deAqui) && !esta(fila, faltan)
-      : esDeLaCantidad(selladaEn(db, tabla, fila.id), cantidad, esDeOtroMes) && !llegoDespues(fila),
+    escritaAqui && !!antes && !antes.filas.includes(fila.id) && !seAgregoAqui(selloDe(fila));
+  const suyas = filas.filter(
+    fila => esDeLaCantidad(selladaEn(db, tabla, fila.id), cantidad) && !llegoDespues(fila),
   );
-  const planilla = [[...conocidas, ...faltan], conocidas].find(unas =>
-    mismaCantidad(total(unas), dueno.cant),
-  );
-  // La de un avance que otro movió la completa quien la tenía: lo que ya repuso, sigue.
-  if (planilla || conocidas.length === 0 || esDeOtroMes) {
-    const siguen = esDeOtroMes ? filas.filter(fila => conoce(cantidad, "cant", selloDe(fila))) : conocidas;
-    quitar(filas.filter(fila => !esta(fila, planilla ?? siguen)));
-    for (const fila of faltan.filter(fila => planilla?.includes(fila))) {
-      reponer(db, tabla, fila, antes!.sellos[antes!.filas.indexOf(fila)]!);
-    }
-    return [tabla];
-  }
-  // Lo que se corrigió creyendo que era de otro mes lo repone quien tiene lo que había.
-  const deOtros = conocidas.flatMap(fila => corrigieronTras(selladaEn(db, tabla, fila.id), cantidad));
-  if (deOtros.some(autor => autor !== autorDe(ultimo))) return [];
-  // Cada uno corrigió, borró o deshizo una fila distinta de la misma planilla: vale lo que hicieron los dos.
-  const corregida = db.sql
-    .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
-    .some(([hlc]) => !conoce(cantidad, "cant", String(hlc)));
-  // Las filas que no conocía quien escribió la cantidad pueden medir lo mismo: sumarlas lo pagaría dos veces.
-  const cant = corregida ? total(conocidas) : null;
-  if (cant === null || (ambito === "modif" && cant <= 0)) return [];
-  quitar(filas.filter(fila => !conocidas.includes(fila)));
-  ponerSuma(db, tablaDueno, dueno, cant, conocidas.map(selloDe));
+  const sobran = filas.filter(fila => !suyas.includes(fila));
+  // Si lo conocía todo, nunca cuadró.
+  const escritas = db.sql.listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg);
+  if (sobran.length === 0 && escritas.every(([hlc]) => conoce(cantidad, "cant", String(hlc)))) return [];
+
+  const suma = (con: readonly FilaSellada[]) => total([...suyas, ...(con as unknown as FilaSustento[])]);
+  const vuelven = lasQueVuelven(borradasDe(db, tabla, reg), cantidad, dueno, suma);
+  const cant = suma(vuelven.filas);
+  const cambia = cant !== null && (ambito === "avance" || cant > 0) && !mismaCantidad(cant, dueno.cant);
+  if (sobran.length + vuelven.filas.length === 0 && !cambia) return [];
+  const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
+  quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
+  for (const fila of vuelven.filas) traer(db, tabla, fila, vuelven.alguienLasQuito);
+  if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(selloDe));
   return [tabla, tablaDueno];
 }

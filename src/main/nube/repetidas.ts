@@ -12,6 +12,7 @@ import { permisoEscritura } from "@marevia/shared/permisos-rol";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { sustentadaPor } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
@@ -179,7 +180,8 @@ export function anotarSobrantes(db: ObraDb, sobrantes: Iterable<Sobrante>): void
 export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: string): void {
   const [, sello] = loDeAqui(db, tabla, fila.id) ?? [];
   if (sello) db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, sello, motivo);
-  db.ponerSinVer(tabla, fila.id, null);
+  if (sustentadaPor(tabla)) db.quitarDePlanilla(tabla, fila.id);
+  else db.ponerSinVer(tabla, fila.id, null);
 }
 
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
