@@ -127,6 +127,8 @@ it.each([
   // Ni dos veces quien ya lo había perdido.
   "Servidor respalda, Ana planea 2, Servidor vuelve, Carla agrega F2 16, Ana lee, Servidor vuelve, Carla planea 40",
   "Servidor respalda, Ana planea 2, Beto sube, Servidor vuelve, Carla agrega F2 16, Ana lee, Servidor vuelve, Carla planea 40, Beto saca 16",
+  // Lo que ya se decidió al juntar dos copias no se pierde otra vez al juntar la tercera.
+  "Servidor respalda, Ana planea 2, Beto agrega F2 24, Servidor vuelve, Carla agrega F2 16, Ana lee, Beto sube, Carla planea 40",
   // La misma foto sube otra vez, y no por eso es la misma gestión.
   "Servidor respalda, Ana adjunta 38, Beto queda lector, Beto sube, Servidor vuelve, Beto produce 48, Beto sube",
   // A quien ya no puede reponer la línea base que el servidor olvidó.

@@ -95,12 +95,15 @@ function operacionesSobre(deNube: DocumentoGestion, local: DocumentoGestion) {
   };
 }
 
-/** De un registro que difiere, o del plan, qué copia lo cambió: la otra solo lo tiene más antiguo. */
+/**
+ * De un registro que difiere, o del plan, qué copia lo cambió: la otra solo lo tiene más antiguo. Si ninguna, ya se decidió
+ * al juntar otras dos.
+ */
 export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
   const operaciones = operacionesSobre(deNube, local);
   return (...cual: Parameters<typeof operaciones>): "nube" | "local" | "ambas" => {
     const [enNube, aqui] = operaciones(...cual).map(suyas => suyas.length > 0);
-    return enNube === aqui ? "ambas" : enNube ? "nube" : "local";
+    return enNube && aqui ? "ambas" : aqui ? "local" : "nube";
   };
 }
 
