@@ -11,6 +11,7 @@ import {
   rechazoDeOtroCierre,
   rechazoDeTramite,
 } from "@marevia/shared/cierres/reapertura";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { type CambioAvance, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import { consultaDe, leFaltan } from "@marevia/shared/gestion/copias";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
@@ -182,7 +183,8 @@ export class ServidorNube {
         cuerpo: respuesta instanceof Uint8Array ? respuesta : JSON.stringify(respuesta ?? {}),
       };
     } catch (error) {
-      const { status = 500, codigo = "fallo", message, detalle } = error as Rechazo;
+      const noVale = error instanceof ErrorUsuario ? 400 : 500;
+      const { status = noVale, codigo = "fallo", message, detalle } = error as Rechazo;
       return { status, cuerpo: JSON.stringify({ codigo, mensaje: message, detalle }) };
     }
   }
