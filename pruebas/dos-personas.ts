@@ -37,10 +37,10 @@ export class Persona {
       { renombrar: renombrados => this.sesion.historial.renombrar(renombrados) },
     );
 
-  /** Sube lo suyo, y la conexión se corta antes de bajar lo de otros. */
-  async subirACortes(): Promise<void> {
+  /** Sube lo suyo, y la conexión se corta antes de bajar lo de otros, o al leer esa vez. */
+  async subirACortes(lectura = 2): Promise<void> {
     let leidos = 0;
-    this.servidor.cortar = metodo => (metodo === "GET" && ++leidos === 2 ? "antes" : undefined);
+    this.servidor.cortar = metodo => (metodo === "GET" && ++leidos === lectura ? "antes" : undefined);
     await expect(this.subir()).rejects.toThrow("Sin conexión");
     this.servidor.cortar = () => undefined;
   }

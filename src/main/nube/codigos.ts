@@ -15,13 +15,14 @@ import {
   type Citada,
   CON_NOMBRE,
   DEJADO,
+  DISTINTAS,
   importa,
   LoDeAqui,
   type Vista,
   vistaDeHoy,
 } from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
-import { editables, esDeAqui, quitarSinVer, RECHAZADA } from "./repetidas";
+import { editables, esDeAqui, esNombrada, nombreUnico, quitarSinVer, RECHAZADA } from "./repetidas";
 
 const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 
@@ -90,6 +91,12 @@ export class CodigosCruzados {
   nombradasPor(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined {
     return this.#aqui?.nombradasPor(tabla, fila);
   }
+
+  /** Las que se llaman como esa y estaban aquí con ella. */
+  juntasCon = (tabla: string, fila: FilaObra): string[] =>
+    !esNombrada(tabla) || DISTINTAS.includes(tabla)
+      ? []
+      : (this.#aqui?.vista(tabla).llamadas(nombreUnico(tabla, fila) ?? "") ?? []).map(({ id }) => id);
 
   /** Algo no subió porque la nube no aceptó la fila que nombra. */
   esperan = false;

@@ -34,24 +34,26 @@ it.each([
   },
 );
 
+const COSTO = { fecha: "2026-05-15", doc: "Planilla 3", importe: 850 };
+const FINAL = { par: "A", cant_final: 10 };
 it.each([
-  ["después de verlo, queda", ["ana", "beto", "ana"], [{ par: "A", cant_final: 10 }], []],
-  ["habiendo subido después, queda", ["beto", "ana"], [{ par: "A", cant_final: 10 }], []],
-  ["sin haberlo visto, lo sabe", ["ana", "beto"], [], ["10"]],
+  ["después de verlo, queda", "metrado_final", FINAL, ["ana", "beto", "ana"], [FINAL], []],
+  ["habiendo subido después, queda", "metrado_final", FINAL, ["beto", "ana"], [FINAL], []],
+  ["sin haberlo visto, lo sabe", "metrado_final", FINAL, ["ana", "beto"], [], ["10"]],
+  ["el costo queda", "costos", COSTO, ["ana", "beto", "ana"], [COSTO], []],
 ] as const)(
   "lo que dos escribieron igual no se va callado si uno lo deshace: %s",
-  async (_, suben, quedan, perdio) => {
+  async (_, tabla, fila, suben, quedan, perdio) => {
     const { luego, alDia, ...personas } = await dosPersonas(sesion =>
       escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
     );
     const { ana, beto } = personas;
-    const final = { par: "A", cant_final: 10 };
-    luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "b", ...final }]));
-    luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "a", ...final }]));
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...fila }]));
+    luego(() => ana.sesion.guardarFilas(tabla, [{ id: "a", ...fila }]));
     for (const quien of suben) await luego(() => personas[quien].subir());
     luego(() => ana.sesion.deshacer());
     await alDia();
-    expect(beto.sesion.db.listado("metrado_final")).toMatchObject(quedan);
+    expect(beto.sesion.db.listado(tabla)).toMatchObject(quedan);
     const perdidos = listarConflictos(beto.sesion).flatMap(({ campos }) => campos.map(c => c.perdio));
     expect(perdidos.filter(valor => valor === "10")).toEqual(perdio);
   },
@@ -74,7 +76,6 @@ it("lo que se rehace después de que otra persona juntara las dos filas queda, y
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ perdio: "17" }] }]);
 });
 
-const COSTO = { fecha: "2026-05-15", doc: "Planilla 3", importe: 850 };
 const PENALIDAD = { tipo: "Otra penalidad", supuesto: "Sin casco", fecha: "2026-05-15" };
 it.each([
   ["costos", COSTO, ["a", "c"], ["b"]],
@@ -84,16 +85,27 @@ it.each([
 ] as const)(
   "las iguales que anotó una persona son otras tantas, aunque otra anotara también: %s %o %j %j",
   async (tabla, fila, deAna, deBeto) => {
-    for (const orden of ["ana", "beto"] as const) {
-      const juntos = await dosPersonas(sesion =>
+    const suyas = { ana: deAna, beto: deBeto };
+    for (const [primero, segundo, yaSubio] of [
+      ["ana", "beto", false],
+      ["beto", "ana", false],
+      ["ana", "beto", true],
+      ["beto", "ana", true],
+    ] as const) {
+      const { alDia, luego, ...personas } = await dosPersonas(sesion =>
         escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
       );
-      const { ana, beto, luego, alDia } = juntos;
-      for (const id of deAna) luego(() => ana.sesion.guardarFilas(tabla, [{ id, ...fila }]));
-      for (const id of deBeto) luego(() => beto.sesion.guardarFilas(tabla, [{ id, ...fila }]));
-      await luego(juntos[orden].subir);
+      const anotar = (quien: "ana" | "beto") => {
+        for (const id of suyas[quien])
+          luego(() => personas[quien].sesion.guardarFilas(tabla, [{ id, ...fila }]));
+      };
+      anotar(primero);
+      if (yaSubio) await luego(personas[primero].subir);
+      anotar(segundo);
+      await luego(personas[primero].subir);
       await alDia();
-      for (const { db } of [ana.sesion, beto.sesion]) expect(db.listado(tabla)).toHaveLength(deAna.length);
+      for (const { sesion } of [personas.ana, personas.beto])
+        expect(sesion.db.listado(tabla)).toHaveLength(deAna.length);
     }
   },
 );
@@ -114,6 +126,21 @@ it("la igual que anota quien ya subió otra queda, aunque la primera se juntara 
     await alDia();
     for (const { db } of [ana.sesion, beto.sesion]) expect(db.listado("costos")).toHaveLength(2);
   }
+});
+
+it("la que otro quitó por una que aquí se quitaba a la vez por ella se lee, aunque haya otra igual", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
+  );
+  luego(() => ana.sesion.guardarFilas("costos", [{ id: "b", ...COSTO }]));
+  luego(() => beto.sesion.guardarFilas("costos", [{ id: "a", ...COSTO }]));
+  await luego(ana.subir);
+  // Junta las dos, y no alcanza a subirlo.
+  await luego(() => beto.subirACortes(3));
+  luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", ...COSTO }]));
+  await alDia();
+  expect(ana.sesion.db.listado("costos")).toHaveLength(1);
+  expect(listarConflictos(ana.sesion)).toHaveLength(1);
 });
 
 it("de dos filas que se juntaron con la misma de otra persona se leen las dos pérdidas", async () => {

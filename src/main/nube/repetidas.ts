@@ -88,7 +88,14 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
     (tabla === "adjuntos" || permisoEscritura(rol, { tbl: tabla, despues: {}, deleted: 0 }).ok);
 };
 
-export type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc, escrito: Partial<FilaObra>];
+export type Sobrante = readonly [
+  tabla: string,
+  fila: FilaObra,
+  hlc: SelloHlc,
+  escrito: Partial<FilaObra>,
+  /** Las que se llaman igual y ya estaban aquí con ella: son otras. */
+  juntas?: readonly string[],
+];
 
 export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => db.esPropio(hlc ?? "");
 
@@ -135,7 +142,11 @@ function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc, escrito]: Sobra
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
-export function sobranteDe(db: ObraDb, llega: FilaNube & Partial<FilaAjustada>): Sobrante | null {
+export function sobranteDe(
+  db: ObraDb,
+  llega: FilaNube & Partial<FilaAjustada>,
+  juntasCon: (tabla: string, fila: FilaObra) => readonly string[],
+): Sobrante | null {
   const { tbl, id, deleted, motivo } = llega;
   // La que la nube no aceptó se lee con su porqué.
   if (motivo?.startsWith(RECHAZADA)) return null;
@@ -143,7 +154,7 @@ export function sobranteDe(db: ObraDb, llega: FilaNube & Partial<FilaAjustada>):
   const [columna, sello] = (deleted && conClave && loDeAqui(db, tbl, id)) || [];
   // Quien la había visto la borró a sabiendas.
   const fila = sello && !conoce(llega, columna!, sello) ? db.obtener(tbl, id) : null;
-  return fila && [tbl, fila, sello!, escritoAqui(db, tbl, fila)];
+  return fila && [tbl, fila, sello!, escritoAqui(db, tbl, fila), juntasCon(tbl, fila)];
 }
 
 /** Dos con el mismo código pueden ser dos, si es lo que otras filas nombran. */
@@ -151,11 +162,16 @@ export const sonLaMisma = (tabla: string, una: FilaObra, otra: FilaObra): boolea
   !tieneCitas(tabla) || esLaMisma({ tbl: tabla, id: otra.id, antes: una, despues: otra });
 
 /** La que hoy se llama igual, y es la misma. */
-export function relevoDe(db: ObraDb, tabla: string, fila: FilaObra): FilaObra | undefined {
+export function relevoDe(
+  db: ObraDb,
+  tabla: string,
+  fila: FilaObra,
+  juntas: readonly string[] = [],
+): FilaObra | undefined {
   const suya = claveDe(tabla, fila);
-  return suya === null
-    ? undefined
-    : db.listado(tabla).find(otra => claveDe(tabla, otra) === suya && sonLaMisma(tabla, fila, otra));
+  const esElla = (otra: FilaObra) =>
+    claveDe(tabla, otra) === suya && !juntas.includes(otra.id) && sonLaMisma(tabla, fila, otra);
+  return suya === null ? undefined : db.listado(tabla).find(esElla);
 }
 
 /** Lo que se perdió con la fila borrada ya no falta. */
@@ -167,8 +183,8 @@ export function olvidarSuBorrado(db: ObraDb, tabla: string, fila: string): void 
 /** Lo que otro equipo quitó porque ya había una fila con su clave: lo sabe quien lo escribió. */
 export function anotarSobrantes(db: ObraDb, sobrantes: Iterable<Sobrante>): void {
   for (const sobrante of sobrantes) {
-    const [tabla, sobra] = sobrante;
-    const queda = relevoDe(db, tabla, sobra);
+    const [tabla, sobra, , , juntas] = sobrante;
+    const queda = relevoDe(db, tabla, sobra, juntas);
     if (!queda) continue;
     // Está, o se lee, en la que quedó.
     olvidarSuBorrado(db, tabla, sobra.id);
@@ -184,7 +200,34 @@ export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: 
   else db.ponerSinVer(tabla, fila.id, null);
 }
 
+/** Esos datos de la que sobra pasan a la que queda, y siguen siendo de quien los escribió en ella. */
+function tomar(
+  db: ObraDb,
+  tabla: string,
+  queda: FilaObra,
+  sobra: FilaObra,
+  columnas: readonly string[],
+): void {
+  const [suya, otra] = [queda, sobra].map(({ id }) => selladaEn(db, tabla, id));
+  for (const columna of columnas) {
+    // Lo que estaba vacío nadie lo pierde.
+    const estaba = queda[columna] !== null;
+    const [suyo, otro] = [selloDeColumna(suya!, columna), selloDeColumna(otra!, columna)];
+    if (autorDe(suyo) === autorDe(otro) && mismoValor(queda[columna], sobra[columna])) continue;
+    const cuando = suyo > otro ? fmtHlc(parseHlc(suyo)!.ms + 1, 0, autorDe(otro)) : otro;
+    db.corregir(tabla, queda.id, { [columna]: sobra[columna] }, !estaba, undefined, cuando);
+  }
+}
+
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
+  // Lo que los dos escribieron igual es también del otro: si uno lo deshace, queda o el otro lo sabe.
+  const iguales = Object.keys(sobra).filter(
+    columna =>
+      !["id", "ord"].includes(columna) &&
+      sobra[columna] !== null &&
+      mismoValor(queda[columna], sobra[columna]),
+  );
+  if (!tieneCitas(tabla)) tomar(db, tabla, queda, sobra, iguales);
   const [, sello] = loDeAqui(db, tabla, sobra.id) ?? [];
   if (sello) anotar(db, queda, [tabla, sobra, sello, escritoAqui(db, tabla, sobra)]);
   for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
@@ -207,7 +250,7 @@ function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): Fi
   const tomadas = Object.entries(sobra).filter(([columna, valor]) => {
     if (["id", "ord"].includes(columna) || valor === null) return false;
     const ultima = selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
-    return queda[columna] === null || ultima || mismoValor(queda[columna], valor);
+    return queda[columna] === null || (ultima && !mismoValor(queda[columna], valor));
   });
   const junta: FilaObra = { ...queda, ...Object.fromEntries(tomadas) };
   const cambio = { tbl: tabla, id: queda.id, antes: queda, despues: junta };
@@ -216,14 +259,8 @@ function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): Fi
     .map(([columna]) => columna)
     .filter(columna => esDeAqui(db, selloDeColumna(suya!, columna)))
     .map(columna => [columna, queda[columna]]);
-  for (const [columna, valor] of tomadas) {
-    // Lo que estaba vacío nadie lo pierde.
-    const estaba = queda[columna] !== null;
-    const [suyo, otro] = [selloDeColumna(suya!, columna), selloDeColumna(otra!, columna)];
-    // Lo que los dos escribieron igual es también del otro: si uno lo deshace, queda o el otro lo sabe.
-    const cuando = suyo > otro ? fmtHlc(parseHlc(suyo)!.ms + 1, 0, autorDe(otro)) : otro;
-    db.corregir(tabla, queda.id, { [columna]: valor }, !estaba, undefined, cuando);
-  }
+  const columnas = tomadas.map(([columna]) => columna);
+  tomar(db, tabla, queda, sobra, columnas);
   anotar(db, junta, [tabla, queda, suya!.hlc, Object.fromEntries(perdido)]);
   return junta;
 }

@@ -85,7 +85,7 @@ export async function sincronizarObra(
       for (const [campo, valor] of Object.entries(porFijar?.(fila.tbl) ?? {})) porCompletar.set(campo, valor);
     for (const observado of observar(db, fila)) avisos.observados.add(observado);
     arreglos.mirar(fila);
-    const sobrante = sobranteDe(db, fila);
+    const sobrante = sobranteDe(db, fila, arreglos.codigos.juntasCon);
     if (sobrante) sobrantes.add(sobrante);
   };
   const cliente = clienteDe(nube, db, {
