@@ -262,6 +262,15 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     "A-1 50",
   ],
   [
+    "una le quita el código a la partida que el otro analiza: le vuelve, y lo lee",
+    [
+      ["ana", "partidas", "C-1", { cod: null }],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "A-1 50, C-1 150",
+    ["Partidas: Código (vacío)"],
+  ],
+  [
     "una borra la partida que nadie tocaba",
     [
       ["ana", "partidas", "C-1", null],
