@@ -7,7 +7,7 @@ import { type Citas, SIN_FILA } from "@marevia/shared/nube/formato";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import { esLaMisma, llevaLoSuyo, NOMBRAN } from "../db/seguir-codigos";
+import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN } from "../db/seguir-codigos";
 import { lugarDe } from "../db/titulo-de-entonces";
 import { editables, nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
 
@@ -197,16 +197,9 @@ export class LoDeAqui {
     return [...this.#esperan.get(tabla)!.values()].some(fila => fila.id === id);
   }
 
-  /** Alguna línea que los demás ya conocían sigue en ese código. */
+  /** Alguna línea sigue en ese código. */
   quedanLineas(tabla: Citada, codigo: string): boolean {
-    return NOMBRAN[tabla].some(([cita, campo]) =>
-      (this.db.listado(cita) as readonly FilaObra[]).some(
-        fila =>
-          clave(fila[campo]) === codigo &&
-          this.vista(cita).fila(fila.id) !== undefined &&
-          this.#seConocia(cita, campo, fila),
-      ),
-    );
+    return NOMBRAN[tabla].some(([cita, campo]) => agrupadas(this.db, cita, campo).has(codigo));
   }
 
   /** Lo que espera subir no cambia el código que esa línea nombra. */
