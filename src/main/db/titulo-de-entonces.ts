@@ -1,6 +1,7 @@
 // La partida que se borró y vuelve: va a su título, donde otra persona lo haya puesto, y no toma un ítem ya ocupado.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
 import { padreDe, siguienteItem } from "../../common/metrados-planilla";
@@ -13,8 +14,10 @@ export type TitulosDeEntonces = ReadonlyMap<string, { titulo: string; repetian: 
 export const lugarDe = (fila: Readonly<Record<string, unknown>> | null, item = texto(fila?.item)): string =>
   `${clave(fila?.subp)} ${item}`;
 
-export const titulosPorLugar = (filas: readonly FilaObra[]): Map<string, FilaObra> =>
-  new Map(filas.flatMap(fila => (fila.tipo === "Título" ? [[lugarDe(fila), fila]] : [])));
+export const titulosPorLugar = memorizar(
+  (filas: readonly FilaObra[]): ReadonlyMap<string, FilaObra> =>
+    new Map(filas.flatMap(fila => (fila.tipo === "Título" ? [[lugarDe(fila), fila]] : []))),
+);
 
 export function titulosDeEntonces(db: ObraDb, cambios: readonly CambioFila[]): TitulosDeEntonces | undefined {
   const dePartidas = cambios.filter(({ tbl }) => tbl === "partidas");

@@ -2,6 +2,7 @@
 // alguien la puso, que es el que dice su ítem.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import { IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -19,6 +20,12 @@ const TITULO = "Título";
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
 const nivelDe = ({ item }: FilaObra): number => texto(item).split(".").length;
 
+/** Las que están en cada lugar, según su nivel: de un listado que no cambió se agrupan una vez. */
+const lugaresPorNivel = memorizar((filas: readonly FilaObra[]) => {
+  const conItem = filas.filter(({ item }) => !!item);
+  return agruparPor([...agruparPor(conItem, fila => lugarDe(fila)).values()], ([una]) => nivelDe(una!));
+});
+
 /** De qué título era una partida para quien la escribió, y el ítem y el subpresupuesto que este tenía. */
 type Suyo = readonly [titulo: string, item: string, subp?: unknown];
 
@@ -34,6 +41,7 @@ export class EnSuTitulo {
   constructor(private readonly db: ObraDb) {}
 
   #fila = (id: string) => this.db.obtener("partidas", id) as FilaObra | null;
+  #niveles = () => lugaresPorNivel(this.db.listado("partidas") as readonly FilaObra[]);
   #conItem = () => (this.db.listado("partidas") as readonly FilaObra[]).filter(({ item }) => !!item);
   #ambito = ({ subp }: FilaObra) =>
     this.db.listado("partidas").filter(fila => clave(fila.subp) === clave(subp));
@@ -78,7 +86,7 @@ export class EnSuTitulo {
 
   #anotar(escritas: readonly { id: string }[]): void {
     if (escritas.length === 0) return;
-    const titulos = titulosPorLugar(this.#conItem());
+    const titulos = titulosPorLugar(this.db.listado("partidas") as readonly FilaObra[]);
     for (const { id } of escritas) {
       const fila = this.#fila(id);
       if (!fila) continue;
@@ -147,7 +155,7 @@ export class EnSuTitulo {
         movidas.add(fila.id);
       }
       // Cada subtítulo, con el suyo, antes que sus partidas.
-      for (const nivel of [...new Set(this.#conItem().map(nivelDe))].sort((a, b) => a - b)) {
+      for (const nivel of [...this.#niveles().keys()].sort((a, b) => a - b)) {
         this.#seguir(nivel, movidas);
         this.#separar(nivel, movidas);
       }
@@ -191,14 +199,9 @@ export class EnSuTitulo {
 
   #seguir(nivel: number, movidas: Set<string>): void {
     const { db } = this;
-    const porLugar = agruparPor(
-      this.#conItem().filter(fila => nivelDe(fila) === nivel),
-      fila => lugarDe(fila),
-    );
+    const lugares = this.#niveles().get(nivel) ?? [];
     const sueltas = new Set(
-      [...porLugar.values()].flatMap(iguales =>
-        iguales.filter(fila => this.#quedoSinEl(fila, movidas, iguales)),
-      ),
+      lugares.flatMap(iguales => iguales.filter(fila => this.#quedoSinEl(fila, movidas, iguales))),
     );
     if (sueltas.size === 0) return;
     const quietas = (db.listado("partidas") as readonly FilaObra[]).filter(fila => !sueltas.has(fila));
@@ -243,12 +246,11 @@ export class EnSuTitulo {
 
   /** Dos pusieron algo en el mismo lugar sin saberlo: lo último toma el que quedó libre, o el que sigue. */
   #separar(nivel: number, movidas: Set<string>): void {
-    const filas = this.#conItem().filter(fila => nivelDe(fila) === nivel);
     const ultimos = new Map<string, string>();
-    for (const iguales of agruparPor(filas, lugarDe).values()) {
+    for (const iguales of this.#niveles().get(nivel) ?? []) {
       if (iguales.length < 2) continue;
       const quedan: FilaObra[] = [];
-      for (const fila of iguales.sort((a, b) => (this.#sello(a.id) < this.#sello(b.id) ? -1 : 1))) {
+      for (const fila of iguales.toSorted((a, b) => (this.#sello(a.id) < this.#sello(b.id) ? -1 : 1))) {
         if (quedan.every(otra => this.#seVieron(fila, otra))) quedan.push(fila);
         else {
           this.db.cambiarSola("partidas", { id: fila.id, item: this.#libre(fila, ultimos) });
