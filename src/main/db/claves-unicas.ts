@@ -17,19 +17,13 @@ type Fila = Readonly<Record<string, unknown>>;
 
 /**
  * Escribe filas de una tabla, uniendo cada nueva a la que ya tiene su clave. El índice de claves se arma
- * una vez: úsese un mismo escritor para todas las filas de una edición. A las que la misma edición borra
- * (`salen`) no se une ninguna: se iría con ellas.
+ * una vez: úsese un mismo escritor para todas las filas de una edición, después de borrar las que salen con ella.
  */
-export function escritorConClaveUnica(
-  db: ObraDb,
-  tabla: string,
-  salen: readonly string[] = [],
-): (fila: FilaParcial) => CambioFila[] {
-  const fuera = new Set(salen.map(String));
+export function escritorConClaveUnica(db: ObraDb, tabla: string): (fila: FilaParcial) => CambioFila[] {
   let indice: Map<string, Set<string>> | undefined;
   const anotar = (fila: Fila | null, id: string, esta: boolean) => {
     const clave = fila && claveUnicaFila(tabla, fila);
-    if (!indice || clave === null || fuera.has(id)) return;
+    if (!indice || clave === null) return;
     const ids = indice.get(clave) ?? new Set();
     if (esta) ids.add(id);
     else ids.delete(id);

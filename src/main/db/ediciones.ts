@@ -153,14 +153,16 @@ export class SesionEdiciones extends SesionArchivo {
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
     const { ids, cambios, codigos } = this.enTransaccion(() => {
       const fijado = this.#fijarAntes(tabla, limpias);
-      const escrito = this.#escribir(tabla, limpias);
-      verificarPeriodos(this.db, tabla, escrito.cambios);
-      if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
-      const codigos = seguirCodigos(this.db, tabla, escrito.cambios, this.historial.codigosEnEspera);
+      const porFila = limpias.map(escritorConClaveUnica(this.db, tabla));
+      const escritos = porFila.flat();
+      verificarPeriodos(this.db, tabla, escritos);
+      if (tabla === "proyecto") escritos.push(...this.#completarIu(limpias));
+      const codigos = seguirCodigos(this.db, tabla, escritos, this.historial.codigosEnEspera);
       const siguen = [...codigos.siguen, ...arrastra()].flatMap(cita => this.#escribirCitas(cita));
       const siguieron = quienesSiguieron(codigos.cambios);
       for (const linea of siguen) this.db.nadieEscribio(linea.tbl, linea.id, siguieron(linea));
-      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen], codigos };
+      const ids = porFila.map(([primero]) => primero!.id);
+      return { ids, cambios: [...fijado, ...escritos, ...siguen], codigos };
     });
     // Mirar otro período no es una edición que valga deshacer.
     const pasos = cambios.every(({ antes, despues }) => soloMira(antes, despues)) ? [] : cambios;
@@ -182,18 +184,12 @@ export class SesionEdiciones extends SesionArchivo {
   ): ResultadoEdicion & { borradas: number } {
     const { def } = this.#editable(tabla);
     if (def.singleton) throw new ErrorUsuario(`La tabla ${def.label} no admite ediciones en lote.`);
-    const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
-    const { ids, borradas, cambios } = this.enTransaccion(() => {
-      const fijado = this.#fijarAntes(tabla, limpias);
-      const escrito = this.#escribir(tabla, limpias, borrar);
-      const borrados = this.#borrar(tabla, borrar);
-      const cambios = [...escrito.cambios, ...borrados];
-      verificarPeriodos(this.db, tabla, cambios);
-      cambios.push(...this.#borrarSustentosDe(tabla, borrar), ...fijado);
-      return { ids: escrito.ids, borradas: borrados.length, cambios };
-    });
+    const paso = { tabla, filas: sinContenidoCongelado(this.db, tabla, filas), borrar };
+    const { ids, cambios, avisos } = this.enTransaccion(() => deCorrido(this.#porPasos([paso])));
     this.#terminar(etiqueta, cambios, [tabla]);
-    return { ids, borradas, avisos };
+    const pedidas = new Set(borrar);
+    const borradas = cambios.filter(({ id, despues }) => !despues && pedidas.has(id)).length;
+    return { ids: ids[tabla]!, borradas, avisos };
   }
 
   /** Varias tablas en un solo paso. Es la vía de los servicios: también escribe las planillas de sustento. */
@@ -458,16 +454,6 @@ export class SesionEdiciones extends SesionArchivo {
     if (!fila) return [];
     const cambio = this.db.escribir("proyecto", fila);
     return periodosCerrados(this.db).size > 0 ? [] : [cambio];
-  }
-
-  #escribir(
-    tabla: string,
-    filas: readonly FilaLimpia[],
-    salen: readonly string[] = [],
-  ): { ids: string[]; cambios: CambioFila[] } {
-    const escribir = escritorConClaveUnica(this.db, tabla, salen);
-    const porFila = filas.map(escribir);
-    return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
   }
 
   #escribirCitas({ tabla, filas }: FilasQueSiguen): CambioFila[] {
