@@ -121,6 +121,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     ["enlosa", "repella", "suben", "sube", "pule", "suben", "sube", "agrega", "sube", "suben", "deshace"],
     "01 MUROS, 01.01 Muro, 01.02 Repello, 01.03 Tarrajeo, 02 PISOS, 02.01 Piso, 02.02 Losa",
   ],
+  [
+    "una persona la pasa a otro subpresupuesto, donde no está su capítulo",
+    ["especialidades", "acaba", "suben", "sube", "pasa", "suben"],
+    "001 01 MUROS, 001 01.01 Muro, 002 01 PISOS, 002 01.01 Piso, 002 02 ZÓCALOS, 001 02.01 Zócalo",
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
@@ -213,6 +218,12 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
         { subp: "002", item: "02", tipo: "Título", desc: "CERCOS" },
         { subp: "002", item: "02.01", tipo: "Partida", cod: "C1", desc: "Cerco", und: "m2" },
       ]),
+    acaba: () =>
+      ana.sesion.guardarFilas("partidas", [
+        { subp: "002", item: "02", tipo: "Título", desc: "ZÓCALOS" },
+        { id: "zocalo", subp: "002", item: "02.01", tipo: "Partida", cod: "Z1", desc: "Zócalo", und: "m" },
+      ]),
+    pasa: () => ana.sesion.guardarFilas("partidas", [{ id: "zocalo", subp: "001" }]),
     une: () => operarSubpresupuestos(ana.sesion, { op: "quitar", confirmado: true }, null),
     sube: () => beto.subir(),
     suben: () => ana.subir(),

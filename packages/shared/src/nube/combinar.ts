@@ -292,9 +292,13 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
   const suNombre = mismoNombre || !("cod" in tomadas) ? susIguales : "";
   const miNombre = mismoNombre || "cod" in tomadas ? misIguales : "";
   const iguales = new Set(`${suNombre} ${miNombre}`.split(" ").filter(Boolean));
+  // El título de una partida lo dicen su ítem y su subpresupuesto.
+  const tomada = (columna: string): boolean =>
+    columna in tomadas ||
+    (columna === "item" && "subp" in tomadas && mismoValor(actual.data?.item, cambio.data?.item));
   const esMia = (columna: string): boolean =>
     sigueCon(columna, cambio, actual) ||
-    (!sigueCon(columna, actual, cambio) && (columna in tomadas || !(columna in suyas)));
+    (!sigueCon(columna, actual, cambio) && (tomada(columna) || !(columna in suyas)));
   const citas = Object.fromEntries([
     ...Object.entries(suyas).filter(([columna]) => !esMia(columna)),
     ...Object.entries(mias).filter(([columna]) => esMia(columna)),
