@@ -623,6 +623,17 @@ it.each([
   },
 );
 
+it.each([
+  ["mgg_comprobantes", { mgg: "MGG-01", numero: "E001-12", fecha: "2026-05-31" }, "emisor", "Ing. Quispe"],
+  ["penalidades", { tipo: "Otra penalidad", supuesto: "EPP", fecha: "2026-05-20" }, "doc", "Acta 1"],
+])("dos papeles de %s con el mismo número son dos si lo dice su dato", async (tabla, papel, campo, suyo) => {
+  const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+  luego(() => ana.sesion.guardarFilas(tabla, [{ id: "a", ...papel, [campo]: suyo }]));
+  luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...papel, [campo]: "Otro 2" }]));
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.contar(tabla)).toBe(2);
+});
+
 it("el papel que registran los dos cuenta una vez aunque una sincronización se corte", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(() => {});
   const cobro = { concepto: "Valorización", fecha: "2026-05-22", importe: 5 };

@@ -51,7 +51,9 @@ it.each([
 ])(
   "lo mismo registrado por dos en %s con una diferencia queda dos veces, y se avisa",
   async (tabla, suyo, otro, aviso) => {
-    const { ana, beto, luego } = await dosPersonas(() => {});
+    const { ana, beto, luego } = await dosPersonas(({ db }) =>
+      db.escribir("contrato", { item: "03.02", cod: "03.02", desc: "Tarrajeo", und: "m2" }),
+    );
     luego(() => ana.sesion.guardarFilas(tabla, [{ id: "a", ...suyo }]));
     luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...otro }]));
     await ana.subir();

@@ -18,7 +18,7 @@ const DE_LO_MISMO = {
   gg_desagregado: [["desc"]],
   adelantos: [["tipo", "numero"]],
   penalidades: [["supuesto", "doc"]],
-  mgg_comprobantes: [["numero", "mgg"]],
+  mgg_comprobantes: [["numero", "emisor"]],
   mcd_comprobantes: [["doc", "mcd"]],
   costos: [["ref"], ["doc", "importe"]],
   cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],

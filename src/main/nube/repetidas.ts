@@ -157,9 +157,16 @@ export function sobranteDe(
   return fila && [tbl, fila, sello!, escritoAqui(db, tbl, fila), juntasCon(tbl, fila)];
 }
 
-/** Dos con el mismo código pueden ser dos, si es lo que otras filas nombran. */
-export const sonLaMisma = (tabla: string, una: FilaObra, otra: FilaObra): boolean =>
-  !tieneCitas(tabla) || esLaMisma({ tbl: tabla, id: otra.id, antes: una, despues: otra });
+/** Quién da un papel, o con cuál otro se impuso: cada emisor numera los suyos. */
+const LO_DISTINGUE: Readonly<Record<string, string>> = { mgg_comprobantes: "emisor", penalidades: "doc" };
+
+/** Dos con el mismo código pueden ser dos, si es lo que otras filas nombran; o con el mismo número, si las dos lo dicen. */
+export function sonLaMisma(tabla: string, una: FilaObra, otra: FilaObra): boolean {
+  if (tieneCitas(tabla)) return esLaMisma({ tbl: tabla, id: otra.id, antes: una, despues: otra });
+  const campo = LO_DISTINGUE[tabla] ?? "";
+  const [suyo, ajeno] = [una, otra].map(fila => leer(campo, fila[campo]));
+  return !suyo || !ajeno || suyo === ajeno;
+}
 
 /** La que hoy se llama igual, y es la misma. */
 export function relevoDe(
