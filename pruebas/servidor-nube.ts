@@ -438,7 +438,7 @@ export class ServidorNube {
         if (detalle) rechazos.set(juntos, detalle);
         else rechazos.delete(juntos);
         // Un cierre vale con lo que había al llegar.
-        return detalle && !juntos.some(({ tbl }) => tbl === "cierres");
+        return detalle && !juntos.some(({ tbl, deleted }) => tbl === "cierres" && !deleted);
       });
     }
     const ajustes: AjusteNube[] = [...rechazos].flatMap(([juntos, detalle]) =>
