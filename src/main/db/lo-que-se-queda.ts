@@ -84,7 +84,7 @@ function titulosConAlgo(
     !!debajo.get(lugarDe(titulo))?.some(fila => seQuedan.has(fila.id) || sello(fila) > sello(titulo));
 }
 
-/** Si la nombra una línea que se queda, o en la que otra persona trabajó desde que tiene ese código. */
+/** Si la nombra una línea que se queda, o en la que otra persona trabajó desde que está con ese código. */
 function laNombraOtro(
   db: ObraDb,
   tabla: string,
@@ -94,7 +94,7 @@ function laNombraOtro(
 ): boolean {
   const codigo = codigoDe(fila);
   if (!codigo || !tieneCitas(tabla)) return false;
-  const desde = db.escritaEn(tabla, fila.id, "cod");
+  const [desde] = [db.escritaEn(tabla, fila.id, "cod"), db.selloDe(tabla, fila.id, BORRADA)].sort().reverse();
   return NOMBRAN[tabla].some(([cita, campo]) =>
     agrupadas(db, cita, campo)
       .get(codigo)
@@ -102,7 +102,7 @@ function laNombraOtro(
         if (seVan.has(id) || seQuedan.has(id)) return seQuedan.has(id);
         const { hlc, sellos } = db.selladaDe(cita, id)!;
         const escrito = Object.values(sellos ?? { [campo]: hlc }).map(loEscrito);
-        return escrito.some(sello => sello > desde && !db.esPropio(sello));
+        return escrito.some(sello => sello > desde! && !db.esPropio(sello));
       }),
   );
 }

@@ -196,6 +196,25 @@ it("el código que se recupera trae su análisis", async () => {
   expect(beto.sesion.db.listado("apu")).toMatchObject([{ rec: "R-ANA" }]);
 });
 
+it("la partida que otro borró vuelve a su análisis, y Ctrl+Z y Ctrl+Y la quitan y la traen", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => {
+    escribir(ana.sesion, "partidas", { id: "p", cod: "P", tipo: "Partida", desc: "Losa" });
+    escribir(ana.sesion, "apu", { par: "P", rec: "R", cant: 2 });
+  });
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("partidas", [{ id: "p", desc: "Losa maciza" }]));
+  luego(() => beto.sesion.borrarFilas("partidas", ["p"]));
+  await alDia();
+  const hay = () => [ana.sesion.db.listado("partidas").length, listarConflictos(ana.sesion).length];
+  recuperar(ana);
+  expect(hay()).toEqual([1, 0]);
+  luego(() => ana.sesion.deshacer());
+  expect(hay()).toEqual([0, 1]);
+  luego(() => ana.sesion.rehacer());
+  expect(hay()).toEqual([1, 0]);
+});
+
 it("la presentación que se recupera lleva con ella el vencimiento de su cobro", async () => {
   const { ana, beto, luego, alDia } = obra;
   const presentar = ({ sesion }: Persona, f_presenta: string) =>
