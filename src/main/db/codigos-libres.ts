@@ -8,6 +8,14 @@ const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
 /** Una partida se puede llamar igual, y no se numera así. */
 const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
 export const esDocumentoNumerado = (cod: string): boolean => DOCUMENTO.test(cod);
+/** Como numera el programa, también «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
+export const NUMERADA = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
+/** Lo que se registra con un número, y dónde lo lleva. */
+export const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
+export const llevaNumero = (tabla: string): tabla is keyof typeof NUMERO => Object.hasOwn(NUMERO, tabla);
+
+const formaDe = (tabla: string): RegExp =>
+  llevaNumero(tabla) ? NUMERADA : tabla === "modif_docs" ? DOCUMENTO : NUMERADO;
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {
@@ -20,8 +28,7 @@ export class CodigosLibres {
   seguirA(tabla: string, cod: string): string {
     const usados = this.#usados.get(tabla) ?? this.#leer(tabla);
     this.#usados.set(tabla, usados);
-    const [, serie = `${cod}-`, desde = "1"] =
-      (tabla === "modif_docs" ? DOCUMENTO : NUMERADO).exec(cod) ?? [];
+    const [, serie = `${cod}-`, desde = "1"] = formaDe(tabla).exec(cod) ?? [];
     const cual = `${tabla} ${clave(serie)}`;
     let n = Math.max(Number(desde), this.#ultimos.get(cual) ?? 0);
     let libre: string;
@@ -32,11 +39,14 @@ export class CodigosLibres {
   }
 
   #leer(tabla: string): ReadonlySet<string> {
+    const suyo = llevaNumero(tabla) ? NUMERO[tabla] : "cod";
     const citas = tieneCitas(tabla) ? NOMBRAN[tabla] : [];
-    const vivos = [[tabla, "cod"] as const, ...citas].flatMap(([cual, campo]) =>
+    const vivos = [[tabla, suyo] as const, ...citas].flatMap(([cual, campo]) =>
       (this.db.listado(cual) as readonly FilaObra[]).map(fila => fila[campo]),
     );
-    const borrados = this.db.sql.listas(`SELECT cod FROM "${tabla}" WHERE deleted = 1`).map(([cod]) => cod);
+    const borrados = this.db.sql
+      .listas(`SELECT ${suyo} FROM "${tabla}" WHERE deleted = 1`)
+      .map(([cod]) => cod);
     return new Set([...vivos, ...borrados].map(clave));
   }
 }

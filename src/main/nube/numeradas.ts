@@ -9,13 +9,12 @@ import { autorDe } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
+import { CodigosLibres, llevaNumero, NUMERADA, NUMERO } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import type { Versiones } from "./lo-perdido";
 import { editables, esDeAqui, esReciente } from "./repetidas";
 
-/** Dónde lleva su número cada una. */
-const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
 type Tabla = keyof typeof NUMERO;
 const TABLAS = Object.keys(NUMERO) as readonly Tabla[];
 /** La de un avance no sale del programa: quien lo registró no tiene nada que corregir. */
@@ -23,8 +22,6 @@ const SIN_AVISO: readonly Tabla[] = ["avances"];
 
 /** La de un parte de campo dice de cuál es. */
 const DE_UN_PARTE = clave(referenciaDe({ id: "" }));
-/** Como numera el programa, también «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
-const NUMERADA = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
 
 const cifrasDe = (numero: unknown): number => Number(NUMERADA.exec(texto(numero))?.[2] ?? Number.NaN);
 /** El cuaderno le dará su número al asiento cuando se envíe: hasta entonces lleva el de su registro. */
@@ -41,8 +38,8 @@ export function perdioSuNumero(
   id: string,
   { difieren, pierde }: Versiones,
 ): boolean {
-  if (!Object.hasOwn(NUMERO, tabla)) return false;
-  const numero = NUMERO[tabla as Tabla];
+  if (!llevaNumero(tabla)) return false;
+  const numero = NUMERO[tabla];
   const esDeOtra = (fila: FilaObra) => fila.id !== id && clave(fila[numero]) === clave(pierde[numero]);
   // El de su documento lo cambió el programa: con él volvería a ser parte del de otra persona.
   const deOtroDocumento = difieren.includes("doc") && autorDe(db.selloDe(tabla, id, "doc")) === NADIE;
@@ -94,8 +91,8 @@ export class Numeradas {
 
   /** Cada fila que llega, antes de escribirla. */
   mirar({ tbl, id, deleted, data }: FilaNube): void {
-    if (deleted || !Object.hasOwn(NUMERO, tbl)) return;
-    const numero = NUMERO[tbl as Tabla];
+    if (deleted || !llevaNumero(tbl)) return;
+    const numero = NUMERO[tbl];
     if (clave((this.db.obtener(tbl, id) as FilaObra | null)?.[numero]) !== clave(data?.[numero]))
       this.#llegaron.add(id);
   }
@@ -128,32 +125,20 @@ export class Numeradas {
       conAsiento: tabla === "bitacora" && llevaSuNumero(fila),
       llego: this.#llegaron.has(fila.id),
     }));
-    const ceden = this.#queCeden(tabla, filas);
+    const ceden = this.#queCeden(tabla, filas).filter(({ escrito }) => NUMERADA.test(escrito));
     if (ceden.length === 0) return false;
-    // Lo que se borró o se deshizo puede volver con el suyo.
-    const borrados = db.sql.listas(`SELECT ${numero} FROM ${tabla} WHERE deleted = 1`);
-    const usados = new Set([...filas.map(({ suyo }) => suyo), ...borrados.map(([suyo]) => clave(suyo))]);
-    const ultimos = new Map<string, number>();
-    let hechos = 0;
+    const libres = new CodigosLibres(db);
     db.transaccion(() => {
       for (const { id, escrito, conAsiento } of ceden) {
-        const [, serie, cifras] = NUMERADA.exec(escrito) ?? [];
-        if (serie === undefined || cifras === undefined) continue;
-        let n = ultimos.get(serie) ?? Number(cifras);
-        let libre: string;
-        do libre = serie + String(++n).padStart(cifras.length, "0");
-        while (usados.has(clave(libre)));
-        usados.add(clave(libre));
-        ultimos.set(serie, n);
-        const nuevo = { [numero]: libre, ...(conAsiento && { asiento: n }) };
-        hechos++;
+        const libre = libres.seguirA(tabla, escrito);
+        const nuevo = { [numero]: libre, ...(conAsiento && { asiento: cifrasDe(libre) }) };
         const callada = SIN_AVISO.includes(tabla);
         const esPropia = this.#esPropia(tabla, id);
         db.cambiarSola(tabla, { id, ...nuevo }, esPropia || callada);
         if (esPropia && !callada) this.cambios.push(`${TABLES[tabla].label}: ${escrito} ahora es ${libre}`);
       }
     });
-    return hechos > 0;
+    return true;
   }
 
   #selloDe = (tabla: Tabla, id: string) => this.db.escritaEn(tabla, id, NUMERO[tabla]);
