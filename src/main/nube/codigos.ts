@@ -116,7 +116,8 @@ export class CodigosCruzados {
     if (data && !deleted && tieneCitas(tbl))
       for (const quien of ["", autorDe(selloDeColumna(fila, "cod"))])
         this.#dieron.set([tbl, clave(data.cod), quien].join(" "), id);
-    const guardada = tieneCitas(tbl) ? this.db.selladaDe(tbl, id) : null;
+    const vuelve = tieneCitas(tbl) || tbl === "modificaciones";
+    const guardada = vuelve ? this.db.selladaDe(tbl, id) : null;
     if (!guardada || !deleted === !guardada.deleted) return;
     if (deleted) {
       this.#vivas.set(id, guardada);
@@ -282,7 +283,22 @@ export class CodigosCruzados {
     const cambios = [{ cod }, ...(tabla === "contrato" ? [{ cod, ...POR_DOCUMENTAR }] : [])].find(
       suyos => !porQueSeNiega(db, tabla, null, { ...(previa as FilaObra), ...suyos }),
     );
-    if (cambios) traerEnUso(db, tabla, id, "cod", cambios, previa);
+    if (!cambios) return;
+    this.#reponer(tabla, previa as FilaObra, "cod", cambios);
+    if (tabla !== "contrato") return;
+    // Quien quitó la partida quitó también lo que le daba su cantidad.
+    for (const fila of this.#aqui!.comoSeConocia("modificaciones").filas) {
+      const suya = clave(fila.par) === clave(previa.cod) && !db.obtener("modificaciones", fila.id);
+      if (suya && !porQueSeNiega(db, "modificaciones", null, { ...fila, par: cod }))
+        this.#reponer("modificaciones", fila, "cant", { par: cod, cant: fila.cant! });
+    }
+  }
+
+  /** Lo que nombra, si se borró con ella, vuelve después. */
+  #reponer(tabla: string, fila: FilaObra, columna: string, cambios: Partial<FilaObra>): void {
+    traerEnUso(this.db, tabla, fila.id, columna, cambios, this.#vivas.get(fila.id));
+    const llegaron = this.#llegaron.get(tabla) ?? new Map<string, Citas>();
+    this.#llegaron.set(tabla, llegaron.set(fila.id, this.#aqui!.nombraba(tabla, fila)));
   }
 
   /** Los análisis borrados: de qué partida y por quién. */

@@ -1,4 +1,5 @@
 // Ana y Beto registran sin conexión, con el mismo código, lo que después se paga.
+import type { FilaObra } from "@marevia/shared/tipos";
 import { expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import type { FilaParcial } from "../db/filas-db";
@@ -169,6 +170,26 @@ it.each<
     },
     "Muro #N/A de 0 a 25",
     ["Contrato: La fila Borrada"],
+  ],
+  [
+    "la que uno quita con su cantidad y su documento, y el otro mide: vuelve entera",
+    async ({ ana, beto, luego, alDia }) => {
+      luego(() => ana.sesion.guardarFilas("modif_docs", [{ id: "d", cod: "AD-02", estado: "Aprobado" }]));
+      luego(() => agregar(ana, "a", "Muro", 25, 0, { doc: "AD-02" }));
+      await alDia();
+      for (const tabla of ["modificaciones", "contrato", "modif_docs"] as const) {
+        const filas = ana.sesion.db.listado(tabla) as readonly FilaObra[];
+        const ids = filas.filter(({ doc, cod }) => [doc, cod].includes("AD-02")).map(({ id }) => id);
+        luego(() => ana.sesion.borrarFilas(tabla, ids));
+      }
+      luego(() => medir(beto, "AD-02", 7));
+    },
+    "Muro 7 de 100 a 25",
+    [
+      "Documentos de modificación: La fila Borrada",
+      "Modificaciones: La fila Borrada",
+      "Contrato: La fila Borrada",
+    ],
   ],
   [
     "dos partidas sin nada suyo todavía, con un mes cerrado: se pagan las dos",

@@ -75,7 +75,7 @@ export class LoDeAqui {
   readonly #porSubir = new Map<string, Map<string, FilaObra | null>>();
   /** Las que dejaron un código por uno que otra tiene: lo suyo sigue en el anterior hasta que esta lo deje. */
   readonly #esperan = new Map<Citada, Map<string, FilaObra>>();
-  readonly #conocidas = new Map<Citada, Vista>();
+  readonly #conocidas = new Map<string, Vista>();
   /** De cada código que tuvo una fila desde la última vez que se subió, la última. */
   readonly #tuvieron = new Map<string, string>();
   readonly #hoy = (tabla: string): Vista => vistaDeHoy(this.db, tabla);
@@ -182,6 +182,20 @@ export class LoDeAqui {
 
   /** La que tenía ese código para los demás. */
   conocida(tabla: Citada, codigo: string): string | undefined {
+    return this.comoSeConocia(tabla).llamadas(codigo)[0]?.id;
+  }
+
+  /** Lo que esa fila nombraba para los demás. */
+  nombraba(tabla: string, fila: FilaObra): Citas {
+    const citas = (CITAN.get(tabla) ?? []).map(({ campo, citada }) => [
+      campo,
+      this.conocida(citada, clave(fila[campo])),
+    ]);
+    return Object.fromEntries(citas.filter(([, id]) => id));
+  }
+
+  /** Una tabla como la tenían los demás. */
+  comoSeConocia(tabla: string): Vista {
     let conocidas = this.#conocidas.get(tabla);
     if (!conocidas) {
       const porSubir = this.porSubir(tabla);
@@ -190,7 +204,7 @@ export class LoDeAqui {
       conocidas = new Vista(tabla, [...deSiempre, ...deAntes]);
       this.#conocidas.set(tabla, conocidas);
     }
-    return conocidas.llamadas(codigo)[0]?.id;
+    return conocidas;
   }
 
   espera(tabla: Citada, id: string): boolean {
