@@ -427,6 +427,8 @@ it.each([
   // Ni a medias.
   "Carla baja 0, Ana sube 1 Carla baja 0, Carla sube, Carla deshace",
   "Carla pega P4 22, Beto pega P4 24, Carla sube, Beto sube, Beto baja 2, Carla sube, Beto sube, Carla baja 1, Carla sube, Carla deshace",
+  // Quien recibió las partidas divididas, y no los subpresupuestos, puede dividirlas otra vez.
+  "Servidor respalda, Servidor vuelve, Carla divide, Carla sube, Ana sube 3 despues, Ana divide",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

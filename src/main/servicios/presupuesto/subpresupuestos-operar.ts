@@ -137,7 +137,10 @@ function dividir(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
     throw new ErrorUsuario(
       "La obra tiene presupuestos propios de adicionales: divida el expediente por especialidades asignando las partidas con «Asignar a subpresupuesto» en Partidas y APU.",
     );
-  const partidas = sesion.db.listado("partidas");
+  const actuales = sesion.db.listado("partidas");
+  // Otra persona pudo dividirlo, y sus subpresupuestos todavía no llegaron.
+  const itemUnido = numeracionUnida(actuales);
+  const partidas = itemUnido ? actuales.map(fila => ({ ...fila, item: itemUnido(fila) })) : actuales;
   const propuesta = propuestaDivision(partidas);
   if (contratada && datos.confirmado !== true)
     return porConfirmar(
