@@ -429,6 +429,8 @@ it.each([
   "Carla pega P4 22, Beto pega P4 24, Carla sube, Beto sube, Beto baja 2, Carla sube, Beto sube, Carla baja 1, Carla sube, Carla deshace",
   // Quien recibió las partidas divididas, y no los subpresupuestos, puede dividirlas otra vez.
   "Servidor respalda, Servidor vuelve, Carla divide, Carla sube, Ana sube 3 despues, Ana divide",
+  // La que se borró vuelve a su capítulo, aunque el servidor lo olvidara y el capítulo esté ya en otro subpresupuesto.
+  "Ana borra P1, Servidor respalda, Ana sube, Servidor vuelve, Beto analiza P1 R1 28, Beto sube 5 vacia, Ana divide",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

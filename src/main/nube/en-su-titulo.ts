@@ -82,6 +82,13 @@ export class EnSuTitulo {
     );
     const otras = this.db.listado("partidas").filter(({ id, item }) => estaban.get(id) !== item);
     this.#anotar(otras);
+    // Y la que aquí se borró puede volver.
+    for (const fila of filas)
+      if (fila.tbl === "partidas" && !fila.deleted && !this.#fila(fila.id)) this.#anotarComoLlego(fila);
+  }
+
+  #anotarComoLlego({ id, data, citas }: FilaNube): void {
+    if (citas?.item !== undefined) this.#titulos.set(id, [citas.item, itemDelTitulo(data), data?.subp]);
   }
 
   #anotar(escritas: readonly { id: string }[]): void {
@@ -110,7 +117,8 @@ export class EnSuTitulo {
   }
 
   /** Cada fila que llega, antes de escribirla. */
-  mirar({ tbl, id, deleted, data, citas }: FilaNube): void {
+  mirar(fila: FilaNube): void {
+    const { tbl, id, deleted, data, citas } = fila;
     if (tbl !== "partidas") return;
     const aqui = this.#fila(id);
     if (deleted) {
@@ -119,7 +127,7 @@ export class EnSuTitulo {
       if (titulo && !this.#titulos.has(id)) this.#titulos.set(id, [titulo, item!, subp]);
     } else if (!aqui || lugarDe(aqui) !== lugarDe(data)) {
       this.#llegaron.set(id, citas?.[IGUALES] ?? "");
-      if (citas?.item !== undefined) this.#titulos.set(id, [citas.item, itemDelTitulo(data), data?.subp]);
+      this.#anotarComoLlego(fila);
     }
   }
 
