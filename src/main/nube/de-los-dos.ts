@@ -16,6 +16,10 @@ const DE_LO_MISMO = {
   avances: [["par", "cant"]],
   contrato: [["item", "doc"]],
   gg_desagregado: [["desc"]],
+  cuenta_mancomunada: [
+    ["doc", "ingreso"],
+    ["doc", "egreso"],
+  ],
   adelantos: [["tipo", "numero"]],
   penalidades: [["supuesto", "doc"]],
   mgg_comprobantes: [["numero", "emisor"]],
