@@ -266,17 +266,35 @@ export class ColaDb extends FilasDb {
       )
       .map(([tbl, fila, valor]) => {
         const id = String(fila);
-        const { base, data } = JSON.parse(String(valor)) as InstantaneaOutbox;
-        const [antes, despues] = [base, data].map(
-          version => version && ({ ...jsonAFila(version), id } as FilaObra),
-        );
-        return { tbl: String(tbl), id, antes: antes!, despues: despues! };
+        // Tras una importación son miles, y a veces basta saber cuáles.
+        let leida: InstantaneaOutbox | undefined;
+        const version = (cual: "base" | "data") => {
+          leida ??= JSON.parse(String(valor)) as InstantaneaOutbox;
+          return leida[cual] ? ({ ...jsonAFila(leida[cual]), id } as FilaObra) : null;
+        };
+        return {
+          tbl: String(tbl),
+          id,
+          get antes() {
+            return version("base");
+          },
+          get despues() {
+            return version("data")!;
+          },
+        };
       });
   }
 
-  /** Las que se crearon aquí y la nube todavía no tiene. */
-  creadasSinSubir = (tabla: string): string[] =>
-    this.cambiosPorSubir([tabla]).flatMap(({ id, antes }) => (antes ? [] : id));
+  /** Las que se crearon aquí y la nube todavía no tiene: pueden ser miles, y basta saber cuáles. */
+  creadasSinSubir(tabla: string): string[] {
+    return this.sql
+      .listas(
+        `SELECT row_id FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE tbl = ? AND json_type(valor, '$.base') = 'null'`,
+        tabla,
+      )
+      .map(([id]) => String(id));
+  }
 
   hlcDe(tabla: string, id: string): SelloHlc | null {
     return this.leerParaSync(tabla, id)?.hlc ?? null;

@@ -7,7 +7,7 @@ import { type Citas, SIN_FILA } from "@marevia/shared/nube/formato";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN } from "../db/seguir-codigos";
+import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { lugarDe } from "../db/titulo-de-entonces";
 import { editables, nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
 
@@ -86,11 +86,13 @@ export class LoDeAqui {
     const borradas = (tabla: string) =>
       db.sql.filas<FilaObra>(`SELECT id, cod FROM "${tabla}" WHERE deleted = 1 ORDER BY hlc`);
     this.#borradas = new Map(CITADAS.map(tabla => [tabla, new Vista(tabla, borradas(tabla))]));
-    for (const { tbl: tabla, id, antes, despues } of db.cambiosPorSubir(tablas)) {
+    for (const cambio of db.cambiosPorSubir(tablas)) {
+      const { tbl: tabla, id, antes } = cambio;
       const suyas = this.#porSubir.get(tabla) ?? new Map<string, FilaObra | null>();
       if (!suyas.has(id)) suyas.set(id, antes);
       this.#porSubir.set(tabla, suyas);
-      for (const fila of [antes, despues]) this.#tuvieron.set(`${tabla} ${clave(fila?.cod)}`, id);
+      for (const fila of tieneCitas(tabla) ? [antes, cambio.despues] : [])
+        this.#tuvieron.set(`${tabla} ${clave(fila?.cod)}`, id);
     }
     for (const tabla of CITADAS) this.#esperan.set(tabla, new Map());
     this.#hasta = db.reloj.last();
