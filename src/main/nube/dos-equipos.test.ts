@@ -302,6 +302,7 @@ it.each([
   "Ana escribe 3 931969, Ana agrega 3 674805, Ana agrega 3 295977, Ana sube, Carla sube 3 despues, Carla quita 3, Beto sube 4 antes, Beto mueve 3 2, Ana deshace, Beto sube, Ana deshace",
   // No, si quien la quitó escribió después la cantidad.
   "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Beto retira 2, Carla escribe 2 218544",
+  "Ana mide 2 382706, Ana sube, Ana retira 2, Ana escribe 2 229091, Beto corta, Beto retira 2, Ana mueve 2 3",
   // Ni la que se deshizo: quien vio la cantidad de antes de medirla sabe que no está.
   "Ana mide 1 644147, Ana sube, Ana deshace, Ana sube, Carla sube, Ana deshace, Carla escribe 1 115240",
   // Ni la fila que alguien quitó a un avance que ya había visto en su nuevo mes.

@@ -213,12 +213,12 @@ function traer(db: ObraDb, tabla: string, { id, forma }: FilaSellada, loLee: boo
     db.registrarConflicto(tabla, id, fila, { ...fila, borrada: 1 }, null, cuando, "superada");
 }
 
-/** Cuándo la quitó alguien sin borrar su registro. */
-function quitadaSola(fila: Sellada): SelloHlc[] {
+/** Cuándo se borró; `sola`, sin su registro. */
+function borrados(fila: Sellada, sola = false): SelloHlc[] {
   const nacio = selloDeColumna(fila, "reg");
   return historiaDe(fila, BORRADA)
     .split(" ")
-    .filter(sello => sello > nacio && !conoce(fila, LUGAR, sello));
+    .filter(sello => sello > nacio && !(sola && conoce(fila, LUGAR, sello)));
 }
 
 const borradasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellada[] =>
@@ -245,7 +245,7 @@ function lasQueVuelven(
   );
   const [ultima, mudanza] = ["cant", LUGAR].map(columna => selloDeColumna(cantidad, columna));
   // Con su registro. Quien escribió otra cantidad entre tanto pudo hacerlo sin ellas.
-  const conEl = sinSaber.filter(fila => quitadaSola(fila).length === 0);
+  const conEl = sinSaber.filter(fila => borrados(fila, true).length === 0);
   const lasSuma =
     nadieLaEscribio(cantidad) ||
     conEl.every(fila => conoce(fila, LUGAR, ultima!)) ||
@@ -253,12 +253,12 @@ function lasQueVuelven(
   if (conEl.length > 0 && lasSuma) return { filas: conEl, alguienLasQuito: false };
   // Quien quita toda la planilla deja la cantidad que ve: si es otra, o de otro mes, sigue la de quien contaba con ellas.
   const sinVerla = sinSaber.filter(fila => {
-    const quienes = quitadaSola(fila).map(autorDe);
+    const quienes = borrados(fila, true).map(autorDe);
     const laVio = (sello: SelloHlc) =>
       sello === "" || conoce(fila, LUGAR, sello) || quienes.includes(autorDe(sello));
     const seEscribioDespues = ultima! > selloDeColumna(fila, BORRADA);
     const dejoEsta = laVio(mudanza!) && (seEscribioDespues || laVio(ultima!));
-    return quienes.length > 0 && fila.sellos?.[LUGAR] && !dejoEsta;
+    return quienes.length > 0 && fila.sellos?.[LUGAR] && !dejoEsta && !borrados(fila).some(conocia);
   });
   return { filas: suma([]) === null ? sinVerla : [], alguienLasQuito: true };
 }
