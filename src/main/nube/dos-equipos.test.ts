@@ -303,6 +303,7 @@ it.each([
   // No, si quien la quitó escribió después la cantidad.
   "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Beto retira 2, Carla escribe 2 218544",
   "Ana mide 2 382706, Ana sube, Ana retira 2, Ana escribe 2 229091, Beto corta, Beto retira 2, Ana mueve 2 3",
+  "Carla mide 3 207303, Carla sube, Ana sube, Carla deshace, Carla sube, Beto sube, Carla retira 3, Beto escribe 3 1469, Carla sube 4 despues, Ana quita 3",
   // Ni la que se deshizo: quien vio la cantidad de antes de medirla sabe que no está.
   "Ana mide 1 644147, Ana sube, Ana deshace, Ana sube, Carla sube, Ana deshace, Carla escribe 1 115240",
   // Ni la fila que alguien quitó a un avance que ya había visto en su nuevo mes.

@@ -204,15 +204,6 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
   return sueltas.length > 0 ? [tabla] : [];
 }
 
-/** Si alguien la quitó a propósito, lee que volvió. */
-function traer(db: ObraDb, tabla: string, { id, forma }: FilaSellada, loLee: boolean): void {
-  const cuando = db.selloDe(tabla, id, BORRADA);
-  db.corregir(tabla, id, { forma }, !loLee);
-  const fila = db.obtener(tabla, id)!;
-  if (loLee && esDeAqui(db, cuando))
-    db.registrarConflicto(tabla, id, fila, { ...fila, borrada: 1 }, null, cuando, "superada");
-}
-
 /** Cuándo se borró; `sola`, sin su registro. */
 function borrados(fila: Sellada, sola = false): SelloHlc[] {
   const nacio = selloDeColumna(fila, "reg");
@@ -289,13 +280,17 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   if (sobran.length === 0 && escritas.every(([hlc]) => conoce(cantidad, "cant", String(hlc)))) return [];
 
   const suma = (con: readonly FilaSellada[]) => total([...suyas, ...(con as unknown as FilaSustento[])]);
-  const vuelven = lasQueVuelven(borradasDe(db, tabla, reg), cantidad, dueno, suma);
-  const cant = suma(vuelven.filas);
+  const { filas: faltan, alguienLasQuito } = lasQueVuelven(borradasDe(db, tabla, reg), cantidad, dueno, suma);
+  // Quien las quitó puede no saber que otro también: las repone cualquiera de los demás.
+  const lasRepone = !alguienLasQuito || !faltan.some(fila => esDeAqui(db, selloDeColumna(fila, BORRADA)));
+  const vuelven = lasRepone ? faltan : [];
+  const cant = suma(vuelven);
   const cambia = cant !== null && (ambito === "avance" || cant > 0) && !mismaCantidad(cant, dueno.cant);
-  if (sobran.length + vuelven.filas.length === 0 && !cambia) return [];
+  if (sobran.length + vuelven.length === 0 && !cambia) return [];
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
   quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
-  for (const fila of vuelven.filas) traer(db, tabla, fila, vuelven.alguienLasQuito);
+  // Si alguien las quitó a propósito, lee que volvieron.
+  for (const { id, forma } of vuelven) db.corregir(tabla, id, { forma }, !alguienLasQuito);
   if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(selloDe));
   return [tabla, tablaDueno];
 }
