@@ -93,6 +93,7 @@ export const COLUMNAS: readonly (Columna | Paso)[] = [
   { col: "penPend", regla: pago.penPend, solo: pago.enValorizacion },
   { col: "diasNoDesc", regla: pago.diasNoDesc, conError: 0, solo: pago.enValorizacion },
   { col: "otrasNoDesc", regla: pago.otrasNoDesc, conError: 0, solo: pago.enValorizacion },
+  pago.diasDelCierre,
   { col: "neto", regla: pago.neto, cerrado: "guardado" },
   { col: "abono", regla: pago.abono, cerrado: "pago", siempre: true, solo: v2 },
   pago.penalidadesDelCierre,

@@ -3,6 +3,8 @@ import { texto } from "@marevia/shared/leer";
 import { garantiaTodosLosPagos } from "../../entrada";
 import type { Celda, FilaCal } from "../../tipos";
 import { add, blank, EOMONTH, eq, isnum, NAE, num2, ROUND, sub } from "../../util/xl";
+import { Ctx } from "../ctx";
+import { proyectoDelCierre } from "../modo-cierre";
 import { detraccion, type Pago, pagoActual, pagoAlCerrar, retencionIgv } from "../pagos";
 import { penalidadAntesIgv, type ReglaPenalidad, reglaPenalidad } from "../penalidades";
 import { MEDIO_CENTIMO } from "../regularizaciones";
@@ -51,14 +53,28 @@ function aplicadas(c: Cal, n: number, clase: "penm" | "peno", hastaEl = false): 
   return suyas + c.sumPrev(clase === "penm" ? "peno" : "penm", n, hastaEl);
 }
 
-export const diasPen: Regla = (c, f) => {
-  const { atraso, pFin, P } = c.ctx;
+function diasDeMora(ctx: Ctx, f: FilaCal): number {
+  const { atraso, pFin, P } = ctx;
   if (!atraso || !isnum(pFin) || !isnum(f.ini) || !isnum(P.pInicio)) return 0;
   const desde = Math.max(f.ini - 1, pFin);
   const finDeMes = EOMONTH(P.pInicio, f.per - 1);
-  const hasta = Math.min(finDeMes, c.ctx.finDelAtraso() ?? finDeMes);
-  return Math.max(0, Math.round(hasta - desde) - c.ctx.diasSuspendidosEn(desde, hasta));
-};
+  const hasta = Math.min(finDeMes, ctx.finDelAtraso() ?? finDeMes);
+  return Math.max(0, Math.round(hasta - desde) - ctx.diasSuspendidosEn(desde, hasta));
+}
+
+export const diasPen: Regla = (c, f) => diasDeMora(c.ctx, f);
+
+/** La mora que descontó un cierre se lee con sus días, aunque después cambiara el plazo. */
+export function diasDelCierre(c: Cal, f: FilaCal): void {
+  const { input, ultimoAvanceCompleta } = c.ctx;
+  const cierre = isnum(f.penm) && f.penm > 0 && c.cierre(f.per);
+  const proyecto = cierre && proyectoDelCierre(input.proyecto, cierre);
+  if (!proyecto || f.diasPen === undefined) return;
+  // Del plazo no dicen nada.
+  const ctx = new Ctx({ ...input, proyecto, partidas: [], contrato: [], avances: [] });
+  ctx.ultimoAvanceCompleta = ultimoAvanceCompleta;
+  f.diasPen = diasDeMora(ctx, f);
+}
 
 export const penm: Regla = (c, f) => {
   const dias = num2(f.diasPen);
