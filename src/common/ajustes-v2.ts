@@ -8,9 +8,6 @@ const AJUSTES_V2 = [
   ["dr", "Retención de reajuste por atraso (D.S. 011-79-VC 7.B; negativo = reintegro)"],
 ] as const;
 
-export const ROTULO_RAD =
-  "· de ello, con las fórmulas de subpresupuestos y adicionales (D.S. 011-79-VC, arts. 4 y 7 A a)";
-
 const rotuloDrAj = (importe: number): string =>
   `· de ello, ${importe > 0 ? "retención" : "devolución"} que correspondía a períodos ya cerrados`;
 

@@ -13,7 +13,6 @@ const PERIODO = {
   aav: 10,
   dr: 3,
   drAj: 1,
-  rad: 4,
   detr: 40,
   rigv: 3,
   abono: 900,
@@ -24,7 +23,8 @@ const claves = (partes: Partial<Parameters<typeof lineasResumenMes>[0]>) =>
     .join(" ");
 
 it("pone cada ajuste, penalidad y abono donde se lee", () => {
-  const todo = { penalidad: PERIODO, ajustes: PERIODO, pago: PERIODO };
+  const reajustePropio = [{ clave: "rad", rotulo: "del adicional", valor: 4 }];
+  const todo = { penalidad: PERIODO, ajustes: PERIODO, reajustePropio, pago: PERIODO };
   expect(claves(todo)).toBe(
     "cde gg ut v k reaj rad ddir dmat adir amat rreg aav dr drAj sub igv tot ret pen neto penPend detr rigv abono",
   );

@@ -1,5 +1,5 @@
 // Las líneas del resumen de un período, del costo directo al abono, en el orden en que se leen.
-import { type FilaAjustes, lineasAjustesV2, ROTULO_RAD } from "./ajustes-v2";
+import { type FilaAjustes, lineasAjustesV2 } from "./ajustes-v2";
 import { conImpuesto } from "./internacional";
 import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV } from "./moneda";
 import { type FilaPenalidad, lineasPenalidad } from "./penalidad-periodo";
@@ -31,8 +31,8 @@ interface PartesResumen {
   penalidad: FilaPenalidad | null | undefined;
   /** La penalidad se descuenta antes del impuesto. */
   penAntesIgv: boolean;
-  ajustes?: (FilaAjustes & { readonly rad?: unknown }) | null;
-  /** Cuánto del reajuste es de cada fórmula que no es la del contrato; sin ellas, van en una línea. */
+  ajustes?: FilaAjustes | null;
+  /** Cuánto del reajuste es de cada fórmula que no es la del contrato. */
   reajustePropio?: readonly LineaRotulo[];
   pago?: Abono | null;
   /** Cómo se llama la detracción en la moneda de la obra. */
@@ -40,17 +40,24 @@ interface PartesResumen {
 }
 
 export function lineasResumenMes(partes: PartesResumen): LineaResumen[] {
-  const { filas, valores, penalidad, penAntesIgv, ajustes, pago, detraccion = "" } = partes;
-  const reajustePropio = partes.reajustePropio ?? [{ clave: "rad", rotulo: ROTULO_RAD, valor: ajustes?.rad }];
+  const {
+    filas,
+    valores,
+    penalidad,
+    penAntesIgv,
+    ajustes,
+    reajustePropio = [],
+    pago,
+    detraccion = "",
+  } = partes;
   const lineas = filas.flatMap(([clave, rotulo, decimales]): LineaResumen[] => {
     const { antes, despues } = lineasPenalidad(clave, penalidad, penAntesIgv, valores.sub);
-    const rad = clave === "reaj" && Number(ajustes?.rad ?? 0) !== 0;
     return [
       ...(clave === "sub" ? lineasAjustesV2(ajustes) : []),
       ...antes,
       { clave, rotulo, valor: valores[clave], decimales, neto: clave === "neto" },
       ...despues,
-      ...(rad ? reajustePropio : []),
+      ...(clave === "reaj" ? reajustePropio : []),
     ];
   });
   if (pago && muestraAbono(pago)) {

@@ -8,6 +8,7 @@ import {
   ENLACES_DE_BASE,
   formulasUsadas,
   INDICES_DE_ADELANTOS,
+  tituloFormula,
 } from "@marevia/shared/cierres/formulas";
 import { cambiaParametro, LIBRES_PROYECTO } from "@marevia/shared/cierres/parametros";
 import { hayCierres, POLITICA_CIERRES, periodosEnCerrado } from "@marevia/shared/cierres/politica";
@@ -53,6 +54,18 @@ export function notasDe(db: ObraDb, tabla: NombreTabla, cambios: Cambios): NotaR
 
 const identificador = (fila: FilaObra | null): string =>
   ["cod", "num", "ref", "par", "tipo"].map(campo => texto(fila?.[campo])).find(Boolean) ?? "";
+
+/** Un monomio y sus índices llevan su número en cada fórmula. */
+function monomioDe(lector: LectorObra, fila: FilaObra | null): string {
+  const formula = texto(fila?.formula);
+  const esSuyo = (otro: FilaObra) =>
+    otro.num === fila?.num && claveFormula(otro.formula) === claveFormula(formula);
+  const suyo = fila?.elem ? fila : lector.listar("reajuste_monomio").find(esSuyo);
+  const partes = [formula && tituloFormula(formula), texto(suyo?.elem) || `Monomio ${texto(fila?.num)}`];
+  return partes.filter(Boolean).join(", ");
+}
+const quienEs = (lector: LectorObra, tabla: string, fila: FilaObra | null): string =>
+  tabla === "reajuste_indice" || tabla === "reajuste_monomio" ? monomioDe(lector, fila) : identificador(fila);
 
 const periodoDe = (fila: FilaObra | null): number | null => enteroDe(fila?.per);
 
@@ -195,7 +208,7 @@ function notasConDocumento({ lector, tabla, cambios }: Examen, permiso: PermisoC
       tabla,
       doc: permiso.doc,
       per: conPeriodo ? periodoDe(fila) : null,
-      quien: identificador(fila),
+      quien: quienEs(lector, tabla, fila),
     });
   });
 }
@@ -209,7 +222,7 @@ function notasIndicesCerrados({ lector, tabla, cambios }: Examen): NotaRegistro[
       accion: "Reajuste: índice de un período cerrado",
       tabla,
       per: periodoDe(fila),
-      quien: identificador(fila),
+      quien: quienEs(lector, tabla, fila),
     });
   });
 }
@@ -223,7 +236,7 @@ function notasMonomios({ lector, tabla, cambios }: Examen): NotaRegistro[] {
     if (!antes || !despues || !formulas.has(claveFormula(despues.formula))) return [];
     const campos = camposCambiados(cambio).filter(c => COMPLETADOS.includes(c));
     const accion = "Reajuste: dato del monomio completado con períodos cerrados";
-    return notasDeCampos(cambio, campos, { accion, tabla, quien: `Monomio ${identificador(despues)}` });
+    return notasDeCampos(cambio, campos, { accion, tabla, quien: monomioDe(lector, despues) });
   });
 }
 

@@ -102,6 +102,18 @@ describe("con períodos cerrados", () => {
     expect(db.listar("registro").map(f => f.accion)).toEqual(acciones);
   });
 
+  test("un índice dice de qué monomio y de qué fórmula es", () => {
+    for (const formula of [null, "AD-01"]) {
+      db.escribir("reajuste_monomio", { num: 3, elem: "Cemento", formula });
+      anotar("reajuste_indice", { num: 3, per: 1, valor: 5, formula });
+    }
+    const quienes = detalles().filter(detalle => detalle.includes(".valor:"));
+    expect(quienes).toEqual([
+      "Reajuste: índice de un período cerrado | Cemento · reajuste_indice.valor: (vacío) → 5",
+      "Reajuste: índice de un período cerrado | Adicional AD-01, Cemento · reajuste_indice.valor: (vacío) → 5",
+    ]);
+  });
+
   test("el programa, con las actualizaciones que lo amparan", () => {
     db.escribir("programa_version", { cod: "V2", estado: "Borrador", doc: "AP-01" });
     const tramos = ["01", "02"].map(par => db.escribir("programa", { par, ini: 1 }));

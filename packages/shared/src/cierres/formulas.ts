@@ -15,6 +15,10 @@ export const claveFormula = clave;
 /** Las demás son de un adicional, que les da su código. */
 export const esFormulaDeSubpresupuestos = (formula: string): boolean => /^F[2-8]$/.test(clave(formula));
 
+/** Como la titula su pantalla. */
+export const tituloFormula = (formula: string): string =>
+  esFormulaDeSubpresupuestos(formula) ? clave(formula) : `Adicional ${formula}`;
+
 /** Como se nombra dentro de una frase. */
 export const nombreFormula = (formula: string): string =>
   esFormulaDeSubpresupuestos(formula)

@@ -16,6 +16,7 @@ import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { alineadas } from "../../servicios/filas";
+import { lineasReajustePropio } from "../../servicios/indices/reajuste-formulas";
 import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
 import { liquidacionPresentada } from "../revision/presentada";
@@ -67,7 +68,7 @@ function filasPorRevisar({ sesion, r }: Contexto) {
   });
 }
 
-const AJUSTES = ["aav", "dav", "dr", "rad", "drAj"] as const;
+const AJUSTES = ["aav", "dav", "dr", "drAj"] as const;
 
 function cierre(c: Contexto) {
   const { sesion, r, hoy } = c;
@@ -89,6 +90,7 @@ function cierre(c: Contexto) {
     avisos: avisosDelCierre(sesion, r).avisos,
     noReabre: ultimo === null ? null : rechazoDeReapertura(lectorDe(sesion.db), ultimo),
     ajustes: Object.fromEntries(ajustes),
+    reajustePropio: lineasReajustePropio(r, fila),
     pen: penalidadDe(fila),
     reajDif: modoValorizacion(r).reajDif,
     pago: fila && "detr" in fila ? { detr: fila.detr, rigv: fila.rigv, abono: fila.abono } : null,

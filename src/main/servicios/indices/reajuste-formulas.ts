@@ -4,12 +4,12 @@ import {
   esFormulaDeSubpresupuestos,
   FORMULA_CONTRATO,
   nombreFormula,
+  tituloFormula,
 } from "@marevia/shared/cierres/formulas";
-import { ROTULO_RAD } from "../../../common/ajustes-v2";
 import { importeVisible } from "../../../common/centimos";
 import { cifra } from "../../../common/formato-num";
 import type { LineaRotulo } from "../../../common/valor-motivo";
-import { clave, numero } from "../filas";
+import { numero } from "../filas";
 
 export interface ParteReajustada {
   formula: string;
@@ -38,7 +38,7 @@ export const partesPropias = (
       return [
         {
           formula,
-          nombre: esFormulaDeSubpresupuestos(formula) ? clave(formula) : `Adicional ${formula}`,
+          nombre: tituloFormula(formula),
           base,
           k: suyo.k,
           reaj: numero(suyo.reaj) ?? 0,
@@ -53,6 +53,8 @@ export const partesPropias = (
     );
 
 const CENTIMO = 0.01;
+const ROTULO_RAD =
+  "· de ello, con las fórmulas de subpresupuestos y adicionales (D.S. 011-79-VC, arts. 4 y 7 A a)";
 
 /** Con la del contrato delante; juntas dan la base y el reajuste del período. */
 export function partesReajustadas(

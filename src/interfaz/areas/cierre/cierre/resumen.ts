@@ -12,6 +12,7 @@ export function lineasCierre({
   cierre,
   pen,
   ajustes,
+  reajustePropio,
   ajustesRotulos,
   pago,
 }: DatosCierre): LineaResumen[] {
@@ -22,6 +23,7 @@ export function lineasCierre({
     penalidad: pen,
     penAntesIgv: _cab.penAntesIgv,
     ajustes: { ...ajustes, ...ajustesRotulos },
+    reajustePropio,
     pago,
     detraccion: rotuloDetraccion(_cab),
   });
