@@ -33,18 +33,21 @@ const DEL_CONTRATO = TABLE_NAMES.flatMap(tabla =>
   ),
 );
 
-/** Lo que nombra a cada una por su código: si dos personas usan el mismo sin saberlo, sigue con la suya. */
+/**
+ * Lo que nombra a cada una por su código: si dos personas usan el mismo sin saberlo, sigue con la suya. Los papeles del
+ * contrato van delante de los que nombran: si uno se borró y vuelve, vuelve con ellos.
+ */
 export const NOMBRAN = {
   ...SIGUEN,
   contrato: DEL_CONTRATO,
+  mgg: [["mgg_comprobantes", "mgg"]],
+  mcd: [["mcd_comprobantes", "mcd"]],
   ampliaciones: [
     ["mgg", "amp"],
     ["mcd", "ampliacion"],
     ["programa_version", "doc"],
   ],
   suspensiones: [["mgg", "amp"]],
-  mgg: [["mgg_comprobantes", "mgg"]],
-  mcd: [["mcd_comprobantes", "mcd"]],
   modif_docs: [
     ["contrato", "doc"],
     ["modificaciones", "doc"],

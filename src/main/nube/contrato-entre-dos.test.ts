@@ -488,3 +488,21 @@ it("el documento que tomó otro número sigue aparte, aunque la conexión se cor
         .sort(),
     ).toEqual(["a MM-04", "b MM-06", "c MM-05"]);
 });
+
+it("los mayores gastos que uno quita con su ampliación, y el otro acredita, vuelven con ella", async () => {
+  for (const orden of ["ana", "beto"] as const) {
+    const juntos = await obra();
+    const { ana, beto, luego, alDia } = juntos;
+    luego(() => ana.sesion.guardarFilas("ampliaciones", [{ id: "a", cod: "AP-01", f_ini: "2026-04-01" }]));
+    luego(() => ana.sesion.guardarFilas("mgg", [{ id: "m", cod: "MGG-01", amp: "AP-01" }]));
+    await alDia();
+    luego(() => ana.sesion.borrarFilas("mgg", ["m"]));
+    luego(() => ana.sesion.borrarFilas("ampliaciones", ["a"]));
+    const recibo = { mgg: "MGG-01", numero: "1", fecha: "2026-04-01", importe: 9 };
+    luego(() => beto.sesion.guardarFilas("mgg_comprobantes", [recibo]));
+    await luego(juntos[orden].subir);
+    await alDia();
+    for (const { db } of [ana.sesion, beto.sesion])
+      expect([db.obtener("mgg", "m")?.amp, db.obtener("ampliaciones", "a")?.cod]).toEqual(["AP-01", "AP-01"]);
+  }
+});
