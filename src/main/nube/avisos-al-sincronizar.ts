@@ -61,7 +61,7 @@ function porRevisar({ reselladas, observados, deLosDos, renumeradas, tardios }: 
       deLosDos,
     ],
     [
-      "Otra persona usó los mismos números y lo suyo tomó los que seguían. Si ya los escribió en un documento, corríjalo.",
+      "Otros registros tienen estos números: los suyos tomaron los que seguían. Si ya los escribió en un documento, corríjalo.",
       renumeradas,
     ],
     [

@@ -29,7 +29,7 @@ export const llevaSuNumero = ({ ref, asiento, estado_cdi }: FilaObra): boolean =
   estado_cdi !== "Enviado" && asiento === cifrasDe(ref);
 
 export const MOTIVO_OTRO_NUMERO =
-  "Otra persona usó el mismo número: este registro tomó otro. Si ya lo escribió en un documento, corríjalo.";
+  "Otro registro tiene ese número: este tomó el que seguía. Si ya lo escribió en un documento, corríjalo.";
 
 /** De la fila se perdió solo su número, que hoy es de otra: si volviera, lo tendrían las dos. */
 export function perdioSuNumero(
