@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { detalleRegistro, fechasRegistro, filasRegistro, tipoRegistro } from "./registro";
+import { anotaciones, detalleRegistro, fechasRegistro, filasRegistro, tipoRegistro } from "./registro";
 
 beforeEach(() => vi.stubEnv("TZ", "America/Lima"));
 afterEach(() => void vi.unstubAllEnvs());
@@ -12,6 +12,16 @@ const FILAS = [SIN_FECHA, REAPERTURA, CIERRE];
 it("la pantalla recibe las filas que pasan el filtro, en su orden", () => {
   expect(filasRegistro(FILAS, { desde: "2025-03-01" })).toEqual([REAPERTURA, CIERRE]);
   expect(filasRegistro(FILAS, { desde: "2025-03-02" })).toEqual([]);
+});
+
+it("cada celda del programa que alguien escribe seguida se lee una vez", () => {
+  const tramo = { accion: "Programa: cambio con cierres", detalle: "V2 · programa.tramos: (vacío) → 1 fila" };
+  const nota = (usuario: string, fecha: string) => ({ ...tramo, usuario, fecha });
+  const [ana, otroDia] = [nota("Ana", "2025-03-01T10:00"), nota("Ana", "2025-03-02T10:00")];
+  const [beto, penalidad] = [nota("Beto", "2025-03-01T10:05"), { accion: "Penalidad registrada" }];
+  const filas = [ana, nota("Ana", "2025-03-01T10:01"), beto, ana, otroDia, penalidad, penalidad];
+  const sesion = { db: { listado: () => filas } } as unknown as Parameters<typeof anotaciones>[0];
+  expect(anotaciones(sesion)).toEqual([ana, beto, ana, otroDia, penalidad, penalidad]);
 });
 
 it.each([

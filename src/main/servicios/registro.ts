@@ -1,8 +1,9 @@
 // El registro de cambios como lo leen la pantalla y los documentos: con rótulos, por tipo y en hora local.
+import { ACCION_PROGRAMA } from "@marevia/shared/cierres/anotaciones";
 import { fechaHoraPe, hoyIso } from "../../common/hora-local";
 import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLES } from "../../common/schema/index";
-import { type Registro, texto } from "./filas";
+import { type Lectura, type Registro, texto } from "./filas";
 
 export const TIPOS_REGISTRO = [
   "Cierres y reaperturas",
@@ -67,6 +68,20 @@ export function tipoRegistro(fila: Registro): TipoRegistro {
   return accion.startsWith("propuesta ia") ? "Propuestas de la IA" : "Otras anotaciones";
 }
 const CONTRACTUALES = new Set(["proyecto", "subpresupuestos", "programa", "contrato", "modificaciones"]);
+
+// ——— Cuáles ———
+
+/** El programa se anota con cada celda que se guarda: lo mismo, escrito seguido, se lee una vez. */
+export const anotaciones = ({ db }: Lectura) =>
+  db.listado("registro").filter((nota, i, todas) => {
+    const previa = todas[i - 1];
+    const dia = (fecha: unknown) => texto(fecha).slice(0, 10);
+    const seguida =
+      nota.accion === ACCION_PROGRAMA &&
+      (["accion", "usuario", "detalle"] as const).every(campo => nota[campo] === previa?.[campo]) &&
+      dia(nota.fecha) === dia(previa?.fecha);
+    return !seguida;
+  });
 
 // ——— Filtrar ———
 

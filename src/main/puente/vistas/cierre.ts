@@ -17,7 +17,13 @@ import { estadoRecepcion } from "../../servicios/cierre/recepcion";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { alineadas } from "../../servicios/filas";
 import { lineasReajustePropio } from "../../servicios/indices/reajuste-formulas";
-import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
+import {
+  anotaciones,
+  fechasRegistro,
+  filasRegistro,
+  sinNombresInternos,
+  TIPOS_REGISTRO,
+} from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
 import { liquidacionPresentada } from "../revision/presentada";
 import { textoApp, textosVista } from "../textos";
@@ -118,14 +124,14 @@ function detalleDeCierres({ sesion, r, params }: Contexto) {
 }
 
 function registro({ sesion, params }: Contexto) {
-  const anotaciones = sesion.db.listado("registro");
+  const todas = anotaciones(sesion);
   const filtro = Object.fromEntries(
     ["tipo", "desde", "hasta"].flatMap(campo => {
       const valor = params[campo];
       return typeof valor === "string" && valor !== "" ? [[campo, valor]] : [];
     }),
   );
-  const filas = Object.keys(filtro).length > 0 ? filasRegistro(anotaciones, filtro) : anotaciones;
+  const filas = Object.keys(filtro).length > 0 ? filasRegistro(todas, filtro) : todas;
   return {
     filas: filas.toReversed().map(fila => ({
       ...fila,
@@ -133,7 +139,7 @@ function registro({ sesion, params }: Contexto) {
       antes: fechasRegistro(fila.antes),
       despues: fechasRegistro(fila.despues),
     })),
-    total: anotaciones.length,
+    total: todas.length,
     tipos: TIPOS_REGISTRO,
   };
 }

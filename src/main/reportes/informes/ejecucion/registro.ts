@@ -2,6 +2,7 @@
 import type { ObraSesion } from "../../../db/sesion";
 import { type Registro, texto } from "../../../servicios/filas";
 import {
+  anotaciones,
   detalleRegistro,
   diaDe,
   entradasRegistro,
@@ -31,4 +32,4 @@ export function htmlRegistro(filas: readonly Registro[], filtro: FiltroRegistro)
 }
 
 export const pdfRegistro = (sesion: ObraSesion, opciones: FiltroRegistro): string =>
-  htmlRegistro(sesion.db.listar("registro"), opciones);
+  htmlRegistro(anotaciones(sesion), opciones);

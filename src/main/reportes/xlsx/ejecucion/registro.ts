@@ -1,6 +1,7 @@
 // El registro de cambios, con cada dato en su columna.
 import { texto } from "../../../servicios/filas";
 import {
+  anotaciones,
   entradasRegistro,
   fechasRegistro,
   rotuloCampo,
@@ -26,7 +27,7 @@ const COLUMNAS: readonly ColumnaHoja[] = [
 ];
 
 export function hojasRegistro({ libro, lectura, ident, opciones }: CtxLibro): void {
-  const filas = entradasRegistro(lectura.db.listado("registro"), opciones).map(({ f, m, tipo }) => {
+  const filas = entradasRegistro(anotaciones(lectura), opciones).map(({ f, m, tipo }) => {
     const [tabla, campo] = [texto(f.tabla), texto(f.campo)];
     return {
       ...f,
