@@ -220,7 +220,7 @@ const borradasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellad
 /** Las filas de su planilla que se borraron con él, y no antes ni después. */
 export const quitadasCon = (db: ObraDb, ambito: AmbitoSustento, reg: string): readonly FilaSustento[] =>
   borradasDe(db, TABLA_SUSTENTO[ambito], reg)
-    .filter(fila => quitadaSola(fila).length === 0)
+    .filter(fila => borrados(fila, true).length === 0)
     .map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento);
 
 /** Las borradas que sumaba la cantidad que hay. `suma`, la de las que quedan con esas. */
