@@ -167,7 +167,6 @@ export const SECCIONES: readonly Seccion[] = [
   },
 ];
 
-export const CLAVES_SECCION: readonly ClaveSeccion[] = SECCIONES.map(({ clave }) => clave);
 export const SECCION = Object.fromEntries(SECCIONES.map(seccion => [seccion.clave, seccion])) as Readonly<
   Record<ClaveSeccion, Seccion>
 >;

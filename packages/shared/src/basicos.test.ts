@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from "vitest";
-import { base64Decode, base64Encode, base64urlEncode, utf8 } from "./codec";
+import { base64Decode, base64Encode, utf8 } from "./codec";
 import { addDays, diffDays, isIsoDate, monthsBetween, parseIso, toIso } from "./dates";
 import { numeroDocumento } from "./leer";
 import { r2, roundHalfAwayFromZero } from "./round";
@@ -42,8 +42,8 @@ test("fechas: solo días reales, sin hora local", () => {
 
 test("base64: rellenos, los dos alfabetos y los textos rotos", () => {
   expect(["abc", "ab", "a"].map(t => base64Encode(utf8(t)))).toEqual(["YWJj", "YWI=", "YQ=="]);
-  expect(base64urlEncode(utf8("a"))).toBe("YQ");
   for (const t of ["YQ", "YQ=", "YQ=="]) expect(base64Decode(t)).toEqual(utf8("a"));
+  expect(base64Decode("-_8")).toEqual(base64Decode("+/8="));
   expect(base64Decode("")).toHaveLength(0);
   for (const t of ["Y", "Y=Q", "ñ"]) expect(() => base64Decode(t)).toThrow("Base64 inválido");
   const azar = Uint8Array.from({ length: 257 }, (_, i) => (i * 37) & 255);

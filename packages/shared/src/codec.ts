@@ -6,30 +6,23 @@ for (const alfabeto of [ESTANDAR, PARA_URL]) for (let i = 0; i < 64; i++) VALOR[
 
 const CODIFICADOR = new TextEncoder();
 const DECODIFICADOR = new TextDecoder();
-const CIFRAS = new Map([ESTANDAR, PARA_URL].map(a => [a, CODIFICADOR.encode(a)]));
+const CIFRAS = CODIFICADOR.encode(ESTANDAR);
 
 export const utf8 = (texto: string): Uint8Array => CODIFICADOR.encode(texto);
 
 // Por bytes y no por texto: un adjunto de 10 MB no puede detener el programa dos segundos.
-function codificar(bytes: Uint8Array, alfabeto: string, largo: number): string {
-  const cifras = CIFRAS.get(alfabeto)!;
-  const salida = new Uint8Array(largo).fill(61);
+export function base64Encode(bytes: Uint8Array): string {
+  const salida = new Uint8Array(Math.ceil(bytes.length / 3) * 4).fill(61);
   let k = 0;
   for (let i = 0; i < bytes.length; i += 3) {
     const n = (bytes[i]! << 16) | ((bytes[i + 1] ?? 0) << 8) | (bytes[i + 2] ?? 0);
-    salida[k++] = cifras[n >> 18]!;
-    salida[k++] = cifras[(n >> 12) & 63]!;
-    if (i + 1 < bytes.length) salida[k++] = cifras[(n >> 6) & 63]!;
-    if (i + 2 < bytes.length) salida[k++] = cifras[n & 63]!;
+    salida[k++] = CIFRAS[n >> 18]!;
+    salida[k++] = CIFRAS[(n >> 12) & 63]!;
+    if (i + 1 < bytes.length) salida[k++] = CIFRAS[(n >> 6) & 63]!;
+    if (i + 2 < bytes.length) salida[k++] = CIFRAS[n & 63]!;
   }
   return DECODIFICADOR.decode(salida);
 }
-
-export const base64Encode = (bytes: Uint8Array): string =>
-  codificar(bytes, ESTANDAR, Math.ceil(bytes.length / 3) * 4);
-
-export const base64urlEncode = (bytes: Uint8Array): string =>
-  codificar(bytes, PARA_URL, Math.ceil((bytes.length * 4) / 3));
 
 /** Acepta los dos alfabetos, con o sin relleno. */
 export function base64Decode(texto: string): Uint8Array {
@@ -52,4 +45,3 @@ export function base64Decode(texto: string): Uint8Array {
   }
   return bytes;
 }
-export const base64urlDecode = base64Decode;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { compareHlc, createHlc, parseHlc } from "./hlc";
+import { createHlc, parseHlc } from "./hlc";
 
 const HORA = 3_600_000;
 const T = 1_700_000_000_000;
@@ -10,7 +10,7 @@ describe("reloj lógico", () => {
     const sellos = Array.from({ length: 10_001 }, () => reloj.tick());
     expect(sellos.slice(0, 2)).toEqual([`${T}:0000:a`, `${T}:0001:a`]);
     expect(sellos.at(-1)).toBe(`${T + 1}:0000:a`);
-    expect(sellos.every((s, i) => i === 0 || compareHlc(sellos[i - 1]!, s) === -1)).toBe(true);
+    expect(sellos.every((s, i) => i === 0 || sellos[i - 1]! < s)).toBe(true);
   });
 
   it("no retrocede con la hora del equipo ni al reabrir", () => {

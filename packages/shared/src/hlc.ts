@@ -31,8 +31,6 @@ export function apenasTras(sello: SelloHlc, pasos: number, nodo: string): SelloH
   return previo ? fmtHlc(previo.ms, previo.c + pasos, nodo) : undefined;
 }
 
-export const compareHlc = (a: SelloHlc, b: SelloHlc): -1 | 0 | 1 => (a < b ? -1 : a > b ? 1 : 0);
-
 export interface RelojHlc {
   readonly nodeId: string;
   /** El sello de un suceso local nuevo, mayor que ese aunque esté en el futuro. */

@@ -1,11 +1,6 @@
 import { claveUnicaFila } from "@marevia/shared/claves-unicas";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
-import {
-  avisosDeRepetidas,
-  escribirConClaveUnica,
-  escritorConClaveUnica,
-  limpiarDuplicadosUnicos,
-} from "./claves-unicas";
+import { avisosDeRepetidas, escritorConClaveUnica, limpiarDuplicadosUnicos } from "./claves-unicas";
 import { ObraDb } from "./obra-db";
 import { cargarSql, type MotorSql } from "./sqlite";
 
@@ -38,12 +33,12 @@ describe("clave natural", () => {
 it("una fila nueva se une a la que ya tiene su clave, y las repetidas se borran", () => {
   db.escribir("reajuste_tipo", { id: "b", per: 3, ord: 2, a_cuenta: "x" });
   db.escribir("reajuste_tipo", { id: "a", per: 3, ord: 1 });
-  const cambios = escribirConClaveUnica(db, "reajuste_tipo", { per: "3", tipo: "Definitivo" });
+  const cambios = escritorConClaveUnica(db, "reajuste_tipo")({ per: "3", tipo: "Definitivo" });
   expect(cambios.map(({ id, despues }) => [id, despues?.tipo])).toEqual([
     ["a", "Definitivo"],
     ["b", undefined],
   ]);
-  expect(escribirConClaveUnica(db, "reajuste_tipo", { id: "c", per: 3 })).toHaveLength(1);
+  expect(escritorConClaveUnica(db, "reajuste_tipo")({ id: "c", per: 3 })).toHaveLength(1);
   expect(db.contar("reajuste_tipo")).toBe(2);
 });
 

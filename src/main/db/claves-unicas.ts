@@ -52,9 +52,6 @@ export function escritorConClaveUnica(db: ObraDb, tabla: string): (fila: FilaPar
   };
 }
 
-export const escribirConClaveUnica = (db: ObraDb, tabla: string, fila: FilaParcial): CambioFila[] =>
-  escritorConClaveUnica(db, tabla)(fila);
-
 /** Una fila escrita en la hoja no se une a otra: se dice ahora, porque al abrir de nuevo la obra una sobra. */
 export function avisosDeRepetidas(db: ObraDb, tabla: string, escritas: readonly FilaParcial[]): AvisoCampo[] {
   if (!tieneClaveUnica(tabla)) return [];

@@ -28,9 +28,6 @@ export const DMAT_TEXTO = "Texto del art. 7 D";
 export const PIE_POR_SUBPRESUPUESTO = LISTAS.pieModo[1];
 export const PIE_REDONDEO_SUMA = LISTAS.pieRedondeo[0];
 
-/** Los conceptos que se agregan a mano en la liquidación. */
-export const CONCEPTOS_LIQ = LISTAS.conceptoLiq;
-
 export const NOMBRE_TIPO_VALORIZACION = {
   OP: "Obra principal",
   AD: "Prestación adicional",

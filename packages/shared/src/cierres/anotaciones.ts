@@ -22,7 +22,6 @@ export const AMBITOS = Object.keys(OPERACIONES_PERMISO) as AmbitoPermiso[];
 const sinMarca = (accion: unknown): string => texto(accion).replace(/ \((deshacer|rehacer)\)$/, "");
 
 export const esAnotacionDeCierre = (accion: unknown): boolean => sinMarca(accion) === ACCION_CIERRE;
-export const esAnotacionDeReapertura = (accion: unknown): boolean => accion === ACCION_REAPERTURA;
 
 type PermisoRegistrado =
   | { clase: "migracion" }

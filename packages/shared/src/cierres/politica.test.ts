@@ -3,13 +3,7 @@ import { TABLE_NAMES } from "../catalogo";
 import { mesAaaamm, mesDelPeriodo, periodoDeFecha, periodosDelPlazo } from "./calendario";
 import { camposCambiados } from "./comparar";
 import { type Caso, comprobar, lectorDePrueba, type Obra, rechazo } from "./obra-de-prueba";
-import {
-  alimentaElCierre,
-  ErrorReglaCierre,
-  nombreTablaCierre,
-  POLITICA_CIERRES,
-  reglasGeneralesCierres,
-} from "./politica";
+import { alimentaElCierre, ErrorReglaCierre, POLITICA_CIERRES, reglasGeneralesCierres } from "./politica";
 
 test("cada tabla del catálogo tiene su clase", () => {
   expect(Object.keys(POLITICA_CIERRES).sort()).toEqual([...TABLE_NAMES].sort());
@@ -18,9 +12,6 @@ test("cada tabla del catálogo tiene su clase", () => {
   expect(["contrato", "periodo", "operacion", "libre"].map(cuantas)).toEqual([9, 13, 3, 43]);
   expect(["cierres", "cierre_detalle", "registro", "bitacora", "constructor"].map(alimentaElCierre)).toEqual([
     ...[true, true, false, false, true],
-  ]);
-  expect(["cierre_detalle", "penalidades", "bitacora"].map(nombreTablaCierre)).toEqual([
-    ...["los cierres", "la penalidad", "bitacora"],
   ]);
 });
 

@@ -33,12 +33,12 @@ export const rechazoContrato = (mensaje: string, motivo?: MotivoRechazo) =>
 const nunca = () => false;
 export const SIN_PERMISOS: PermisosRegla = { para: nunca, formula: nunca, indices: nunca };
 
-export type ClasePolitica = "contrato" | "periodo" | "operacion" | "libre";
+type ClasePolitica = "contrato" | "periodo" | "operacion" | "libre";
 
 /** Los períodos de una fila; null es uno que no se puede leer. */
 type PeriodosDeFila = (fila: FilaObra, lector: LectorObra) => readonly (number | null)[];
 
-export interface PoliticaTabla {
+interface PoliticaTabla {
   clase: ClasePolitica;
   nombre?: string;
   /** Tiene una regla propia: la general no la examina. */
@@ -55,9 +55,9 @@ export interface PoliticaTabla {
   motivo?: string;
 }
 
-const contrato = (nombre: string): PoliticaTabla => ({ clase: "contrato", nombre, propia: true });
-const periodo = (nombre: string): PoliticaTabla => ({ clase: "periodo", nombre, propia: true });
-const operacion: PoliticaTabla = { clase: "operacion" };
+const CONTRATO: PoliticaTabla = { clase: "contrato", propia: true };
+const PERIODO: PoliticaTabla = { clase: "periodo", propia: true };
+const OPERACION: PoliticaTabla = { clase: "operacion" };
 const libre = (motivo: string): PoliticaTabla => ({ clase: "libre", motivo });
 
 const EXPEDIENTE = libre("Las valorizaciones salen del contrato, su fórmula y lo que guardó cada cierre.");
@@ -84,26 +84,26 @@ const mensajePenalidad = (per: number) =>
   `La penalidad es del período ${per}, que está cerrado: entró en su valorización (la descontó o quedó pendiente para la liquidación) y no cambia de monto ni de período, ni se quita. Registre otra penalidad en un período abierto o en la liquidación; para anularla con su documento, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
 
 export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
-  proyecto: contrato("Proyecto"),
-  contrato: contrato("Contrato"),
-  modificaciones: contrato("Modificaciones"),
-  modif_docs: contrato("Documentos de modificación"),
-  programa: contrato("Programa"),
-  programa_version: contrato("Versiones del programa"),
-  reajuste_monomio: contrato("Reajuste: monomios"),
-  subpresupuestos: contrato("Subpresupuestos"),
-  iu: contrato("Índices IU"),
+  proyecto: CONTRATO,
+  contrato: CONTRATO,
+  modificaciones: CONTRATO,
+  modif_docs: CONTRATO,
+  programa: CONTRATO,
+  programa_version: CONTRATO,
+  reajuste_monomio: CONTRATO,
+  subpresupuestos: CONTRATO,
+  iu: CONTRATO,
 
-  avances: periodo("los avances"),
-  planilla_avance: periodo("la planilla de metrado ejecutado"),
-  costos: periodo("los costos"),
-  calendario_manual: periodo("los montos del Calendario"),
-  reajuste_indice: periodo("los índices"),
-  reajuste_tipo: periodo("el tipo de índice"),
-  factores_inei: periodo("los factores del INEI"),
-  informe_residente: periodo("el informe"),
-  informe_foto: periodo("las fotos del informe"),
-  galeria_uso: periodo("las fotos vinculadas"),
+  avances: PERIODO,
+  planilla_avance: PERIODO,
+  costos: PERIODO,
+  calendario_manual: PERIODO,
+  reajuste_indice: PERIODO,
+  reajuste_tipo: PERIODO,
+  factores_inei: PERIODO,
+  informe_residente: PERIODO,
+  informe_foto: PERIODO,
+  galeria_uso: PERIODO,
   penalidades: {
     clase: "periodo",
     nombre: "la penalidad",
@@ -129,9 +129,9 @@ export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
     periodos: f => (vacio(f.cobro) ? [] : [enteroDe(f.cobro)]),
   },
 
-  cierres: operacion,
-  cierre_detalle: operacion,
-  registro: operacion,
+  cierres: OPERACION,
+  cierre_detalle: OPERACION,
+  registro: OPERACION,
 
   recursos: EXPEDIENTE,
   partidas: EXPEDIENTE,
@@ -187,11 +187,6 @@ const politicaDe = (tabla: string): PoliticaTabla | undefined =>
 /** Si lo que cambia en la tabla puede cambiar un cierre. */
 export const alimentaElCierre = (tabla: string): boolean =>
   tabla !== "registro" && politicaDe(tabla)?.clase !== "libre";
-
-export function nombreTablaCierre(tabla: string): string {
-  if (tabla === "cierres" || tabla === "cierre_detalle") return "los cierres";
-  return politicaDe(tabla)?.nombre ?? tabla;
-}
 
 export const proyectoDe = (lector: LectorObra): FilaObra | null => lector.obtener("proyecto", "proyecto");
 

@@ -24,7 +24,7 @@ export function lugarDe(tbl: string, data: DatosSync | null): string {
   return tbl === "avances" && par && mes ? `${par} ${mes}` : "";
 }
 
-export function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
+function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
   const [de, a] = [lugarDe(tbl, antes), lugarDe(tbl, despues)];
   return de !== "" && a !== "" && de !== a;
 }
@@ -116,7 +116,7 @@ const estaEn = (historia: string, sello: SelloHlc): boolean =>
   historia.split(" ").some(visto => visto >= sello && autorDe(visto) === autorDe(sello));
 
 /** La borró quien no conocía lo que tenía: ya no se sabe quién escribió cada columna. */
-export const seQuitoSinVer = (fila: Sellada): boolean =>
+const seQuitoSinVer = (fila: Sellada): boolean =>
   !!fila.deleted && selloDeColumna(fila, LAS_DEMAS) === selloDeColumna(fila, BORRADA);
 
 /** Lo que esos equipos escribieron en su versión y no conocía quien escribió la que queda: las columnas que perdieron. */

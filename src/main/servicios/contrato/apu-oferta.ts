@@ -48,9 +48,6 @@ const utilizables = (filas: Listado<"apu_oferta">): (LineaApuOferta & { id: stri
     };
   });
 
-/** Las que tienen partida, cantidad y precio. */
-export const lineasApuOferta = ({ db }: Lectura) => utilizables(db.listado("apu_oferta"));
-
 interface PartidaApuOferta {
   par: string;
   desc: string;

@@ -528,4 +528,3 @@ export const gestionNube = {
     });
   },
 };
-export type GestionNube = typeof gestionNube;

@@ -114,9 +114,6 @@ const conMetrados = (filas: FilasPropias): ObraInput => ({
   metrados: adaptarMetrados(filas.metrados, filas.partidas, filas.proyecto).filas,
 });
 
-export const inputPropio = (...datos: Parameters<typeof filasPropias>): ObraInput =>
-  conMetrados(filasPropias(...datos));
-
 interface Corrida {
   filas: ObraInput;
   input: ObraInput;
