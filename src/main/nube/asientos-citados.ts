@@ -10,7 +10,7 @@ import type { ObraDb } from "../db/obra-db";
 import { porQueSeNiega } from "../db/permisos";
 import type { Memoria } from "./a-medias";
 import { llevaSuNumero } from "./numeradas";
-import { editables, esDeAqui, esReciente, selladaEn } from "./repetidas";
+import { editables, esDeAqui, esReciente } from "./repetidas";
 
 const CITAN: Readonly<Record<string, readonly string[]>> = {
   bitacora: ["enlazado"],
@@ -125,7 +125,7 @@ export class AsientosCitados {
     const { db } = this;
     const borrado = db.selladaDe("bitacora", id);
     const fin = borrado ? selloDeColumna(borrado, BORRADA) : "";
-    const sello = selloDeColumna(selladaEn(db, tabla, fila.id), campo);
+    const sello = db.selloDe(tabla, fila.id, campo);
     const suelta: FilaObra = { ...fila, [campo]: null };
     const esPropia = esDeAqui(db, sello);
     // Quien borró el que citaba lo sabe.

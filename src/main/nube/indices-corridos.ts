@@ -9,7 +9,7 @@ import { ahoraLocalIso } from "../../common/hora-local";
 import type { ObraDb } from "../db/obra-db";
 import { autorDe } from "../db/permisos";
 import type { Memoria } from "./a-medias";
-import { editables, esDeAqui, selladaEn } from "./repetidas";
+import { editables, esDeAqui } from "./repetidas";
 
 const VALORES: Readonly<Record<string, readonly string[]>> = {
   reajuste_indice: ["valor", "valor2", "valor3"],
@@ -61,7 +61,7 @@ export class IndicesCorridos {
         if (clave === null) continue;
         const siguiente = delPeriodo(filas, tabla, fila, Number(fila.per) + 1);
         const previa = previas.get(fila.id);
-        const sellada = selladaEn(db, tabla, fila.id);
+        const sellada = db.selladaDe(tabla, fila.id)!;
         for (const columna of columnas) {
           const [cual, sello] = [`${fila.id} ${columna}`, selloDeColumna(sellada, columna)];
           // De lo que ya subió se sabe lo que había.
@@ -106,13 +106,13 @@ export class IndicesCorridos {
     const per = Number(fila.per) - 1;
     const suya = delPeriodo(filas, tabla, fila, per);
     const [valor, hay] = [fila, suya].map(una => una?.[columna] ?? null) as [ValorFila, ValorFila];
-    const [propia, otra] = [aqui, suya].map(una => selladaEn(db, tabla, una?.id ?? ""));
-    const otro = hay === null ? "" : selloDeColumna(otra!, columna);
+    const propia = db.selladaDe(tabla, aqui.id)!;
+    const otro = hay === null ? "" : db.selloDe(tabla, suya!.id, columna);
     const falta = per > 0 && hay !== valor;
     const sinVer =
-      selloDeColumna(propia!, columna) === sello
+      selloDeColumna(propia, columna) === sello
         ? habia !== undefined || sello > cambio || (falta && otro <= cambio)
-        : !conoce(propia!, columna, sello);
+        : !conoce(propia, columna, sello);
     if (!sinVer) return false;
     for (const conflicto of db.conflictosDe(tabla, id))
       if (conflicto.hlc_perdedor === sello) db.olvidarConflicto(conflicto.id);

@@ -3,27 +3,26 @@
 
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { SelloHlc } from "@marevia/shared/hlc";
-import { BORRADA, conoce, LUGAR, lugarDe, type Sellada, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { BORRADA, conoce, LUGAR, lugarDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { planillaDe } from "../db/planilla-del-mes";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
+import type { FilaSellada } from "../db/remotas";
 import type { Memoria } from "./a-medias";
 import { MOTIVO_MEDIDA } from "./planillas";
-import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
+import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
 const TABLA = "avances";
 const PLANILLA = "planilla_avance";
 const enSuMes = (avance: FilaObra): string => lugarDe(TABLA, filaAJson(avance));
 
-type Avance = Sellada & { readonly id: string };
-
-const escrito = (avance: Avance): SelloHlc => selloDeColumna(avance, "cant");
+const escrito = (avance: FilaSellada): SelloHlc => selloDeColumna(avance, "cant");
 
 /** Desde cuándo está. El que se borró y se escribe de nuevo es otro, y va al final de la lista; no el que se repone. */
-function nacio(avance: Avance): SelloHlc {
+function nacio(avance: FilaSellada): SelloHlc {
   const vuelta = avance.sellos?.[BORRADA] && selloDeColumna(avance, BORRADA);
   const creado = vuelta && vuelta <= selloDeColumna(avance, "ord") ? vuelta : selloDeColumna(avance, "par");
   // De dos que lo crearon a la vez, la cantidad es de uno.
@@ -69,10 +68,10 @@ export class MismoMes {
     return sobran.length > 0 ? [TABLA, PLANILLA] : [];
   }
 
-  #avance = (id: string): Avance => ({ id, ...selladaEn(this.db, TABLA, id) });
+  #avance = (id: string): FilaSellada => this.db.selladaDe(TABLA, id)!;
 
   /** Quien escribió su cantidad, o la pasó a este mes, veía el otro. */
-  #contaba(avance: Avance, otro: Avance): boolean {
+  #contaba(avance: FilaSellada, otro: FilaSellada): boolean {
     // Lo que se pasó aquí, se pasó antes de que llegara uno de los dos.
     const seVio = !esDeAqui(this.db, selloDeColumna(avance, LUGAR));
     const laPaso = seVio && conoce(avance, LUGAR, escrito(avance));

@@ -29,7 +29,7 @@ import {
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
 import { marcaDeMedida } from "./lo-perdido";
-import { editables, esDeAqui, quitarSinVer, selladaEn } from "./repetidas";
+import { editables, esDeAqui, quitarSinVer } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
   "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
@@ -168,7 +168,7 @@ function ponerSuma(
   cant: number,
   suman: readonly SelloHlc[],
 ): void {
-  const { hlc, sellos } = selladaEn(db, tabla, dueno.id);
+  const { hlc, sellos } = db.selladaDe(tabla, dueno.id)!;
   // Nadie aprobó esa cantidad.
   const aprobado = tabla === "avances" && dueno.estado === "Aprobado";
   const queda: FilaObra = { ...dueno, cant, ...(aprobado && { estado: "Borrador" }) };
@@ -264,7 +264,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   if (!hoja) return quitarSueltas(db, ambito, reg);
   const { dueno, filas, total } = hoja;
   if (hoja.cuadra && filas.length > 0) return [];
-  const cantidad = selladaEn(db, tablaDueno, reg);
+  const cantidad = db.selladaDe(tablaDueno, reg)!;
   const selloDe = ({ id }: FilaSustento) => db.selloDe(tabla, id, "reg");
   // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
   const escritaAqui = esDeAqui(db, selloDeColumna(cantidad, "cant"));
@@ -272,7 +272,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const llegoDespues = (fila: FilaSustento) =>
     escritaAqui && !!antes && !antes.filas.includes(fila.id) && !seAgregoAqui(selloDe(fila));
   const suyas = filas.filter(
-    fila => esDeLaCantidad(selladaEn(db, tabla, fila.id), cantidad) && !llegoDespues(fila),
+    fila => esDeLaCantidad(db.selladaDe(tabla, fila.id)!, cantidad) && !llegoDespues(fila),
   );
   const sobran = filas.filter(fila => !suyas.includes(fila));
   // Si lo conocía todo, nunca cuadró.

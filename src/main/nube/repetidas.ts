@@ -103,16 +103,10 @@ export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => db.esProp
 export const esReciente = (db: ObraDb, sello: SelloHlc): boolean =>
   Math.abs((parseHlc(sello)?.ms ?? 0) - db.now()) < DAY;
 
-/** La fila como se guarda aquí: de cuándo es cada columna. */
-export const selladaEn = (db: ObraDb, tabla: string, id: string) => ({
-  hlc: db.hlcDe(tabla, id) ?? "",
-  sellos: db.sellosDe(tabla, id),
-});
-
 /** La última columna que escribió este equipo en ella, con su sello. */
 function loDeAqui(db: ObraDb, tabla: string, id: string): [columna: string, sello: SelloHlc] | undefined {
-  const { hlc, sellos = { [LAS_DEMAS]: hlc } } = selladaEn(db, tabla, id);
-  return Object.entries(sellos)
+  const fila = db.selladaDe(tabla, id);
+  return Object.entries(fila?.sellos ?? { [LAS_DEMAS]: fila?.hlc ?? "" })
     .map(([columna, historia]): [string, SelloHlc] => [columna, historia.split(" ", 1)[0]!])
     .filter(([, sello]) => esDeAqui(db, sello))
     .sort(([, a], [, b]) => (a < b ? -1 : 1))
@@ -121,7 +115,7 @@ function loDeAqui(db: ObraDb, tabla: string, id: string): [columna: string, sell
 
 /** Lo que puso este equipo en ella: lo demás lo lee quien lo puso. */
 function escritoAqui(db: ObraDb, tabla: string, fila: FilaObra): Partial<FilaObra> {
-  const sellada = selladaEn(db, tabla, fila.id);
+  const sellada = db.selladaDe(tabla, fila.id)!;
   const suyas = Object.entries(fila).filter(([columna]) => esDeAqui(db, selloDeColumna(sellada, columna)));
   return Object.fromEntries(suyas);
 }
@@ -215,7 +209,7 @@ function tomar(
   sobra: FilaObra,
   columnas: readonly string[],
 ): void {
-  const [suya, otra] = [queda, sobra].map(({ id }) => selladaEn(db, tabla, id));
+  const [suya, otra] = [queda, sobra].map(({ id }) => db.selladaDe(tabla, id)!);
   for (const columna of columnas) {
     // Lo que estaba vacío nadie lo pierde.
     const estaba = queda[columna] !== null;
@@ -253,7 +247,7 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
 
 /** Cada dato, el último que se escribió: como si los dos hubieran escrito en la misma fila. */
 function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): FilaObra {
-  const [suya, otra] = [queda, sobra].map(({ id }) => selladaEn(db, tabla, id));
+  const [suya, otra] = [queda, sobra].map(({ id }) => db.selladaDe(tabla, id)!);
   const tomadas = Object.entries(sobra).filter(([columna, valor]) => {
     if (["id", "ord"].includes(columna) || valor === null) return false;
     const ultima = selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
