@@ -7,7 +7,7 @@ import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
-import { editables, esDeAqui, olvidarSuBorrado, quitarSinVer, relevoDe } from "./repetidas";
+import { editables, olvidarSuBorrado, quitarSinVer, relevoDe } from "./repetidas";
 
 const TABLA = "adjuntos";
 /** Los que este equipo quitó: si su fila vuelve, vuelven con ella. */
@@ -39,7 +39,7 @@ export class AdjuntosSueltos {
     if (!deleted) this.#nuevos.add(id);
     else if (this.db.obtener(TABLA, id)) {
       const sello = this.#sello(id);
-      if (esDeAqui(this.db, sello)) this.#quitados.set(id, sello);
+      if (this.db.esPropio(sello)) this.#quitados.set(id, sello);
     }
   }
 
@@ -101,7 +101,7 @@ export class AdjuntosSueltos {
   #volvioSuFila(id: string): boolean {
     const adjunto = this.db.obtenerDb(TABLA, id);
     // Si otro también lo quitó, no vuelve.
-    const sigue = !!adjunto?.deleted && esDeAqui(this.db, adjunto.hlc);
+    const sigue = !!adjunto?.deleted && this.db.esPropio(adjunto.hlc);
     return sigue && !!this.db.obtener(texto(adjunto.ref_tbl), texto(adjunto.ref_id));
   }
 

@@ -10,7 +10,7 @@ import type { ObraDb } from "../db/obra-db";
 import { porQueSeNiega } from "../db/permisos";
 import type { Memoria } from "./a-medias";
 import { llevaSuNumero } from "./numeradas";
-import { editables, esDeAqui, esReciente } from "./repetidas";
+import { editables, esReciente } from "./repetidas";
 
 const CITAN: Readonly<Record<string, readonly string[]>> = {
   bitacora: ["enlazado"],
@@ -127,9 +127,9 @@ export class AsientosCitados {
     const fin = borrado ? selloDeColumna(borrado, BORRADA) : "";
     const sello = db.selloDe(tabla, fila.id, campo);
     const suelta: FilaObra = { ...fila, [campo]: null };
-    const esPropia = esDeAqui(db, sello);
+    const esPropia = db.esPropio(sello);
     // Quien borró el que citaba lo sabe.
-    if (!borrado || (esPropia ? esDeAqui(db, fin) : autorDe(fin) === autorDe(sello))) return false;
+    if (!borrado || (esPropia ? db.esPropio(fin) : autorDe(fin) === autorDe(sello))) return false;
     if (!esPropia && [sello, fin].some(cuando => esReciente(db, cuando))) return false;
     if (porQueSeNiega(db, tabla, fila, suelta)) return false;
     if (esPropia) {

@@ -22,7 +22,7 @@ import {
   vistaDeHoy,
 } from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
-import { editables, esDeAqui, esNombrada, nombreUnico, quitarSinVer, RECHAZADA } from "./repetidas";
+import { editables, esNombrada, nombreUnico, quitarSinVer, RECHAZADA } from "./repetidas";
 
 const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 
@@ -36,7 +36,7 @@ export function traerEnUso(
   previa?: FilaSellada,
 ): void {
   const estaba = db.selladaDe(tabla, id)!;
-  const suya = esDeAqui(db, selloDeColumna(estaba, estaba.deleted ? BORRADA : columna));
+  const suya = db.esPropio(selloDeColumna(estaba, estaba.deleted ? BORRADA : columna));
   db.corregir(tabla, id, cambios, suya, previa);
   if (!suya) return;
   const fila = db.obtener(tabla, id) as FilaObra;
@@ -124,7 +124,7 @@ export class CodigosCruzados {
       return;
     }
     const sello = selloDeColumna(guardada, BORRADA);
-    if (esDeAqui(this.db, sello) && !conoce(fila, BORRADA, sello)) this.#volvieron.add(id);
+    if (this.db.esPropio(sello) && !conoce(fila, BORRADA, sello)) this.#volvieron.add(id);
   }
 
   /** Devuelve las tablas que cambió. */

@@ -10,7 +10,7 @@ import type { ObraDb } from "../db/obra-db";
 import { porQueSeNiega } from "../db/permisos";
 import { NOMBRAN } from "../db/seguir-codigos";
 import type { Memoria } from "./a-medias";
-import { editables, esDeAqui } from "./repetidas";
+import { editables } from "./repetidas";
 
 const TABLA = "modificaciones";
 /** El que se tramita tiene además su fila. */
@@ -65,7 +65,7 @@ export class DocumentosRepetidos {
         const propio = this.#deAqui.has(ceden[0]!.id);
         for (const [tabla, campo] of NOMBRAN.modif_docs.filter(([cual]) => puede(cual)))
           for (const fila of db.listado(tabla) as readonly FilaObra[]) {
-            const esSuya = () => esDeAqui(db, db.escritaEn(tabla, fila.id, campo)) === propio;
+            const esSuya = () => db.esPropio(db.escritaEn(tabla, fila.id, campo)) === propio;
             if (clave(fila[campo]) !== codigo || !esSuya()) continue;
             db.cambiarSola(tabla, { id: fila.id, [campo]: libre }, propio);
             tocadas.add(tabla);

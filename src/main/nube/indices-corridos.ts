@@ -9,7 +9,7 @@ import { ahoraLocalIso } from "../../common/hora-local";
 import type { ObraDb } from "../db/obra-db";
 import { autorDe } from "../db/permisos";
 import type { Memoria } from "./a-medias";
-import { editables, esDeAqui } from "./repetidas";
+import { editables } from "./repetidas";
 
 const VALORES: Readonly<Record<string, readonly string[]>> = {
   reajuste_indice: ["valor", "valor2", "valor3"],
@@ -65,7 +65,7 @@ export class IndicesCorridos {
         for (const columna of columnas) {
           const [cual, sello] = [`${fila.id} ${columna}`, selloDeColumna(sellada, columna)];
           // De lo que ya subió se sabe lo que había.
-          if (!esDeAqui(db, sello) || this.#escritos.get(cual)?.sello === sello) continue;
+          if (!db.esPropio(sello) || this.#escritos.get(cual)?.sello === sello) continue;
           const [antes, valor, sigue] = [previa, fila, siguiente].map(una => una?.[columna] ?? null);
           const habia = previa !== undefined && antes !== valor ? antes : undefined;
           this.#escritos.set(cual, { tabla, fila, columna, sello, habia, sigue: sigue! });

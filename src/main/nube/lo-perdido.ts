@@ -24,7 +24,7 @@ import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
 import { DISTINTAS } from "./lo-de-aqui";
-import { esDeAqui, MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
+import { MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
 
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
 const MEDIDA = "medida";
@@ -194,8 +194,8 @@ export function yaEsta(
     const cierre = db.listado("cierres").find(c => c.per === per && c.estado === "Cerrado");
     if (!cierre || pierde.borrada) return !cierre && !!pierde.borrada;
     // El que lo cerró de nuevo ya lo revisó; el de otra persona, o el suyo de antes, puede ser distinto.
-    const sello = db.hlcDe("cierres", cierre.id);
-    const loCerroDespues = esDeAqui(db, sello) && sello! > (conflicto.hlc_perdedor ?? "");
+    const sello = db.hlcDe("cierres", cierre.id)!;
+    const loCerroDespues = db.esPropio(sello) && sello > (conflicto.hlc_perdedor ?? "");
     return cierre.neto === pierde.neto || loCerroDespues;
   }
   if (pierde.borrada) return !hoy;
@@ -203,10 +203,10 @@ export function yaEsta(
   if (!hoy) return codigoAjeno && difieren.length === 1;
   // Lo que otro presentó igual puede ser de un cierre con otro importe.
   if (esTramite(conflicto.tbl) && conflicto.origen?.startsWith(RECHAZADA))
-    return esDeAqui(db, db.hlcDe(conflicto.tbl, hoy.id));
+    return db.esPropio(db.hlcDe(conflicto.tbl, hoy.id)!);
   // Volvió a aplicarlo, con las ampliaciones de todos.
   const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
-  if (delPlazo && esDeAqui(db, db.selloDe("proyecto", hoy.id, "plazo"))) return true;
+  if (delPlazo && db.esPropio(db.selloDe("proyecto", hoy.id, "plazo"))) return true;
   const soloSuma = pierde[MEDIDA] && difieren.join() === "cant";
   return difieren.length === 0 || (!!soloSuma && tienePlanilla(db, conflicto.tbl, hoy));
 }

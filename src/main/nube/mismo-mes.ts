@@ -13,7 +13,7 @@ import { avanceProtegido, periodosCerrados } from "../db/reglas";
 import type { FilaSellada } from "../db/remotas";
 import type { Memoria } from "./a-medias";
 import { MOTIVO_MEDIDA } from "./planillas";
-import { editables, esDeAqui, quitarSinVer } from "./repetidas";
+import { editables, quitarSinVer } from "./repetidas";
 
 const TABLA = "avances";
 const PLANILLA = "planilla_avance";
@@ -73,7 +73,7 @@ export class MismoMes {
   /** Quien escribió su cantidad, o la pasó a este mes, veía el otro. */
   #contaba(avance: FilaSellada, otro: FilaSellada): boolean {
     // Lo que se pasó aquí, se pasó antes de que llegara uno de los dos.
-    const seVio = !esDeAqui(this.db, selloDeColumna(avance, LUGAR));
+    const seVio = !this.db.esPropio(selloDeColumna(avance, LUGAR));
     const laPaso = seVio && conoce(avance, LUGAR, escrito(avance));
     const veia = ["cant", ...(laPaso ? [LUGAR] : [])].some(columna => conoce(avance, columna, nacio(otro)));
     // Un programa anterior no lo dice: lo veía quien lo numeró después.

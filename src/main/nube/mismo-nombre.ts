@@ -12,7 +12,7 @@ import type { ObraDb } from "../db/obra-db";
 import { porQueSeNiega } from "../db/permisos";
 import { mayoresGuardados } from "../servicios/contrato/mayores-cierre";
 import { DEJADO, DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
-import { esDeAqui, esNombrada, nombreUnico, quitarSinVer, quitarSobrante, sonLaMisma } from "./repetidas";
+import { esNombrada, nombreUnico, quitarSinVer, quitarSobrante, sonLaMisma } from "./repetidas";
 
 export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
 export const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
@@ -141,7 +141,7 @@ export class MismoNombre {
     const conOtro = { ...fila, cod: this.libres.seguirA(tabla, texto(fila.cod)) };
     if (this.#seNiega(tabla, fila, conOtro) || this.#seNego(tabla, fila)) return;
     const { id } = fila;
-    const suya = esDeAqui(db, db.escritaEn(tabla, id, "cod"));
+    const suya = db.esPropio(db.escritaEn(tabla, id, "cod"));
     // El que tenía ya lo había puesto el programa.
     const callado =
       (tabla === "partidas" && esCodigoPropuesto(fila.cod)) ||

@@ -13,7 +13,7 @@ import { CodigosLibres, llevaNumero, NUMERADA, NUMERO } from "../db/codigos-libr
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import type { Versiones } from "./lo-perdido";
-import { editables, esDeAqui, esReciente } from "./repetidas";
+import { editables, esReciente } from "./repetidas";
 
 type Tabla = keyof typeof NUMERO;
 const TABLAS = Object.keys(NUMERO) as readonly Tabla[];
@@ -142,7 +142,7 @@ export class Numeradas {
   }
 
   #selloDe = (tabla: Tabla, id: string) => this.db.escritaEn(tabla, id, NUMERO[tabla]);
-  #esPropia = (tabla: Tabla, id: string) => esDeAqui(this.db, this.#selloDe(tabla, id));
+  #esPropia = (tabla: Tabla, id: string) => this.db.esPropio(this.#selloDe(tabla, id));
 
   /** Las de aquí cuyo número es de otra, y las que no se presentaron en un mes que se cerró aquí. */
   #queCeden<F extends Numerada>(tabla: Tabla, filas: readonly F[]): F[] {
@@ -207,7 +207,7 @@ export class Numeradas {
       .map(({ cierre }) => cierre)
       .sort()
       .at(-1);
-    if (!ultimo || !esDeAqui(this.db, ultimo)) return [];
+    if (!ultimo || !this.db.esPropio(ultimo)) return [];
     const [queda, ...sobran] = presentadas.toSorted(
       (a, b) => Number(a.fila.llego) - Number(b.fila.llego) || (a.sello < b.sello ? -1 : 1),
     );

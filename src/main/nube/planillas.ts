@@ -29,7 +29,7 @@ import {
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
 import { marcaDeMedida } from "./lo-perdido";
-import { editables, esDeAqui, quitarSinVer } from "./repetidas";
+import { editables, quitarSinVer } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
   "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
@@ -267,8 +267,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const cantidad = db.selladaDe(tablaDueno, reg)!;
   const selloDe = ({ id }: FilaSustento) => db.selloDe(tabla, id, "reg");
   // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
-  const escritaAqui = esDeAqui(db, selloDeColumna(cantidad, "cant"));
-  const seAgregoAqui = (sello: SelloHlc) => esDeAqui(db, sello) && sello > antes!.cuando;
+  const escritaAqui = db.esPropio(selloDeColumna(cantidad, "cant"));
+  const seAgregoAqui = (sello: SelloHlc) => db.esPropio(sello) && sello > antes!.cuando;
   const llegoDespues = (fila: FilaSustento) =>
     escritaAqui && !!antes && !antes.filas.includes(fila.id) && !seAgregoAqui(selloDe(fila));
   const suyas = filas.filter(
@@ -282,7 +282,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const suma = (con: readonly FilaSellada[]) => total([...suyas, ...(con as unknown as FilaSustento[])]);
   const { filas: faltan, alguienLasQuito } = lasQueVuelven(borradasDe(db, tabla, reg), cantidad, dueno, suma);
   // Quien las quitó puede no saber que otro también: las repone cualquiera de los demás.
-  const lasRepone = !alguienLasQuito || !faltan.some(fila => esDeAqui(db, selloDeColumna(fila, BORRADA)));
+  const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
   const cant = suma(vuelven);
   const cambia = cant !== null && (ambito === "avance" || cant > 0) && !mismaCantidad(cant, dueno.cant);

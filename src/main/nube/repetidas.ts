@@ -97,8 +97,6 @@ export type Sobrante = readonly [
   juntas?: readonly string[],
 ];
 
-export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => db.esPropio(hlc ?? "");
-
 /** Quien lo escribió todavía puede arreglarlo; el que no lo hizo en un día quizá ya no pueda escribir, y lo hace cualquiera. */
 export const esReciente = (db: ObraDb, sello: SelloHlc): boolean =>
   Math.abs((parseHlc(sello)?.ms ?? 0) - db.now()) < DAY;
@@ -108,7 +106,7 @@ function loDeAqui(db: ObraDb, tabla: string, id: string): [columna: string, sell
   const fila = db.selladaDe(tabla, id);
   return Object.entries(fila?.sellos ?? { [LAS_DEMAS]: fila?.hlc ?? "" })
     .map(([columna, historia]): [string, SelloHlc] => [columna, historia.split(" ", 1)[0]!])
-    .filter(([, sello]) => esDeAqui(db, sello))
+    .filter(([, sello]) => db.esPropio(sello))
     .sort(([, a], [, b]) => (a < b ? -1 : 1))
     .at(-1);
 }
@@ -116,7 +114,7 @@ function loDeAqui(db: ObraDb, tabla: string, id: string): [columna: string, sell
 /** Lo que puso este equipo en ella: lo demás lo lee quien lo puso. */
 function escritoAqui(db: ObraDb, tabla: string, fila: FilaObra): Partial<FilaObra> {
   const sellada = db.selladaDe(tabla, fila.id)!;
-  const suyas = Object.entries(fila).filter(([columna]) => esDeAqui(db, selloDeColumna(sellada, columna)));
+  const suyas = Object.entries(fila).filter(([columna]) => db.esPropio(selloDeColumna(sellada, columna)));
   return Object.fromEntries(suyas);
 }
 
@@ -241,7 +239,7 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
       if (clave(fila[campo]) === clave(sobra.numero) && clave(sobra.numero) !== clave(queda.numero))
         db.cambiarSola(cita, { id: fila.id, [campo]: queda.numero });
   // Si la que queda se borra después, quien escribió esta sabrá que no está.
-  if (!esDeAqui(db, db.hlcDe(tabla, sobra.id))) db.ponerSinVer(tabla, sobra.id, null);
+  if (!db.esPropio(db.hlcDe(tabla, sobra.id)!)) db.ponerSinVer(tabla, sobra.id, null);
   else db.borrar(tabla, sobra.id);
 }
 
@@ -258,7 +256,7 @@ function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): Fi
   if (tomadas.length === 0 || rechazoDeCierre(lectorDe(db), cambio)) return queda;
   const perdido = tomadas
     .map(([columna]) => columna)
-    .filter(columna => esDeAqui(db, selloDeColumna(suya!, columna)))
+    .filter(columna => db.esPropio(selloDeColumna(suya!, columna)))
     .map(columna => [columna, queda[columna]]);
   const columnas = tomadas.map(([columna]) => columna);
   tomar(db, tabla, queda, sobra, columnas);
