@@ -119,7 +119,7 @@ export function seguirCodigos(
   const propios = esperaban.filter(({ tbl }) => tbl === tabla);
   const esperan = queEsperan(db, tabla, propios, editados);
   const cambiados = [...sinLosDe(esperan, editados), ...esperan].filter(
-    cambio => cambiaCodigo(cambio) && esLaMisma(cambio),
+    cambio => cambiaCodigo(cambio) && esLaMisma(tabla, cambio.antes, cambio.despues),
   );
   const citas = SIGUEN[tabla].map(([cita, campo]) => ({ cita, campo, filas: agrupadas(db, cita, campo) }));
   const siguen = conLugar(cambiados, codigos, codigo => citas.some(({ filas }) => filas.has(codigo)));
@@ -160,13 +160,13 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
   despues !== null && texto(antes?.cod) !== texto(despues.cod);
 
 /** La que no tenía código tampoco tenía nada suyo. */
-export const esLaMisma = ({ tbl, antes, despues }: CambioFila): boolean => {
-  const igual = (campo: string) => texto(antes?.[campo]) === texto(despues?.[campo]);
+export function esLaMisma(tabla: string, una: FilaObra | null, otra: FilaObra | null): boolean {
+  const igual = (campo: string) => texto(una?.[campo]) === texto(otra?.[campo]);
   // Una resolución aprueba un solo documento, aunque uno de los dos lo anotara con menos datos.
-  const resolucion = tbl === "modif_docs" && numeroDocumento(antes?.resolucion);
-  const porResolucion = !!resolucion && resolucion === numeroDocumento(despues?.resolucion);
-  return codigoDe(antes) === "" || porResolucion || (IDENTIDADES[tbl] ?? IDENTIDAD).every(igual);
-};
+  const resolucion = tabla === "modif_docs" && numeroDocumento(una?.resolucion);
+  const porResolucion = !!resolucion && resolucion === numeroDocumento(otra?.resolucion);
+  return codigoDe(una) === "" || porResolucion || (IDENTIDADES[tabla] ?? IDENTIDAD).every(igual);
+}
 
 function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]): CambioFila[] {
   const ids = new Set(otros.map(({ id }) => id));

@@ -248,7 +248,7 @@ export class CodigosCruzados {
       if (tabla === "partidas" && (relevo || this.#sinNada(id))) {
         // Lo que se mide o se analiza de una partida se va con ella; lo que solo la nombra, no.
         if (campo === "par") tocar(cita, () => quitarSinVer(db, cita, fila, MOTIVO_REEMPLAZADA));
-      } else if (!relevo || !esLaMisma({ tbl: tabla, id, antes: borrada, despues: relevo })) {
+      } else if (!relevo || !esLaMisma(tabla, borrada, relevo)) {
         vuelven.add(id);
         tocar(tabla, () => this.#traer(tabla, id, texto(fila[campo]), libres));
       }
@@ -266,7 +266,7 @@ export class CodigosCruzados {
       const rechazo = (cod: FilaObra[string]) => porQueSeNiega(db, tabla, null, { ...fila, cod });
       if (
         suyas.some(otra => !this.#aqui!.tenia(tabla, codigo, otra.id)) &&
-        !suyas.some(otra => esLaMisma({ tbl: tabla, id, antes: fila, despues: otra })) &&
+        !suyas.some(otra => esLaMisma(tabla, fila, otra)) &&
         db.conflictosDe(tabla, id).some(({ origen }) => origen?.startsWith(RECHAZADA)) &&
         rechazo(fila.cod!) &&
         !rechazo(null)
@@ -354,7 +354,7 @@ export class CodigosCruzados {
         const { id, cod } = fila;
         const [codigo, suyo] = [clave(cod), texto(hoy.fila(id)?.cod)];
         // Los dos crearon lo mismo, y quedó lo del otro.
-        const esOtra = (despues: FilaObra) => !esLaMisma({ tbl: tabla, id, antes: fila, despues });
+        const esOtra = (otra: FilaObra) => !esLaMisma(tabla, fila, otra);
         if (!suyo && codigo && !hoy.llamadas(codigo).every(esOtra)) continue;
         // Lo que se cambió aquí mientras tanto ya está como se quiso.
         if (clave(suyo) !== codigo && !entretanto.has(id))

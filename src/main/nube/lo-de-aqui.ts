@@ -257,7 +257,7 @@ export class LoDeAqui {
         vista.llamadas(clave(despues.cod)).length > 1 &&
         vista.llamadas(codigo).length === 0 &&
         llevaLoSuyo(tabla) &&
-        esLaMisma({ tbl: tabla, id, antes, despues }) &&
+        esLaMisma(tabla, antes, despues) &&
         this.quedanLineas(tabla, codigo);
       if (espera) this.#esperan.get(tabla)!.set(codigo, despues);
       else sueltos.add(codigo);

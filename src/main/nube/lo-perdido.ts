@@ -20,11 +20,11 @@ import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { planillaDe } from "../db/planilla-del-mes";
 import type { FilaConflicto } from "../db/remotas";
-import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
+import { tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
 import { DISTINTAS } from "./lo-de-aqui";
-import { MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
+import { MOTIVO_REPETIDA, RECHAZADA, sonLaMisma } from "./repetidas";
 
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
 const MEDIDA = "medida";
@@ -77,9 +77,8 @@ export const esDeMas = ({ tbl, row_id }: Pick<FilaConflicto, "tbl" | "row_id">):
 /** De una fila que dos crearon a la vez pudo quedar la del otro. */
 export const filaDeHoy = (db: ObraDb, tabla: string, id: string, version: DatosSync): FilaObra | null =>
   db.obtener(tabla, UNICA[tabla] ?? id) ??
-  (tieneClaveUnica(tabla) || tieneCitas(tabla) ? conSuClave(db, tabla, version) : []).find(
-    despues =>
-      !tieneCitas(tabla) || esLaMisma({ tbl: tabla, id, antes: jsonAFila(version) as FilaObra, despues }),
+  (tieneClaveUnica(tabla) || tieneCitas(tabla) ? conSuClave(db, tabla, version) : []).find(otra =>
+    sonLaMisma(tabla, jsonAFila(version) as FilaObra, otra),
   ) ??
   null;
 

@@ -154,7 +154,7 @@ const LO_DISTINGUE: Readonly<Record<string, string>> = { mgg_comprobantes: "emis
 
 /** Dos con el mismo código pueden ser dos, si es lo que otras filas nombran; o con el mismo número, si las dos lo dicen. */
 export function sonLaMisma(tabla: string, una: FilaObra, otra: FilaObra): boolean {
-  if (tieneCitas(tabla)) return esLaMisma({ tbl: tabla, id: otra.id, antes: una, despues: otra });
+  if (tieneCitas(tabla)) return esLaMisma(tabla, una, otra);
   const campo = LO_DISTINGUE[tabla] ?? "";
   const [suyo, ajeno] = [una, otra].map(fila => leer(campo, fila[campo]));
   return !suyo || !ajeno || suyo === ajeno;
