@@ -8,6 +8,7 @@ import {
   ENLACES_DE_BASE,
   formulasUsadas,
   INDICES_DE_ADELANTOS,
+  monomioDe,
   tituloFormula,
 } from "@marevia/shared/cierres/formulas";
 import { cambiaParametro, LIBRES_PROYECTO } from "@marevia/shared/cierres/parametros";
@@ -55,17 +56,17 @@ export function notasDe(db: ObraDb, tabla: NombreTabla, cambios: Cambios): NotaR
 const identificador = (fila: FilaObra | null): string =>
   ["cod", "num", "ref", "par", "tipo"].map(campo => texto(fila?.[campo])).find(Boolean) ?? "";
 
-/** Un monomio y sus índices llevan su número en cada fórmula. */
-function monomioDe(lector: LectorObra, fila: FilaObra | null): string {
-  const formula = texto(fila?.formula);
-  const esSuyo = (otro: FilaObra) =>
-    otro.num === fila?.num && claveFormula(otro.formula) === claveFormula(formula);
-  const suyo = fila?.elem ? fila : lector.listar("reajuste_monomio").find(esSuyo);
-  const partes = [formula && tituloFormula(formula), texto(suyo?.elem) || `Monomio ${texto(fila?.num)}`];
+/** De un monomio, o de un índice suyo. */
+function nombreMonomio(lector: LectorObra, fila: FilaObra): string {
+  const formula = texto(fila.formula);
+  const suyo = fila.elem ? fila : monomioDe(lector.listar("reajuste_monomio"), fila);
+  const partes = [formula && tituloFormula(formula), texto(suyo?.elem) || `Monomio ${texto(fila.num)}`];
   return partes.filter(Boolean).join(", ");
 }
 const quienEs = (lector: LectorObra, tabla: string, fila: FilaObra | null): string =>
-  tabla === "reajuste_indice" || tabla === "reajuste_monomio" ? monomioDe(lector, fila) : identificador(fila);
+  tabla === "reajuste_indice" || tabla === "reajuste_monomio"
+    ? nombreMonomio(lector, fila!)
+    : identificador(fila);
 
 const periodoDe = (fila: FilaObra | null): number | null => enteroDe(fila?.per);
 
@@ -236,7 +237,7 @@ function notasMonomios({ lector, tabla, cambios }: Examen): NotaRegistro[] {
     if (!antes || !despues || !formulas.has(claveFormula(despues.formula))) return [];
     const campos = camposCambiados(cambio).filter(c => COMPLETADOS.includes(c));
     const accion = "Reajuste: dato del monomio completado con períodos cerrados";
-    return notasDeCampos(cambio, campos, { accion, tabla, quien: monomioDe(lector, despues) });
+    return notasDeCampos(cambio, campos, { accion, tabla, quien: nombreMonomio(lector, despues) });
   });
 }
 

@@ -1,6 +1,6 @@
 // Cómo se leen una fila de la obra y sus valores fuera de su hoja, como en Conflictos.
 import { valorRegistro } from "@marevia/shared/cierres/contrato";
-import { tituloFormula } from "@marevia/shared/cierres/formulas";
+import { monomioDe, tituloFormula } from "@marevia/shared/cierres/formulas";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { clave, esRegistro, texto } from "@marevia/shared/leer";
 import { cualDe, juntaDe } from "@marevia/shared/nube/respuestas";
@@ -56,9 +56,7 @@ export function nombresDe(db: ObraDb): (tabla: string, datos: DatosSync) => stri
   const partida = porCodigo(db.listado("contrato"), db.listado("partidas"));
   const recurso = porCodigo(db.listado("recursos"));
   const indice = porCodigo(db.listado("iu"));
-  const monomio = ({ num, formula }: DatosSync) =>
-    db.listado("reajuste_monomio").find(m => m.num === num && texto(m.formula) === texto(formula))?.elem;
-  /** Un monomio y sus índices llevan su número en cada fórmula. */
+  const monomio = (indice: DatosSync) => texto(monomioDe(db.listado("reajuste_monomio"), indice)?.elem);
   const deFormula = (tabla: string, { formula }: DatosSync) =>
     tabla.startsWith("reajuste_") && texto(formula) ? tituloFormula(texto(formula)) : "";
   const propio = (tabla: string, { rec, iu, sec, ref, tipo, numero, garantia }: DatosSync): DatosSync => {
@@ -83,7 +81,7 @@ export function nombresDe(db: ObraDb): (tabla: string, datos: DatosSync) => stri
   return (tabla, datos) =>
     nombreDe(
       { ...datos, ...propio(tabla, datos) },
-      [deFormula(tabla, datos), tabla === "reajuste_indice" ? texto(monomio(datos)) : partida(datos.par)]
+      [deFormula(tabla, datos), tabla === "reajuste_indice" ? monomio(datos) : partida(datos.par)]
         .filter(Boolean)
         .join(", "),
     );

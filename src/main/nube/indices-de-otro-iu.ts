@@ -1,5 +1,6 @@
 // Un índice es el de un código IU. El que se agregó aquí mientras otra persona cambiaba el de su monomio, o copiaba otra
 // fórmula, no vale para el nuevo.
+import { monomioDe } from "@marevia/shared/cierres/formulas";
 import { clave } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -10,8 +11,8 @@ const MOTIVO_OTRO_IU =
   "Otra persona cambió el IU de este monomio: el índice que usted escribió era el del anterior.";
 
 /** Los códigos del monomio de ese índice; vacío si no tiene. */
-function codigosDe(db: ObraDb, { num, formula }: FilaObra): string {
-  const suyo = db.listado("reajuste_monomio").find(m => m.num === num && clave(m.formula) === clave(formula));
+function codigosDe(db: ObraDb, fila: FilaObra): string {
+  const suyo = monomioDe(db.listado("reajuste_monomio"), fila);
   return [suyo?.iu, suyo?.iu2, suyo?.iu3].map(clave).join(" ").trim();
 }
 

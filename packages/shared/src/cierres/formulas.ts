@@ -15,6 +15,11 @@ export const claveFormula = clave;
 /** Las demás son de un adicional, que les da su código. */
 export const esFormulaDeSubpresupuestos = (formula: string): boolean => /^F[2-8]$/.test(clave(formula));
 
+type Datos = Readonly<Record<string, unknown>>;
+/** El monomio de un índice: cada fórmula numera los suyos. */
+export const monomioDe = <M extends Datos>(monomios: readonly M[], { num, formula }: Datos): M | undefined =>
+  monomios.find(suyo => suyo.num === num && clave(suyo.formula) === clave(formula));
+
 /** Como la titula su pantalla. */
 export const tituloFormula = (formula: string): string =>
   esFormulaDeSubpresupuestos(formula) ? clave(formula) : `Adicional ${formula}`;
