@@ -4,18 +4,20 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 import { NOMBRAN, tieneCitas } from "./seguir-codigos";
 
-const NUMERADO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
+// Cómo numera el programa: la serie, y el número que sigue.
+const CODIGO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
 /** Una partida se puede llamar igual, y no se numera así. */
 const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
+/** También «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
+export const REGISTRO = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
 export const esDocumentoNumerado = (cod: string): boolean => DOCUMENTO.test(cod);
-/** Como numera el programa, también «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
-export const NUMERADA = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
+
 /** Lo que se registra con un número, y dónde lo lleva. */
 export const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
 export const llevaNumero = (tabla: string): tabla is keyof typeof NUMERO => Object.hasOwn(NUMERO, tabla);
 
 const formaDe = (tabla: string): RegExp =>
-  llevaNumero(tabla) ? NUMERADA : tabla === "modif_docs" ? DOCUMENTO : NUMERADO;
+  llevaNumero(tabla) ? REGISTRO : tabla === "modif_docs" ? DOCUMENTO : CODIGO;
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {

@@ -304,7 +304,7 @@ export function encolarObra(db: ObraDb): void {
         tabla,
       );
     }
-    // Antes de reabrir un mes, la nube sabe qué cierre se presenta ahora, o que ninguno.
+    // Antes de reabrir un mes, y ninguno llega a 1000, la nube sabe qué cierre se presenta ahora, o que ninguno.
     db.sql.ejecutar(
       `UPDATE outbox SET seq = -? * (1000 + lugar)
        FROM (SELECT seq AS suya, row_number() OVER (ORDER BY seq) AS lugar FROM outbox WHERE tbl IN (${DE_UN_TRAMITE}))

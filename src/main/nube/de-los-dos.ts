@@ -1,5 +1,5 @@
-// Dos personas midieron la misma partida, o registraron el mismo pago o adicional, a la vez: quedan las filas de ambas, y alguien tiene
-// que revisarlas.
+// Dos personas midieron a la vez la misma partida, o registraron el mismo pago o adicional: quedan las filas de ambas, y
+// alguien tiene que revisarlas.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { texto } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";

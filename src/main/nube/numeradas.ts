@@ -9,7 +9,7 @@ import { autorDe } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
-import { CodigosLibres, llevaNumero, NUMERADA, NUMERO } from "../db/codigos-libres";
+import { CodigosLibres, llevaNumero, NUMERO, REGISTRO } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import type { Versiones } from "./lo-perdido";
@@ -23,7 +23,7 @@ const SIN_AVISO: readonly Tabla[] = ["avances"];
 /** La de un parte de campo dice de cuál es. */
 const DE_UN_PARTE = clave(referenciaDe({ id: "" }));
 
-const cifrasDe = (numero: unknown): number => Number(NUMERADA.exec(texto(numero))?.[2] ?? Number.NaN);
+const cifrasDe = (numero: unknown): number => Number(REGISTRO.exec(texto(numero))?.[2] ?? Number.NaN);
 /** El cuaderno le dará su número al asiento cuando se envíe: hasta entonces lleva el de su registro. */
 export const llevaSuNumero = ({ ref, asiento, estado_cdi }: FilaObra): boolean =>
   estado_cdi !== "Enviado" && asiento === cifrasDe(ref);
@@ -125,7 +125,7 @@ export class Numeradas {
       conAsiento: tabla === "bitacora" && llevaSuNumero(fila),
       llego: this.#llegaron.has(fila.id),
     }));
-    const ceden = this.#queCeden(tabla, filas).filter(({ escrito }) => NUMERADA.test(escrito));
+    const ceden = this.#queCeden(tabla, filas).filter(({ escrito }) => REGISTRO.test(escrito));
     if (ceden.length === 0) return false;
     const libres = new CodigosLibres(db);
     db.transaccion(() => {
