@@ -154,7 +154,7 @@ export class ColaDb extends FilasDb {
   encolarTodo(): number {
     return this.transaccion(() => {
       this.conOutbox = true;
-      this.limpiarOutbox(Number.MAX_SAFE_INTEGER);
+      this.vaciarOutbox();
       let encoladas = 0;
       // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto. De cada tabla, primero lo
       // borrado: con meses cerrados, la nube no acepta una partida mientras tenga otra con su código.
@@ -311,17 +311,9 @@ export class ColaDb extends FilasDb {
     );
   }
 
-  /** Quita las entradas hasta `seq`. */
-  limpiarOutbox(seq: number): void {
-    this.sql.ejecutar("DELETE FROM outbox WHERE seq <= ?", seq);
-    this.limpiarInstantaneas();
-  }
-
-  /** Quita lo guardado para entradas que ya no están en la cola. */
-  limpiarInstantaneas(): void {
-    this.sql.guion(`
-      DELETE FROM local WHERE clave >= 'sync_fila:' AND clave < 'sync_fila;'
-        AND clave NOT IN (SELECT 'sync_fila:' || seq FROM outbox)
-    `);
+  vaciarOutbox(): void {
+    this.sql.guion(
+      "DELETE FROM outbox; DELETE FROM local WHERE clave >= 'sync_fila:' AND clave < 'sync_fila;'",
+    );
   }
 }

@@ -37,7 +37,7 @@ export function quitadasEnUso(
     );
     for (const { tbl, fila } of quitadas)
       if (
-        laNombraOtro(db, tbl, fila, seVan, seQuedan) ||
+        sigueNombrada(db, tbl, fila, seVan, seQuedan) ||
         (tbl === "partidas" && conAlgo(fila)) ||
         (esDeSuPartida(tbl) && enteras.has(clave(fila.par)))
       )
@@ -85,7 +85,7 @@ function titulosConAlgo(
 }
 
 /** Si la nombra una línea que se queda, o en la que otra persona trabajó desde que está con ese código. */
-function laNombraOtro(
+function sigueNombrada(
   db: ObraDb,
   tabla: string,
   fila: FilaObra,
@@ -94,7 +94,7 @@ function laNombraOtro(
 ): boolean {
   const codigo = codigoDe(fila);
   if (!codigo || !tieneCitas(tabla)) return false;
-  const [desde] = [db.escritaEn(tabla, fila.id, "cod"), db.selloDe(tabla, fila.id, BORRADA)].sort().reverse();
+  const desde = [db.escritaEn(tabla, fila.id, "cod"), db.selloDe(tabla, fila.id, BORRADA)].sort().at(-1)!;
   return NOMBRAN[tabla].some(([cita, campo]) =>
     agrupadas(db, cita, campo)
       .get(codigo)
@@ -102,7 +102,7 @@ function laNombraOtro(
         if (seVan.has(id) || seQuedan.has(id)) return seQuedan.has(id);
         const { hlc, sellos } = db.selladaDe(cita, id)!;
         const escrito = Object.values(sellos ?? { [campo]: hlc }).map(loEscrito);
-        return escrito.some(sello => sello > desde! && !db.esPropio(sello));
+        return escrito.some(sello => sello > desde && !db.esPropio(sello));
       }),
   );
 }

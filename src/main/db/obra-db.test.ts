@@ -186,7 +186,7 @@ test("lo borrado hace más de 30 días se purga; en la nube, solo los sustentos,
     expect(db.purgarBorradasAntiguas()).toBe(nube ? 0 : 2);
     if (nube) {
       expect(db.purgarBorradasAntiguas(30, true)).toBe(0);
-      db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
+      db.vaciarOutbox();
       expect(db.purgarBorradasAntiguas(30, true)).toBe(1);
     }
     expect(borradas()).toEqual([nube ? 2 : 1, 1]);

@@ -214,7 +214,7 @@ export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
   anotar(db, SERVIDOR, nube.servidor);
   new MesesPresentados(db).alDia();
   elegirPeriodo(db);
-  db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
+  db.vaciarOutbox();
 }
 
 /** El período que se mira no viaja con la obra. Dice si faltaba. */
