@@ -4,7 +4,7 @@ import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import type { FilasQueSiguen } from "../db/seguir-codigos";
-import { DUENO_SUSTENTO, TABLA_SUSTENTO } from "../servicios/ejecucion/sustentos-ambito";
+import { ambitoDe, TABLA_SUSTENTO, valeComoCantidad } from "../servicios/ejecucion/sustentos-ambito";
 import { calcularSustento, type FilaSustento, partidaDe } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
 import { quitadasCon } from "./planillas";
@@ -18,7 +18,7 @@ interface ConPlanilla {
 
 /** Las filas que se fueron con él, y las que además perdió quien lo recupera, como las tenía. */
 export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial): ConPlanilla {
-  const ambito = (["avance", "modif"] as const).find(a => DUENO_SUSTENTO[a] === tabla);
+  const ambito = ambitoDe(tabla);
   if (!ambito) return { registro, planilla: [], resueltos: [] };
   const planilla = TABLA_SUSTENTO[ambito];
   const resueltos = db.conflictos().filter(({ tbl, ganador, perdedor }) => {
@@ -30,9 +30,8 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial):
     suyas.set(id, { ...jsonAFila(JSON.parse(perdedor)), id } as unknown as FilaSustento);
   const filas = [...suyas.values()].sort((a, b) => a.ord - b.ord);
   const { total } = calcularSustento(filas, partidaDe(db, registro.par), proyectoDe({ db }));
-  const sigue = total !== null && (ambito === "avance" || total > 0);
   return {
-    registro: sigue ? { ...registro, cant: total } : registro,
+    registro: valeComoCantidad(total, ambito) ? { ...registro, cant: total } : registro,
     planilla: [{ tabla: planilla, filas }],
     resueltos,
   };

@@ -19,7 +19,13 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import type { FilaSellada } from "../db/remotas";
 import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
-import { type AmbitoSustento, DUENO_SUSTENTO, TABLA_SUSTENTO } from "../servicios/ejecucion/sustentos-ambito";
+import {
+  AMBITOS,
+  type AmbitoSustento,
+  DUENO_SUSTENTO,
+  TABLA_SUSTENTO,
+  valeComoCantidad,
+} from "../servicios/ejecucion/sustentos-ambito";
 import {
   calcularSustento,
   type FilaSustento,
@@ -37,8 +43,6 @@ export const MOTIVO_OTRO_MES =
   "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
 const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
-
-const AMBITOS = ["avance", "modif"] as const;
 
 /** Un registro como estaba aquí. */
 interface Antes {
@@ -139,9 +143,7 @@ function hojaDe(
   const total = (filas: readonly FilaSustento[]) =>
     calcularSustento(filas, partida, proyectoDe({ db })).total;
   const suma = total(filas);
-  // La cantidad de una modificación se escribe en positivo: no sigue a una planilla que resta.
-  const sigue = suma !== null && (ambito === "avance" || suma > 0);
-  return { dueno, filas, total, cuadra: !sigue || mismaCantidad(suma, dueno.cant) };
+  return { dueno, filas, total, cuadra: !valeComoCantidad(suma, ambito) || mismaCantidad(suma, dueno.cant) };
 }
 
 /** Si la fila estaba en la planilla de quien escribió la cantidad. */
@@ -285,7 +287,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
   const cant = suma(vuelven);
-  const cambia = cant !== null && (ambito === "avance" || cant > 0) && !mismaCantidad(cant, dueno.cant);
+  const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant);
   if (sobran.length + vuelven.length === 0 && !cambia) return [];
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
   quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);

@@ -5,13 +5,21 @@ import { esRegistro, soloTexto, texto, vacio } from "@marevia/shared/leer";
 import { cifra } from "../../../common/formato-num";
 import { normalizarDiam } from "../../../common/metrados-acero";
 import { esNoNegativo } from "../../../common/metrados-planilla";
+import { sustentadaPor } from "../../../common/schema/index";
 import type { FilaParcial } from "../../db/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../filas";
 import { numeroEscrito } from "../metrados/metrados-operar";
 import { MSG_FILA_BORRADA, type Pedido } from "../operaciones";
 import { type DuenoSustento, filasDe, periodoCerradoDe } from "./sustentos";
-import { type AmbitoSustento, DUENO_SUSTENTO, esAmbito, refDe, TABLA_SUSTENTO } from "./sustentos-ambito";
+import {
+  type AmbitoSustento,
+  ambitoDe,
+  DUENO_SUSTENTO,
+  esAmbito,
+  refDe,
+  TABLA_SUSTENTO,
+} from "./sustentos-ambito";
 import {
   aceroDeObra,
   calcularSustento,
@@ -262,7 +270,7 @@ export function recuperarFilaSustento(
   id: string,
   version: FilaParcial | null,
 ): string[] {
-  const ambito = (["avance", "modif"] as const).find(a => TABLA_SUSTENTO[a] === tabla);
+  const ambito = ambitoDe(sustentadaPor(tabla));
   if (!ambito) throw new ErrorUsuario("Planilla desconocida.");
   const actual = sesion.db.obtener(TABLA_SUSTENTO[ambito], id);
   const p = abrir(sesion, ambito, version?.reg ?? actual?.reg);

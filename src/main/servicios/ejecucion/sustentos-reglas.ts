@@ -4,7 +4,15 @@ import { texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../../common/formato-num";
 import type { ObraDb } from "../../db/obra-db";
-import { type AmbitoSustento, DUENO_SUSTENTO, refDe, TABLA_SUSTENTO } from "./sustentos-ambito";
+import {
+  AMBITOS,
+  type AmbitoSustento,
+  ambitoDe,
+  DUENO_SUSTENTO,
+  refDe,
+  TABLA_SUSTENTO,
+  valeComoCantidad,
+} from "./sustentos-ambito";
 import { calcularSustento, mismaCantidad, partidaDe } from "./sustentos-calculo";
 
 class ErrorSustento extends ErrorUsuario {
@@ -40,7 +48,7 @@ export function verificarSustentos(
   cambios: readonly CambioFila[],
   deshacer: boolean,
 ): void {
-  const ambito = (["avance", "modif"] as const).find(a => DUENO_SUSTENTO[a] === tabla);
+  const ambito = ambitoDe(tabla);
   if (!ambito) return;
   const { sujeto, de, elegido } = NOMBRES[ambito];
   for (const { antes, despues } of cambios) {
@@ -68,7 +76,7 @@ export function verificarSustentos(
 
 /** Al deshacer se respeta lo que otro cambió después, y la cantidad puede no ser ya la que suma su planilla. */
 export function seguirSustentos(db: ObraDb, cambios: readonly CambioFila[]): CambioFila[] {
-  return (["avance", "modif"] as const).flatMap(ambito => {
+  return AMBITOS.flatMap(ambito => {
     const [tbl, planilla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
     const tocados = cambios.flatMap(({ tbl: tabla, id, antes, despues }) =>
       tabla === tbl ? [id] : tabla === planilla ? [antes?.reg, despues?.reg] : [],
@@ -84,7 +92,7 @@ export function seguirSustentos(db: ObraDb, cambios: readonly CambioFila[]): Cam
           despues: null,
         }));
       const { total } = totalSustento(db, ambito, antes);
-      if (total === null || mismaCantidad(total, antes.cant) || (ambito === "modif" && total <= 0)) return [];
+      if (!valeComoCantidad(total, ambito) || mismaCantidad(total, antes.cant)) return [];
       return [{ tbl, id, antes, despues: { ...antes, cant: total } }];
     });
   });
