@@ -37,7 +37,7 @@ export class Persona {
       { renombrar: renombrados => this.sesion.historial.renombrar(renombrados) },
     );
 
-  /** Sube lo suyo, y la conexión se corta antes de bajar lo de otros, o al leer esa vez. */
+  /** Sube, y la conexión se corta en esa lectura: la segunda es la primera que baja lo de otros. */
   async subirACortes(lectura = 2): Promise<void> {
     let leidos = 0;
     this.servidor.cortar = metodo => (metodo === "GET" && ++leidos === lectura ? "antes" : undefined);

@@ -254,7 +254,7 @@ export class ColaDb extends FilasDb {
     );
   }
 
-  /** Lo escrito aquí que espera subir, en su orden. Lo que va entero no cambió nada. */
+  /** Lo escrito aquí que espera subir, en su orden; no las filas que van enteras, en que nada cambió. */
   cambiosPorSubir(tablas: readonly string[] = TABLAS_OBRA, desde: SelloHlc = ""): CambioPorSubir[] {
     return this.sql
       .listas(

@@ -47,8 +47,8 @@ export const DEL_CIERRE = ["cierre_detalle", "cierres"] as const;
 export const esDelCierre = (tabla: string): boolean => DEL_CIERRE.some(suya => suya === tabla);
 
 /**
- * El cierre que se presentó o se cobró ni se quita ni cambia por otro, aunque quien lo hizo no lo supiera: por qué no, o
- * null. `visto` da el que veía quien anotó un trámite.
+ * Por qué no vale un cambio que quita el cierre que alguien presentó o cobró, o pone otro en su mes; null si vale. `visto`
+ * da el cierre que veía quien anotó cada trámite.
  */
 export function rechazoDeOtroCierre(
   lector: LectorObra,

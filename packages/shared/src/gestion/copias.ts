@@ -97,7 +97,7 @@ function operacionesSobre(deNube: DocumentoGestion, local: DocumentoGestion) {
 
 /**
  * De un registro que difiere, o del plan, qué copia lo cambió: la otra solo lo tiene más antiguo. Si ninguna, ya se decidió
- * al juntar otras dos.
+ * al juntar otras dos, y vale la de la nube.
  */
 export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
   const operaciones = operacionesSobre(deNube, local);

@@ -19,6 +19,7 @@ import {
   esAmbito,
   refDe,
   TABLA_SUSTENTO,
+  valeComoCantidad,
 } from "./sustentos-ambito";
 import {
   aceroDeObra,
@@ -92,7 +93,7 @@ function aplicar(
 
   const avisos: string[] = [];
   const cambia = total !== null && !mismaCantidad(total, dueno.cant);
-  const sinSigno = cambia && ambito === "modif" && total <= 0;
+  const sinSigno = cambia && !valeComoCantidad(total, ambito);
   if (sinSigno)
     avisos.push(
       `El total de la planilla (${cifra(total)}) no es mayor que 0: la cantidad de la modificación no cambió (escríbala en positivo; el tipo da el signo).`,

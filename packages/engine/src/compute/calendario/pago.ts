@@ -70,7 +70,7 @@ export function diasDelCierre(c: Cal, f: FilaCal): void {
   const cierre = isnum(f.penm) && f.penm > 0 && c.cierre(f.per);
   const proyecto = cierre && proyectoDelCierre(input.proyecto, cierre);
   if (!proyecto || f.diasPen === undefined) return;
-  // Del plazo no dicen nada.
+  // El plazo no sale de las partidas ni de sus avances.
   const ctx = new Ctx({ ...input, proyecto, partidas: [], contrato: [], avances: [] });
   ctx.ultimoAvanceCompleta = ultimoAvanceCompleta;
   f.diasPen = diasDeMora(ctx, f);
