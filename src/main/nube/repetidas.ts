@@ -1,6 +1,5 @@
 // Dos equipos pueden crear a la vez la misma fila de un período o de un índice: queda una, la misma en todos.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
@@ -14,7 +13,7 @@ import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { sustentadaPor } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
-import { lectorDe } from "../db/permisos";
+import { porQueSeNiega } from "../db/permisos";
 import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 
@@ -199,6 +198,9 @@ export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: 
   else db.ponerSinVer(tabla, fila.id, null);
 }
 
+const llenas = (fila: FilaObra): string[] =>
+  Object.keys(fila).filter(columna => !["id", "ord"].includes(columna) && fila[columna] !== null);
+
 /** Esos datos de la que sobra pasan a la que queda, y siguen siendo de quien los escribió en ella. */
 function tomar(
   db: ObraDb,
@@ -220,12 +222,7 @@ function tomar(
 
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
   // Lo que los dos escribieron igual es también del otro: si uno lo deshace, queda o el otro lo sabe.
-  const iguales = Object.keys(sobra).filter(
-    columna =>
-      !["id", "ord"].includes(columna) &&
-      sobra[columna] !== null &&
-      mismoValor(queda[columna], sobra[columna]),
-  );
+  const iguales = llenas(sobra).filter(columna => mismoValor(queda[columna], sobra[columna]));
   if (!tieneCitas(tabla)) tomar(db, tabla, queda, sobra, iguales);
   const [, sello] = loDeAqui(db, tabla, sobra.id) ?? [];
   if (sello) anotar(db, queda, [tabla, sobra, sello, escritoAqui(db, tabla, sobra)]);
@@ -246,20 +243,16 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
 /** Cada dato, el último que se escribió: como si los dos hubieran escrito en la misma fila. */
 function juntar(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): FilaObra {
   const [suya, otra] = [queda, sobra].map(({ id }) => db.selladaDe(tabla, id)!);
-  const tomadas = Object.entries(sobra).filter(([columna, valor]) => {
-    if (["id", "ord"].includes(columna) || valor === null) return false;
+  const tomadas = llenas(sobra).filter(columna => {
     const ultima = selloDeColumna(otra!, columna) > selloDeColumna(suya!, columna);
-    return queda[columna] === null || (ultima && !mismoValor(queda[columna], valor));
+    return queda[columna] === null || (ultima && !mismoValor(queda[columna], sobra[columna]));
   });
-  const junta: FilaObra = { ...queda, ...Object.fromEntries(tomadas) };
-  const cambio = { tbl: tabla, id: queda.id, antes: queda, despues: junta };
-  if (tomadas.length === 0 || rechazoDeCierre(lectorDe(db), cambio)) return queda;
+  const junta = { ...queda, ...Object.fromEntries(tomadas.map(columna => [columna, sobra[columna]!])) };
+  if (tomadas.length === 0 || porQueSeNiega(db, tabla, queda, junta)) return queda;
   const perdido = tomadas
-    .map(([columna]) => columna)
     .filter(columna => db.esPropio(selloDeColumna(suya!, columna)))
     .map(columna => [columna, queda[columna]]);
-  const columnas = tomadas.map(([columna]) => columna);
-  tomar(db, tabla, queda, sobra, columnas);
+  tomar(db, tabla, queda, sobra, tomadas);
   anotar(db, junta, [tabla, queda, suya!.hlc, Object.fromEntries(perdido)]);
   return junta;
 }
