@@ -102,6 +102,13 @@ export class ColaDb extends FilasDb {
     else this.sql.ejecutar("INSERT OR REPLACE INTO local (clave, valor) VALUES (?, ?)", clave, valor);
   }
 
+  /** Cuenta como un cambio por guardar solo si es otro. */
+  anotarLocal(clave: string, valor: string | null): void {
+    if (this.getLocal(clave) === valor) return;
+    this.setLocal(clave, valor);
+    this.version++;
+  }
+
   #getJson<T>(clave: string): T | null {
     try {
       return JSON.parse(this.getLocal(clave) ?? "null");

@@ -22,7 +22,5 @@ export function dejarAMedias(db: ObraDb, memoria: Memoria | null): void {
   const partes = Object.entries(memoria ?? {}).filter(([, { size }]) => size > 0);
   const valor =
     partes.length > 0 ? JSON.stringify(Object.fromEntries(partes.map(([n, suya]) => [n, [...suya]]))) : null;
-  if (db.getLocal(A_MEDIAS) === valor) return;
-  db.setLocal(A_MEDIAS, valor);
-  db.version++;
+  db.anotarLocal(A_MEDIAS, valor);
 }

@@ -158,10 +158,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
 
     cursor: () => db.meta().last_pull_seq,
     epoca: () => db.getLocal(EPOCA),
-    fijarEpoca(epoca) {
-      db.setLocal(EPOCA, epoca);
-      db.version++;
-    },
+    fijarEpoca: epoca => db.anotarLocal(EPOCA, epoca),
     reiniciar: () => db.setMeta({ last_pull_seq: 0 }),
     encolarTodo: (respaldo, leido) =>
       sql.transaccion(() => {

@@ -147,10 +147,7 @@ export class AsientosCitados {
       const [suyo, otro] = asientos.get(numero) ?? [];
       return citado?.[0] === numero && (otro || suyo?.id !== citado[1]) ? [[cual, citado]] : [];
     });
-    const valor = dudas.length > 0 ? JSON.stringify(dudas) : null;
-    if (this.db.getLocal(EN_DUDA) === valor) return;
-    this.db.setLocal(EN_DUDA, valor);
-    this.db.version++;
+    this.db.anotarLocal(EN_DUDA, dudas.length > 0 ? JSON.stringify(dudas) : null);
   }
 
   #porNumero = () => agruparPor(this.db.listado("bitacora"), ({ asiento }) => asiento);

@@ -296,9 +296,6 @@ export class MesesPresentados {
   }
 
   alDia(): void {
-    const epoca = crearAlmacen(this.db).epoca();
-    if (this.db.getLocal(EPOCA) === epoca) return;
-    this.db.setLocal(EPOCA, epoca);
-    this.db.version++;
+    this.db.anotarLocal(EPOCA, crearAlmacen(this.db).epoca());
   }
 }

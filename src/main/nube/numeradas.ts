@@ -109,11 +109,7 @@ export class Numeradas {
     if (this.#llegaron.size + this.#nuevas.size === 0) return [];
     const puede = editables(db);
     const cambiadas = TABLAS.filter(tabla => puede(tabla) && this.#renumerarEn(tabla));
-    const esperan = this.#enEspera.length > 0 ? JSON.stringify(this.#enEspera) : null;
-    if (db.getLocal(EN_ESPERA) !== esperan) {
-      db.setLocal(EN_ESPERA, esperan);
-      db.version++;
-    }
+    db.anotarLocal(EN_ESPERA, this.#enEspera.length > 0 ? JSON.stringify(this.#enEspera) : null);
     return cambiadas;
   }
 

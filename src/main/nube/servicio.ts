@@ -147,9 +147,8 @@ export class ServicioNube extends ConexionNube {
   ): Promise<void> {
     let deGestion: Fallo | undefined;
     const falta = (que: string | null) => {
-      if (sesion.estaCerrada || [null, que].includes(sesion.db.getLocal(GESTION_POR_SUBIR))) return;
-      sesion.db.setLocal(GESTION_POR_SUBIR, que);
-      sesion.db.version++;
+      if (sesion.estaCerrada || sesion.db.getLocal(GESTION_POR_SUBIR) === null) return;
+      sesion.db.anotarLocal(GESTION_POR_SUBIR, que);
     };
     try {
       await this.app.gestion?.refrescar(sesion, async () => {

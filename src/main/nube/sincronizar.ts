@@ -111,7 +111,7 @@ export async function sincronizarObra(
       anotarSobrantes(db, sobrantes);
       sobrantes.clear();
       fijarRol(db, ultimo.rol);
-      anotar(db, SERVIDOR, nube.servidor);
+      db.anotarLocal(SERVIDOR, nube.servidor);
       // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
       const otroPeriodo = elegirPeriodo(db);
       if (completar(db, porCompletar) || otroPeriodo) arreglos.llegaron.add("proyecto");
@@ -211,7 +211,7 @@ function conPaciencia(nube: NubeClient): NubeClient {
 /** Llena una base recién creada con la obra de la nube. Hasta tenerla entera no hay archivo: un corte no la empieza de nuevo. */
 export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
   fijarRol(db, (await clienteDe(conPaciencia(nube), db).pull()).rol);
-  anotar(db, SERVIDOR, nube.servidor);
+  db.anotarLocal(SERVIDOR, nube.servidor);
   new MesesPresentados(db).alDia();
   elegirPeriodo(db);
   db.vaciarOutbox();
@@ -226,11 +226,4 @@ function elegirPeriodo(db: ObraDb): boolean {
 }
 
 /** Sin rol, la obra queda en solo lectura. */
-export const fijarRol = (db: ObraDb, rol: string | null): void => anotar(db, ROL, rol || null);
-
-/** Cuenta como un cambio por guardar solo si es otro. */
-function anotar(db: ObraDb, nombre: string, valor: string | null): void {
-  if (db.getLocal(nombre) === valor) return;
-  db.setLocal(nombre, valor);
-  db.version++;
-}
+export const fijarRol = (db: ObraDb, rol: string | null): void => db.anotarLocal(ROL, rol || null);
