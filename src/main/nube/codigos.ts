@@ -141,7 +141,7 @@ export class CodigosCruzados {
     };
     db.transaccion(() => {
       const libres = new CodigosLibres(db);
-      const nombres = new MismoNombre(db, aqui, this.#llegaron, libres, tocar);
+      const nombres = new MismoNombre(db, aqui, this.#llegaron, libres, puede, tocar);
       this.#quitarVacias(tocar);
       // Lo que se llama por lo que cita, después de seguirlo.
       for (const tabla of CON_NOMBRE) {

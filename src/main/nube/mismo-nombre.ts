@@ -10,6 +10,7 @@ import { GEMELAS } from "../db/citas";
 import type { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { porQueSeNiega } from "../db/permisos";
+import { agrupadas, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { mayoresGuardados } from "../servicios/contrato/mayores-cierre";
 import { DEJADO, DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
 import { esNombrada, nombreUnico, quitarSinVer, quitarSobrante, sonLaMisma } from "./repetidas";
@@ -26,6 +27,7 @@ export class MismoNombre {
     /** Lo que nombraba cada fila que llegó. */
     private readonly llegaron: ReadonlyMap<string, ReadonlyMap<string, Citas>>,
     private readonly libres: CodigosLibres,
+    private readonly puede: (tabla: string) => boolean,
     private readonly tocar: Tocar,
   ) {}
 
@@ -74,7 +76,23 @@ export class MismoNombre {
     ((tabla === "mgg" || tabla === "mcd") && mayoresGuardados(this)[tabla].some(({ id }) => id === fila.id));
 
   #conservaSuCodigo = (tabla: string, fila: FilaObra): boolean =>
-    this.#sePresento(tabla, fila) || this.#seNiega(tabla, fila, { ...fila, cod: `${fila.cod}-` });
+    this.#sePresento(tabla, fila) ||
+    this.#seNiega(tabla, fila, { ...fila, cod: `${fila.cod}-` }) ||
+    this.#dejariaLoSuyo(tabla, fila);
+
+  /** Lo que la nombra es de una tabla que aquí no se puede escribir: quedaría en la otra. */
+  #dejariaLoSuyo = (tabla: string, { id, cod }: FilaObra): boolean =>
+    tieneCitas(tabla) &&
+    NOMBRAN[tabla].some(
+      ([cita, campo]) =>
+        !this.puede(cita) &&
+        agrupadas(this.db, cita, campo)
+          .get(clave(cod))
+          ?.some(linea => {
+            const llego = this.llegaron.get(cita)?.get(linea.id)?.[campo];
+            return (llego ?? this.aqui.citada(cita, campo, linea, tabla)) === id;
+          }),
+    );
 
   /** La del contrato toma su análisis de la del presupuesto que tiene su código. */
   #conGemela(tabla: string, { cod, desc }: FilaObra): boolean {
