@@ -3,6 +3,7 @@
 import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
 import type { MotorSql } from "../src/main/db/sqlite";
+import { conflictoDe, listarConflictos, recuperarConflicto } from "../src/main/nube/conflictos";
 import { MOTIVO_MEDIDA } from "../src/main/nube/planillas";
 import { idEnLaPlanilla } from "../src/main/servicios/ejecucion/avances-periodo-fila";
 import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
@@ -88,6 +89,13 @@ class Residente extends Persona {
         cant: Number(n),
       });
     },
+    /** Lo primero que se pueda. Borrar otra vez deja sin su fila lo que otro puso en ella. */
+    recupera: () => {
+      const ofrecido = listarConflictos(this.sesion).find(
+        ({ recuperable, accion }) => recuperable && accion !== "borrar",
+      );
+      if (ofrecido) recuperarConflicto(this.sesion, conflictoDe(this.sesion, ofrecido.id));
+    },
     cierra: n => {
       const per = this.#mesAbierto()?.per;
       if (!this.db.obtener("proyecto", "proyecto") || !per) return;
@@ -155,7 +163,7 @@ export const jugarContrato = (SQL: MotorSql, guion: readonly string[]): Promise<
 
 /** Lo más frecuente está más veces. */
 const PASOS = [
-  ...["sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace", "queda L"],
+  ...["sube", "sube", "sube", "sube", "guarda", "cae", "deshace", "deshace", "rehace", "recupera", "queda L"],
   ...["crea C N", "crea C N", "crea A N", "crea A N", "valora C N", "valora A N", "nombra C C", "nombra A A"],
   ...["borra C", "borra A", "gasta C N", "gasta C N", "gasta A N", "gasta A N"],
   ...["avanza C N", "avanza C N", "avanza C N", "cierra N", "reabre N"],

@@ -170,7 +170,8 @@ export abstract class Persona {
     if (["sube", "cae", "muda", "estrena"].includes(accion)) return;
     const [hay, tienen] = [this.aLaVista(), this.#guardadas()];
     const nuevos = this.lugares().filter(que => !estaban.includes(que));
-    for (const que of [...hay, ...nuevos]) this.partida.escritos.add(que);
+    // Lo que se recupera vuelve a donde alguien lo había puesto.
+    if (accion !== "recupera") for (const que of [...hay, ...nuevos]) this.partida.escritos.add(que);
     for (const que of antes) if (!hay.has(que)) this.quito.add(que);
     // Quien escribe otra vez una fila borrada sabe lo que tuvo.
     for (const que of tenian) if (!tienen.has(que)) this.quito.add(que);

@@ -16,7 +16,7 @@ import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas
 import { GRUPO_TABLA, TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { InstantaneaOutbox } from "../db/cola";
 import type { ObraDb } from "../db/obra-db";
-import { marcaDeCierre, marcaDeMedida } from "./lo-perdido";
+import { marcaDeCierre, marcaDeCitas, marcaDeMedida } from "./lo-perdido";
 import { dejarParaOtraVez } from "./otra-vez";
 import { loPrimero } from "./por-subir";
 
@@ -118,12 +118,15 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
     if (columnas.includes("cant")) Object.assign(perdido, marcaDeMedida(db, tbl, id, suya));
     const version = deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...ganan, ...perdido };
+    const citas = Object.entries(ganchos.nombradasPor?.(tbl, { ...data, id }) ?? {}).filter(
+      ([campo, citada]) => citada && (queda.deleted || columnas.includes(campo)),
+    );
     const cierre = esTramite(tbl) && (queda.cierre ?? db.cierreDe(data));
     db.registrarConflicto(
       tbl,
       id,
       queda.deleted ? { ...gana, borrada: 1 } : gana,
-      cierre ? { ...version, ...marcaDeCierre(cierre) } : version,
+      { ...version, ...(cierre && marcaDeCierre(cierre)), ...marcaDeCitas(citas) },
       queda.hlc,
       columnas
         .map(columna => selloDeColumna(suya, columna))

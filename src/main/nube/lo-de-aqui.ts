@@ -18,7 +18,7 @@ export const DISTINTAS: readonly string[] = [...CITADAS, "programa_version"];
 export const CON_NOMBRE: ReadonlySet<string> = new Set([...DISTINTAS, ...TABLAS_NOMBRADAS]);
 
 /** De cada tabla que cita, en qué campo y a cuál. */
-const CITAN = agruparPor(
+export const CITAN = agruparPor(
   CITADAS.flatMap(citada =>
     NOMBRAN[citada].map(([tabla, campo]) => ({ tabla: tabla as string, campo, citada })),
   ),

@@ -2,7 +2,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { type CierreVisto, esTramite } from "@marevia/shared/cierres/reapertura";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
-import { clave } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/leer";
 import {
   BORRADA,
   conoce,
@@ -11,6 +11,7 @@ import {
   type Sellada,
   selloDeColumna,
 } from "@marevia/shared/nube/combinar";
+import type { Citas } from "@marevia/shared/nube/formato";
 import { abrir, juntaDe } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
@@ -23,7 +24,7 @@ import type { FilaConflicto } from "../db/remotas";
 import { tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
-import { DISTINTAS } from "./lo-de-aqui";
+import { CITAN, DISTINTAS } from "./lo-de-aqui";
 import { MOTIVO_REPETIDA, RECHAZADA, sonLaMisma } from "./repetidas";
 
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
@@ -42,8 +43,20 @@ const CIERRE = "cierre";
 export const marcaDeCierre = (cierre: CierreVisto): DatosSync => ({ [CIERRE]: JSON.stringify(cierre) });
 export const cierreVisto = ({ pierde }: Versiones): CierreVisto | undefined =>
   typeof pierde[CIERRE] === "string" ? JSON.parse(pierde[CIERRE]) : undefined;
+/** Y la fila que nombraba cada código, que después puede cambiar o ser de otra. */
+const CITAS = "citas";
+export const marcaDeCitas = (citas: readonly (readonly [campo: string, id: string])[]): DatosSync =>
+  citas.length > 0 ? { [CITAS]: JSON.stringify(Object.fromEntries(citas)) } : {};
+function conCodigosDeHoy(db: ObraDb, tabla: string, version: DatosSync): DatosSync {
+  const citas: Citas = JSON.parse(texto(version[CITAS]) || "{}");
+  const deHoy = (CITAN.get(tabla) ?? []).map(({ campo, citada }) => [
+    campo,
+    db.obtener(citada, citas[campo] ?? "")?.cod,
+  ]);
+  return { ...version, ...Object.fromEntries(deHoy.filter(([, cod]) => cod)) };
+}
 
-const MARCAS = [MEDIDA, CIERRE];
+const MARCAS = [MEDIDA, CIERRE, CITAS];
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada", ...MARCAS]);
 
 export interface Versiones {
@@ -113,7 +126,8 @@ const escribioDespues = (ese: FilaConflicto, este: FilaConflicto): boolean =>
 
 export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const { tbl, row_id, origen } = conflicto;
-  const [ganadora, pierde] = leerVersiones(conflicto);
+  const [ganadora, perdida] = leerVersiones(conflicto);
+  const pierde = conCodigosDeHoy(db, tbl, perdida);
   // La que se borró o no se aceptó pudo volver después, con otros datos; o alguien creó otra en su lugar.
   const volvio =
     (ganadora.borrada || esDeMas(conflicto)) && isTableName(tbl) ? filaDeHoy(db, tbl, row_id, pierde) : null;
