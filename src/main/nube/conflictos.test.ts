@@ -58,21 +58,43 @@ it.each([
   },
 );
 
-it("la partida del adicional que los dos registraron igual está: a quien llegó segundo no se le pide otra", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  luego(() =>
-    ana.sesion.db.transaccion(() => ana.sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" })),
-  );
-  await alDia();
-  const muro = { item: "09", cod: "AD2-01", desc: "Muro", und: "m3", cbase: 0, pu: 400, origen: "Adicional" };
-  for (const { sesion } of [ana, beto])
-    luego(() => sesion.guardarFilas("contrato", [{ ...muro, doc: "AD-02", estado: "Borrador" }]));
-  await alDia();
-  for (const { sesion } of [ana, beto]) {
-    expect(sesion.db.listado("contrato").map(({ cod }) => cod)).toEqual(["P", "AD2-01"]);
-    expect(listarConflictos(sesion)).toEqual([]);
-  }
-});
+it.each([
+  ["igual", DIA, []],
+  [
+    "con otra fecha",
+    "2026-03-11",
+    [{ campos: [{ campo: "Fecha", perdio: "11/03/2026" }], motivo: expect.stringMatching(/^Dos equipos/) }],
+  ],
+])(
+  "la partida del adicional que los dos registraron %s está: al segundo no se le pide otra",
+  async (_, fecha, lee) => {
+    const { ana, beto, luego, alDia } = obra;
+    luego(() =>
+      ana.sesion.db.transaccion(() => ana.sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" })),
+    );
+    await alDia();
+    const muro = {
+      item: "09",
+      cod: "AD2-01",
+      desc: "Muro",
+      und: "m3",
+      cbase: 0,
+      pu: 400,
+      origen: "Adicional",
+    };
+    for (const [{ sesion }, cuando] of [
+      [ana, DIA],
+      [beto, fecha],
+    ] as const)
+      luego(() =>
+        sesion.guardarFilas("contrato", [{ ...muro, doc: "AD-02", estado: "Borrador", fecha: cuando }]),
+      );
+    await alDia();
+    for (const { sesion } of [ana, beto])
+      expect(sesion.db.listado("contrato").map(({ cod }) => cod)).toEqual(["P", "AD2-01"]);
+    expect([ana, beto].map(({ sesion }) => listarConflictos(sesion))).toMatchObject([[], lee]);
+  },
+);
 
 it("el avance de un parte anulado no se pide otra vez al cerrar su mes", () => {
   const { db } = obra.ana.sesion;

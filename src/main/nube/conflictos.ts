@@ -19,6 +19,7 @@ import type { ObraDb } from "../db/obra-db";
 import { comprobarRolDeEscritura, lectorDe } from "../db/permisos";
 import { periodosCerrados, verificarPeriodos } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
+import { tieneCitas } from "../db/seguir-codigos";
 import type { ObraSesion } from "../db/sesion";
 import { exigirBorrable, tablaSustentoDe } from "../db/vias-edicion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
@@ -288,7 +289,10 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const fila = isTableName(tbl) ? filaQueRecibe(db, guardado, todas) : null;
     // Quien anuló el parte quizá no conocía lo que aquí se perdió.
     const seAnulo = tbl === "avances" && !fila && retirado({ ...todas.pierde, id: row_id });
-    const conflicto = seAnulo ? { ...guardado, origen: MOTIVO_ANULADO } : guardado;
+    // La que no se aceptó está: otra persona registró la misma.
+    const esLaDeOtro = !!fila && fila.id !== row_id && tieneCitas(tbl);
+    const origen = seAnulo ? MOTIVO_ANULADO : esLaDeOtro ? MOTIVO_REPETIDA : guardado.origen;
+    const conflicto = { ...guardado, origen };
     const versiones = loQueFalta(conflicto, todas, fila);
     const hoy = fila ? filaAbierta(tbl, fila) : registroDeHoy(deHoy, conflicto);
     if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
