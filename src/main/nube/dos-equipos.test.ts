@@ -189,6 +189,7 @@ it.each([
   "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto escribe 1 7, Beto aprueba 1, Beto cierra, Beto sube, Beto presenta 1, Beto sube",
   "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla sube, Carla escribe 1 7, Carla aprueba 1, Carla cierra, Carla sube, Ana presenta 1, Servidor vuelve",
   "Servidor respalda, Beto cierra, Beto cierra, Beto corta, Ana sube, Ana presenta 2, Servidor vuelve",
+  "Servidor respalda, Ana cierra, Ana cierra, Ana presenta 2, Beto cierra, Beto sube, Servidor vuelve",
   "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto presenta 1, Ana reabre, Ana escribe 1 7, Ana aprueba 1, Ana cierra, Servidor vuelve",
   "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto presenta 1, Ana reabre, Ana escribe 1 7, Ana aprueba 1, Ana cierra, Beto sube, Servidor vuelve",
   "Ana cierra, Ana sube, Carla sube, Servidor respalda, Carla reabre, Carla sube, Servidor vuelve, Ana presenta 1",
@@ -261,6 +262,8 @@ it.each([
   // Lo corregido sin saber que el avance pasó a otro mes no se va con él, aunque el servidor lo haya olvidado.
   "Servidor respalda, Beto mide 1 157725, Beto sube, Ana sube, Ana corrige 1 383775, Beto mueve 1 2, Beto sube, Carla sube, Servidor vuelve, Carla quita 2",
   "Servidor respalda, Ana mide 1 80613, Ana sube, Beto sube, Ana corrige 1 383775, Beto mueve 1 2, Beto sube, Carla sube, Servidor vuelve, Carla quita 2",
+  // Ni queda sin filas la suma de lo corregido, que no veía quien quitó la planilla.
+  "Servidor respalda, Ana mide 1 80613, Ana sube, Beto sube, Ana corrige 1 383775, Beto mueve 1 2, Beto sube, Carla sube, Servidor vuelve, Carla quita 2, Ana agrega 1 26225",
   "Ana mide 2 840917, Ana sube, Ana corrige 2 928875, Beto sube, Ana corta, Ana quita 2, Beto mueve 2 3, Beto sube",
   "Ana mide 1 212, Ana corta, Beto sube, Ana mueve 1 2, Beto corrige 1 770, Ana sube, Ana quita 2, Beto sube",
   "Ana escribe 1 943, Ana agrega 1 642, Ana mueve 1 2, Ana sube, Ana mueve 2 1, Carla sube, Carla corrige 2 756, Carla corta, Carla quita 2",

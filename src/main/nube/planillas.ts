@@ -1,7 +1,7 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
 // cantidad, y su planilla es la que la suma.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { fmtHlc, NADIE, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
   autorDe,
   BORRADA,
@@ -156,11 +156,8 @@ function esDeLaCantidad(fila: Sellada, cantidad: Sellada): boolean {
   );
 }
 
-/** La dejó `ponerSuma`, justo después de lo último que suma. */
-function nadieLaEscribio(cantidad: Sellada): boolean {
-  const [ultima, previa] = historiaDe(cantidad, "cant").split(" ").map(parseHlc);
-  return !!ultima && !!previa && ultima.ms === previa.ms + 1;
-}
+/** La dejó `ponerSuma`. */
+const nadieLaEscribio = (cantidad: Sellada): boolean => autorDe(selloDeColumna(cantidad, "cant")) === NADIE;
 
 /** La cantidad pasa a ser la que suman esas filas. Quien escribió la de antes, o la aprobó, lo lee. */
 function ponerSuma(
@@ -187,7 +184,7 @@ function ponerSuma(
   db.guardarSellos(tabla, dueno.id, nuevos);
   // Nadie la escribió ahora: quien borró el avance después de lo último que suma, lo borra.
   const ultima = parseHlc(unir(selloDeColumna({ hlc, sellos }, "cant"), ...suman).split(" ", 1)[0]!);
-  const cuando = ultima ? fmtHlc(ultima.ms + 1, 0, db.nodeId) : undefined;
+  const cuando = ultima ? fmtHlc(ultima.ms + 1, 0, NADIE) : undefined;
   const cambios = { cant, ...(aprobado && { estado: queda.estado }) };
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando);
 }
