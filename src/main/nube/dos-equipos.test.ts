@@ -241,6 +241,7 @@ it.each([
   "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Carla escribe 2 404610, Carla sube, Ana mide 2 995313, Ana corta",
   // Aunque el otro lo hubiera borrado también.
   "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Carla escribe 2 404610, Carla retira 3, Carla sube, Ana mide 2 995313",
+  "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Ana mide 2 995313, Carla escribe 2 404610, Carla retira 3, Ana aprueba 2, Carla sube",
   // Dos miden la partida del mismo mes, y una creía que el avance del otro era de otro mes.
   "Beto mide 1 6, Beto mueve 1 2, Carla escribe 1 13, Carla mueve 1 2, Carla escribe 1 27, Beto deshace",
   "Ana mide 2 542, Beto escribe 2 568, Beto mueve 2 1, Beto corta, Carla sube, Carla mide 2 612, Ana mueve 2 3",

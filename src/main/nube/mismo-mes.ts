@@ -23,8 +23,10 @@ const escrito = (avance: FilaSellada): SelloHlc => selloDeColumna(avance, "cant"
 
 /** Desde cuándo está. El que se borró y se escribe de nuevo es otro, y va al final de la lista; no el que se repone. */
 function nacio(avance: FilaSellada): SelloHlc {
-  const vuelta = avance.sellos?.[BORRADA] && selloDeColumna(avance, BORRADA);
-  const creado = vuelta && vuelta <= selloDeColumna(avance, "ord") ? vuelta : selloDeColumna(avance, "par");
+  const volvio = avance.sellos?.[BORRADA] !== undefined;
+  // Si otro también lo borró, la nube dice que volvió después.
+  const columnas = volvio ? [BORRADA, "ord"] : ["par"];
+  const creado = columnas.map(columna => selloDeColumna(avance, columna)).sort()[0]!;
   // De dos que lo crearon a la vez, la cantidad es de uno.
   return conoce(avance, "cant", creado) ? creado : escrito(avance);
 }
