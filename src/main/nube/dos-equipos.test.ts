@@ -286,6 +286,8 @@ it.each([
   "Carla mide 2 694063, Carla agrega 2 372683, Carla sube, Ana sube, Ana mueve 2 3, Carla retira 2, Carla mide 2 258413",
   "Beto mide 3 388497, Beto corta, Beto agrega 3 398996, Carla sube, Beto retira 3, Carla mueve 3 3, Beto sube, Beto queda lector",
   "Beto mide 3 388497, Beto corta, Beto agrega 3 398996, Carla sube, Beto retira 3, Carla mueve 3 3, Beto sube, Carla sube, Beto queda lector",
+  // Y si otro le había quitado esa planilla por la cantidad que él escribió.
+  "Beto mide 3 388497, Beto corta, Carla escribe 3 414219, Beto agrega 3 398996, Carla sube, Beto retira 3, Carla mueve 3 3, Beto sube, Beto queda lector",
   "Carla mide 2 345704, Ana mide 2 933365, Ana sube 1 Carla sube, Ana deshace, Carla sube 5 Carla mide 2 225255, Carla recupera, Carla sube",
   // No, si ya tiene otra, o la cantidad se escribió sin ella.
   "Carla mide 2 709290, Ana mide 2 453845, Carla sube 2 despues, Beto sube, Carla quita 2, Carla sube 3 Ana retira 2, Beto retira 2, Carla escribe 2 218544",

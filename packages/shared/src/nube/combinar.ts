@@ -207,6 +207,9 @@ const nombranLoMismo = ({ citas = {} }: FilaNube, enviada: FilaNube): boolean =>
 function borradaDosVeces(actual: FilaNube, enviada: FilaNube): FilaNube | null {
   const [suyo, mio] = [historiaDe(actual, BORRADA), historiaDe(enviada, BORRADA)];
   if (mio <= suyo) return null;
+  // De una fila de planilla, lo que los dos veían de su registro.
+  const deSuRegistro = lugarDe(actual.tbl, actual.data) ? [] : [actual, enviada];
+  const visto = unir(...deSuRegistro.map(fila => historiaDe(fila, LUGAR)));
   return {
     ...actual,
     hlc: enviada.hlc,
@@ -215,6 +218,7 @@ function borradaDosVeces(actual: FilaNube, enviada: FilaNube): FilaNube | null {
       // Si la quitó quien no la conocía, sigue así.
       ...(seQuitoSinVer(actual) && { [LAS_DEMAS]: primero(mio) }),
       [BORRADA]: unir(mio, suyo),
+      ...(visto && { [LUGAR]: visto }),
     },
   };
 }
