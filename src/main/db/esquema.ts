@@ -61,6 +61,7 @@ CREATE INDEX IF NOT EXISTS adjuntos_ref ON adjuntos (ref_tbl, ref_id);
 CREATE INDEX IF NOT EXISTS informe_residente_per ON informe_residente (per, sec);
 CREATE INDEX IF NOT EXISTS informe_foto_per ON informe_foto (per, ord);
 CREATE INDEX IF NOT EXISTS galeria_uso_foto ON galeria_uso (foto, documento, per);
+CREATE INDEX IF NOT EXISTS avances_par ON avances (par);
 CREATE INDEX IF NOT EXISTS planilla_avance_reg ON planilla_avance (reg);
 CREATE INDEX IF NOT EXISTS planilla_modif_reg ON planilla_modif (reg);
 CREATE INDEX IF NOT EXISTS gg_desagregado_pres ON gg_desagregado (pres);

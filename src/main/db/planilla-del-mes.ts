@@ -8,18 +8,18 @@ const MES = /^planilla-\d+/;
 export const planillaDe = (id: string): string | null =>
   MES.test(id) ? id.replace(/^(planilla-\d+)\/\d+/, "$1") : null;
 
-/** Los otros avances que se escribieron en su planilla. */
+/** Los otros avances de esa partida en su planilla: un programa anterior los nombra por su código. */
 export function otrosDeSuPlanilla(sql: BaseSql, id: string): string[] {
   const [mes] = MES.exec(id) ?? [];
   if (!mes) return [];
-  const planilla = planillaDe(id);
   return sql
     .listas(
-      "SELECT id FROM avances WHERE deleted = 0 AND (id = ? OR id BETWEEN ? AND ?)",
-      planilla,
-      `${mes}/`,
+      `SELECT id FROM avances WHERE deleted = 0 AND id <> ? AND id BETWEEN ? AND ?
+       AND par = (SELECT par FROM avances WHERE id = ?)`,
+      id,
+      `${mes}-`,
       `${mes}0`,
+      id,
     )
-    .map(([otro]) => String(otro))
-    .filter(otro => otro !== id && planillaDe(otro) === planilla);
+    .map(([otro]) => String(otro));
 }

@@ -140,10 +140,18 @@ describe("el avance que se movió", () => {
     expect([meses(ana), ana.sesion.db.contar("planilla_avance")]).toEqual([" |  | ", 0]);
   });
 
-  it("cuenta con el que otro escribió en su mes, aunque lo nombrara un programa anterior", async () => {
+  it.each([
+    [
+      "",
+      "Ana mueve 1 2, Ana sube, Beto sube, Beto escribe 1 6, Beto sube, Ana sube, Ana mueve 2 1",
+      "5,6 |  | ",
+    ],
+    ["Beto escribe 1 6, Beto mueve 1 2", "Beto mueve 1 2", " | 6,5 | "],
+  ])("cuenta con el que un programa anterior nombró por su código: %s", async (antes, despues, queda) => {
+    if (antes) await jugar(`${antes}, ${AL_DIA}`);
     escribir(ana.sesion, "avances", { id: "planilla-1-P", par: "P", fecha: "2026-03-10", cant: 5 });
-    await jugar(`${AL_DIA}, Ana mueve 1 2, ${AL_DIA}, Beto escribe 1 6, ${AL_DIA}, Ana mueve 2 1, ${AL_DIA}`);
-    expect([meses(ana), meses(beto)]).toEqual(["5,6 |  | ", "5,6 |  | "]);
+    await jugar(`${AL_DIA}, ${despues}, ${AL_DIA}`);
+    expect([meses(ana), meses(beto)]).toEqual([queda, queda]);
   });
 
   it("sigue siendo el de su parte de campo", async () => {
