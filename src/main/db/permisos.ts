@@ -150,6 +150,17 @@ export function verificarRol(db: ObraDb, tabla: string, cambios: readonly Cambio
   }
 }
 
+/** Si el rol de este equipo puede escribir filas en la tabla, y no solo un campo de las que hay. */
+export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
+  const { rol } = db.rolGuardado();
+  if (!esRolObra(rol)) return () => true;
+  const suyas: readonly string[] = tablasEditables(rol);
+  // De los adjuntos depende a qué fila van.
+  return tabla =>
+    suyas.includes(tabla) &&
+    (tabla === "adjuntos" || permisoEscritura(rol, { tbl: tabla, despues: {}, deleted: 0 }).ok);
+};
+
 // ——— Reglas compartidas ———
 
 /** Corre una regla compartida y da a su rechazo el código que reconoce la página. */

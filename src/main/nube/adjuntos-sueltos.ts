@@ -6,8 +6,9 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import type { Memoria } from "./a-medias";
-import { editables, olvidarSuBorrado, quitarSinVer, relevoDe } from "./repetidas";
+import { olvidarSuBorrado, quitarSinVer, relevoDe } from "./repetidas";
 
 const TABLA = "adjuntos";
 /** Los que este equipo quitó: si su fila vuelve, vuelven con ella. */

@@ -7,10 +7,10 @@ import { autorDe, BORRADA, selloDeColumna } from "@marevia/shared/nube/combinar"
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import { porQueSeNiega } from "../db/permisos";
+import { editables, porQueSeNiega } from "../db/permisos";
 import type { Memoria } from "./a-medias";
 import { llevaSuNumero } from "./numeradas";
-import { editables, esReciente } from "./repetidas";
+import { esReciente } from "./repetidas";
 
 const CITAN: Readonly<Record<string, readonly string[]>> = {
   bitacora: ["enlazado"],

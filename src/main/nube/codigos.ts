@@ -7,7 +7,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
-import { porQueSeNiega } from "../db/permisos";
+import { editables, porQueSeNiega } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import {
@@ -22,7 +22,7 @@ import {
   vistaDeHoy,
 } from "./lo-de-aqui";
 import { MismoNombre, MOTIVO_REEMPLAZADA, type Tocar } from "./mismo-nombre";
-import { editables, esNombrada, nombreUnico, quitarSinVer, RECHAZADA } from "./repetidas";
+import { esNombrada, nombreUnico, quitarSinVer, RECHAZADA } from "./repetidas";
 
 const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 

@@ -6,16 +6,9 @@ import { type FilaNube, SIN_FILA } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import type { ObraDb } from "../db/obra-db";
-import { porQueSeNiega } from "../db/permisos";
+import { editables, porQueSeNiega } from "../db/permisos";
 import type { Memoria } from "./a-medias";
-import {
-  anotarSobrantes,
-  editables,
-  olvidarSuBorrado,
-  RECHAZADA,
-  relevoDe,
-  type Sobrante,
-} from "./repetidas";
+import { anotarSobrantes, olvidarSuBorrado, RECHAZADA, relevoDe, type Sobrante } from "./repetidas";
 
 const TABLA = "costos";
 

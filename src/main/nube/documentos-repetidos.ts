@@ -7,10 +7,9 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import { CodigosLibres, esDocumentoNumerado } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
-import { porQueSeNiega } from "../db/permisos";
+import { editables, porQueSeNiega } from "../db/permisos";
 import { NOMBRAN } from "../db/seguir-codigos";
 import type { Memoria } from "./a-medias";
-import { editables } from "./repetidas";
 
 const TABLA = "modificaciones";
 /** El que se tramita tiene además su fila. */

@@ -9,12 +9,12 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
 import { padreDe, siguienteItem } from "../../common/metrados-planilla";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import { lugarDe, titulosPorLugar } from "../db/titulo-de-entonces";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
 import { traerEnUso } from "./codigos";
 import { MISMO_ITEM } from "./lo-de-aqui";
-import { editables } from "./repetidas";
 
 const TITULO = "Título";
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));

@@ -7,9 +7,8 @@ import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { ahoraLocalIso } from "../../common/hora-local";
 import type { ObraDb } from "../db/obra-db";
-import { autorDe } from "../db/permisos";
+import { autorDe, editables } from "../db/permisos";
 import type { Memoria } from "./a-medias";
-import { editables } from "./repetidas";
 
 const VALORES: Readonly<Record<string, readonly string[]>> = {
   reajuste_indice: ["valor", "valor2", "valor3"],

@@ -4,7 +4,8 @@ import { monomioDe } from "@marevia/shared/cierres/formulas";
 import { clave } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import { editables, quitarSinVer } from "./repetidas";
+import { editables } from "../db/permisos";
+import { quitarSinVer } from "./repetidas";
 
 const TABLA = "reajuste_indice";
 const MOTIVO_OTRO_IU =

@@ -6,9 +6,9 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
-import { editables } from "./repetidas";
 
 const TABLAS = ["partidas", "contrato"] as const;
 type Tabla = (typeof TABLAS)[number];

@@ -7,9 +7,10 @@ import { type Citas, SIN_FILA } from "@marevia/shared/nube/formato";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { lugarDe } from "../db/titulo-de-entonces";
-import { editables, nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
+import { nombreUnico, TABLAS_NOMBRADAS } from "./repetidas";
 
 export type Citada = keyof typeof NOMBRAN;
 export const CITADAS = Object.keys(NOMBRAN) as Citada[];

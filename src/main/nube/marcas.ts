@@ -3,8 +3,9 @@ import { cerrar, JUNTAS, juntaDe } from "@marevia/shared/nube/respuestas";
 import { cambiadas } from "@marevia/shared/sync/filas";
 import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import { DE_SISTEMA, filaAbierta, filaDeHoy, leerVersiones } from "./lo-perdido";
-import { editables, MOTIVO_REPETIDA } from "./repetidas";
+import { MOTIVO_REPETIDA } from "./repetidas";
 
 /** Devuelve las tablas que cambió. */
 export function juntarMarcas(db: ObraDb): string[] {

@@ -8,12 +8,13 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import { planillaDe } from "../db/planilla-del-mes";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
 import type { FilaSellada } from "../db/remotas";
 import type { Memoria } from "./a-medias";
 import { MOTIVO_MEDIDA } from "./planillas";
-import { editables, quitarSinVer } from "./repetidas";
+import { quitarSinVer } from "./repetidas";
 
 const TABLA = "avances";
 const PLANILLA = "planilla_avance";

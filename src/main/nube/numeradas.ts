@@ -11,9 +11,10 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import { CodigosLibres, llevaNumero, NUMERO, REGISTRO } from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import type { Memoria } from "./a-medias";
 import type { Versiones } from "./lo-perdido";
-import { editables, esReciente } from "./repetidas";
+import { esReciente } from "./repetidas";
 
 type Tabla = keyof typeof NUMERO;
 const TABLAS = Object.keys(NUMERO) as readonly Tabla[];

@@ -17,6 +17,7 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { editables } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import {
@@ -35,7 +36,7 @@ import {
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
 import { marcaDeMedida } from "./lo-perdido";
-import { editables, quitarSinVer } from "./repetidas";
+import { quitarSinVer } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
   "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";

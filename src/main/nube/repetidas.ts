@@ -7,13 +7,11 @@ import { clave, numeroDocumento } from "@marevia/shared/leer";
 import type { FilaAjustada } from "@marevia/shared/nube/almacen";
 import { autorDe, conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
-import { permisoEscritura } from "@marevia/shared/permisos-rol";
-import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { sustentadaPor } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
-import { porQueSeNiega } from "../db/permisos";
+import { editables, porQueSeNiega } from "../db/permisos";
 import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 
@@ -75,17 +73,6 @@ const claveDe = (tabla: string, fila: FilaObra): string | null =>
 export const MOTIVO_REPETIDA = "repetida";
 /** Así empieza el origen de lo que la nube no aceptó; sigue el porqué. */
 export const RECHAZADA = "rechazada: ";
-
-/** Si el rol de este equipo puede escribir filas en la tabla, y no solo un campo de las que hay. */
-export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
-  const { rol } = db.rolGuardado();
-  if (!esRolObra(rol)) return () => true;
-  const suyas: readonly string[] = tablasEditables(rol);
-  // De los adjuntos depende a qué fila van.
-  return tabla =>
-    suyas.includes(tabla) &&
-    (tabla === "adjuntos" || permisoEscritura(rol, { tbl: tabla, despues: {}, deleted: 0 }).ok);
-};
 
 export type Sobrante = readonly [
   tabla: string,
