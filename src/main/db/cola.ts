@@ -4,7 +4,7 @@ import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { autorDe } from "@marevia/shared/nube/combinar";
 import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
-import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
+import { ORDEN_SUBIDA, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
 import { FilasDb } from "./filas-db";
@@ -163,9 +163,10 @@ export class ColaDb extends FilasDb {
       this.conOutbox = true;
       this.vaciarOutbox();
       let encoladas = 0;
-      // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto. De cada tabla, primero lo
-      // borrado: con meses cerrados, la nube no acepta una partida mientras tenga otra con su código.
-      for (const tabla of TABLAS_OBRA) {
+      // Un avance, antes que su planilla: pudo pasar de un mes que otro cerró a uno abierto. Los cierres, al final: lo de un
+      // período cerrado no entra después. De cada tabla, primero lo borrado: con meses cerrados, la nube no acepta una
+      // partida mientras tenga otra con su código.
+      for (const tabla of ORDEN_SUBIDA.filter(cual => SINCRONIZADAS.has(cual))) {
         for (const [id] of this.sql.listas(`SELECT id FROM "${tabla}" WHERE hlc = '' ORDER BY rowid`)) {
           this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, this.reloj.tick(), id);
         }

@@ -1,7 +1,7 @@
 // La sincronización sobre la base de datos de una obra.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
-import { esTramite, TRAMITES } from "@marevia/shared/cierres/reapertura";
+import { DEL_CIERRE, esTramite, TRAMITES } from "@marevia/shared/cierres/reapertura";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
 import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import {
@@ -28,8 +28,6 @@ const RESPALDO = "cloud_respaldo_leido";
 const DE_LA_CUENTA = "sync_equipos_cuenta";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
-/** Suben al final: lo de un período cerrado no entra después que su cierre. */
-const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 const DE_UN_TRAMITE = TRAMITES.map(tabla => `'${tabla}'`);
 const DE_UN_CIERRE = ["'cierres'", ...DE_UN_TRAMITE];
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
@@ -296,7 +294,7 @@ function colaDeOperacion(entradas: readonly EntradaSalida[]): number {
 export function encolarObra(db: ObraDb): void {
   db.transaccion(() => {
     db.encolarTodo();
-    for (const tabla of ["cierres", "cierre_detalle"]) {
+    for (const tabla of DEL_CIERRE) {
       db.sql.ejecutar(
         `UPDATE outbox SET seq = -seq - ? * coalesce(per, 0)
          FROM "${tabla}" WHERE tbl = ? AND row_id = id AND deleted = 1`,
@@ -311,14 +309,6 @@ export function encolarObra(db: ObraDb): void {
        WHERE seq = suya`,
       LUGARES,
     );
-    for (const tabla of AL_FINAL) {
-      const ultima = db.sql.valor("SELECT max(seq) FROM outbox") ?? 0;
-      db.sql.ejecutar(
-        "INSERT INTO outbox (tbl, row_id, hlc) SELECT tbl, row_id, hlc FROM outbox WHERE tbl = ? AND seq > 0 ORDER BY seq",
-        tabla,
-      );
-      db.sql.ejecutar("DELETE FROM outbox WHERE tbl = ? AND seq BETWEEN 1 AND ?", tabla, ultima);
-    }
   });
 }
 
