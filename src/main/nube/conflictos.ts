@@ -47,6 +47,7 @@ import {
   filasPerdidas,
   leerVersiones,
   loQueFalta,
+  nombraOtra,
   type Versiones,
   versionesDe,
   yaEsta,
@@ -74,6 +75,8 @@ const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corr
 const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
 const MSG_SIN_FILA =
   "La fila que sustentaba ya no está. Si vuelve, vuelve con ella; si no, adjúntelo en otra.";
+const MSG_DE_OTRA =
+  "Lo que nombraba ya no está, y ese código es hoy de otra fila. Si hace falta, regístrelo de nuevo donde corresponda.";
 const MSG_LA_BORRO_OTRO =
   "Otra persona borró esta fila antes de recibir lo que usted cambió en ella. Si hace falta, pida al Residente que la registre otra vez.";
 const MSG_POR_APROBAR =
@@ -304,6 +307,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const motivoAjeno =
       (yaSeDijo ? null : motivoMesCerrado(db, tbl, datos, versiones)) ??
       faltaSuFila(db, tbl, datos) ??
+      (!fila && nombraOtra(db, tbl, versiones.pierde) ? MSG_DE_OTRA : null) ??
       (fila && noSeRepone(db, tbl, fila, versiones)) ??
       (sinVuelta
         ? null

@@ -47,14 +47,23 @@ export const cierreVisto = ({ pierde }: Versiones): CierreVisto | undefined =>
 const CITAS = "citas";
 export const marcaDeCitas = (citas: readonly (readonly [campo: string, id: string])[]): DatosSync =>
   citas.length > 0 ? { [CITAS]: JSON.stringify(Object.fromEntries(citas)) } : {};
-function conCodigosDeHoy(db: ObraDb, tabla: string, version: DatosSync): DatosSync {
+/** De cada código que nombraba, la fila que era, como está hoy. */
+function nombradas(db: ObraDb, tabla: string, version: DatosSync) {
   const citas: Citas = JSON.parse(texto(version[CITAS]) || "{}");
-  const deHoy = (CITAN.get(tabla) ?? []).map(({ campo, citada }) => [
-    campo,
-    db.obtener(citada, citas[campo] ?? "")?.cod,
-  ]);
-  return { ...version, ...Object.fromEntries(deHoy.filter(([, cod]) => cod)) };
+  return (CITAN.get(tabla) ?? []).flatMap(({ campo, citada }) => {
+    const fila = db.obtenerDb(citada, citas[campo] ?? "");
+    return fila ? { campo, citada, hoy: filaDeHoy(db, citada, fila.id, filaAJson(fila as FilaObra)) } : [];
+  });
 }
+const conCodigosDeHoy = (db: ObraDb, tabla: string, version: DatosSync): DatosSync => {
+  const deHoy = nombradas(db, tabla, version).map(({ campo, hoy }) => [campo, hoy?.cod]);
+  return { ...version, ...Object.fromEntries(deHoy.filter(([, cod]) => cod)) };
+};
+/** Ya no está, y ese código es hoy de otra. */
+export const nombraOtra = (db: ObraDb, tabla: string, version: DatosSync): boolean =>
+  nombradas(db, tabla, version).some(
+    ({ campo, citada, hoy }) => !hoy && conSuClave(db, citada, { cod: version[campo]! }).length > 0,
+  );
 
 const MARCAS = [MEDIDA, CIERRE, CITAS];
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada", ...MARCAS]);
