@@ -24,7 +24,7 @@ it("un rechazo se va de la pantalla cuando se logra lo mismo, no otra cosa", asy
   ponerPuente((_, datos) =>
     JSON.stringify(datos).includes("x") ? mal("Escriba un número.") : bien({ ids: ["1"] }),
   );
-  await guardarEnTabla("recursos", [{ id: "1", precio: "x" }]);
+  await guardarEnTabla("recursos", [{ tipo: "Material", precio: "x", id: "1" }]);
   await guardarEnTabla("recursos", [{ id: "2", precio: 5 }]);
   await guardarEnTabla("recursos", [{ id: "1", desc: "Cemento" }]);
   expect(avisos()).toHaveLength(1);

@@ -22,12 +22,20 @@ export class ErrorIpc extends ErrorUsuario {
 }
 
 const IDENTIFICAN = ["op", "tabla", "vista", "reporte", "per", "filas", "cambios", "id", "cod"];
-/** De cada fila, cuál es y qué columnas se escriben: guardar la celda siguiente no es lograr la que no se pudo. */
-const columnasDe = (filas: unknown): unknown =>
-  Array.isArray(filas) ? filas.map(fila => [fila?.id, Object.keys(fila ?? {})].join()) : filas;
+/**
+ * De cada fila, cuál es y la última columna que se escribe: guardar la celda siguiente no es lograr la que no se pudo. Una
+ * fila nueva lleva delante los valores con que nace.
+ */
+const escritoEn = (filas: unknown): unknown =>
+  Array.isArray(filas)
+    ? filas.map(fila => {
+        const { id, ...columnas } = Object(fila);
+        return [id, Object.keys(columnas).at(-1)].join();
+      })
+    : filas;
 export function accionDe(canal: CanalInvoke, datos: unknown): string {
   const { filas, cambios, ...pedido } = Object(datos);
-  const escritas = { filas: columnasDe(filas), cambios: columnasDe(cambios) };
+  const escritas = { filas: escritoEn(filas), cambios: escritoEn(cambios) };
   return `${canal} ${JSON.stringify({ ...pedido, ...escritas }, IDENTIFICAN)}`;
 }
 
