@@ -58,5 +58,7 @@ it.each([
     luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...otro }]));
     await ana.subir();
     expect(await beto.subir()).toMatchObject({ deLosDos: aviso });
+    expect((await ana.subir()).deLosDos.length).toBe(aviso.length);
+    expect(await beto.subir()).toMatchObject({ deLosDos: [] });
   },
 );

@@ -2,18 +2,21 @@
 // alguien tiene que revisarlas.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { texto } from "@marevia/shared/leer";
+import { LAS_DEMAS } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { TABLES } from "../../common/schema/index";
+import { type NombreTabla, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import { nombreCon } from "./repetidas";
 
-/** Con qué se reconoce que dos filas son de lo mismo. La primera las nombra. */
-const DE_LO_MISMO = {
-  metrados: [["par"]],
-  apu: [["par"]],
-  avances: [["par", "cant"]],
+type Reglas = Partial<Record<NombreTabla, readonly (readonly string[])[]>>;
+
+/** Con qué se reconoce que dos filas son de lo mismo; la primera las nombra. Se mide entre varios: solo si no se veían. */
+const MEDIDO: Reglas = { metrados: [["par"]], apu: [["par"]], avances: [["par", "cant"]] };
+/** Un papel se registra una vez: lo lee también quien subió primero, que puede ser quien cierre el mes. */
+const REGISTRADO: Reglas = {
+  avances: [["par", "cant", "fecha"]],
   contrato: [["item", "doc"]],
   gg_desagregado: [["desc"]],
   cuenta_mancomunada: [
@@ -26,8 +29,8 @@ const DE_LO_MISMO = {
   mcd_comprobantes: [["doc", "mcd"]],
   costos: [["ref"], ["doc", "importe"]],
   cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
-} as const;
-const TABLAS = Object.keys(DE_LO_MISMO) as (keyof typeof DE_LO_MISMO)[];
+};
+const TABLAS = Object.keys({ ...MEDIDO, ...REGISTRADO }) as NombreTabla[];
 
 export class DeLosDos {
   readonly #deAqui = new Set<string>();
@@ -50,23 +53,44 @@ export class DeLosDos {
 
   /** No cambia nada: solo lo dice. */
   arreglar(): string[] {
-    for (const tabla of this.#deAqui.size > 0 && this.#llegaron.size > 0 ? TABLAS : []) {
-      const nuevas = (this.db.listado(tabla) as readonly FilaObra[]).filter(
-        ({ id }) => this.#deAqui.has(id) || this.#llegaron.has(id),
-      );
-      const modos: readonly (readonly string[])[] = DE_LO_MISMO[tabla];
-      const nombreDe = (fila: FilaObra) =>
-        modos
-          .flat()
-          .map(campo => texto(fila[campo]))
-          .find(Boolean);
-      const iguales = modos.flatMap(campos => [...agruparPor(nuevas, fila => nombreCon(campos, fila))]);
-      const comunes = iguales.flatMap(([nombre, filas]) => {
-        const deAmbos = [this.#deAqui, this.#llegaron].every(suyas => filas.some(({ id }) => suyas.has(id)));
-        return nombre && deAmbos ? filas.map(nombreDe) : [];
-      });
-      if (comunes.length > 0) this.avisos.push(`${TABLES[tabla].label}: ${[...new Set(comunes)].join(", ")}`);
+    for (const tabla of this.#llegaron.size > 0 ? TABLAS : []) {
+      const filas = this.db.listado(tabla) as readonly FilaObra[];
+      const llegaron = filas.filter(({ id }) => this.#llegaron.has(id));
+      if (llegaron.length === 0) continue;
+      const sinSubir = filas.filter(({ id }) => this.#deAqui.has(id));
+      const comunes = [
+        ...iguales(MEDIDO[tabla], llegaron, sinSubir),
+        ...iguales(REGISTRADO[tabla], llegaron, filas, ({ id }) => this.#seEscribioAqui(tabla, id)),
+      ];
+      if (comunes.length > 0)
+        this.avisos.push(`${TABLES[tabla].label}: ${[...new Set(comunes)].sort().join(", ")}`);
     }
     return [];
   }
+
+  #seEscribioAqui = (tabla: string, id: string): boolean =>
+    this.#deAqui.has(id) ||
+    (!this.#llegaron.has(id) && this.db.esPropio(this.db.escritaEn(tabla, id, LAS_DEMAS)));
+}
+
+/** Las que llegaron y las de aquí que son de lo mismo, por su nombre. */
+function iguales(
+  modos: readonly (readonly string[])[] = [],
+  llegaron: readonly FilaObra[],
+  filas: readonly FilaObra[],
+  sonDeAqui: (fila: FilaObra) => boolean = () => true,
+): string[] {
+  const nombreDe = (fila: FilaObra) =>
+    modos
+      .flat()
+      .map(campo => texto(fila[campo]))
+      .find(Boolean) ?? "";
+  return modos.flatMap(campos => {
+    const llegadas = agruparPor(llegaron, fila => nombreCon(campos, fila));
+    const deAqui = filas.filter(fila => {
+      const nombre = nombreCon(campos, fila);
+      return nombre !== null && llegadas.has(nombre) && sonDeAqui(fila);
+    });
+    return deAqui.flatMap(fila => [fila, ...llegadas.get(nombreCon(campos, fila))!].map(nombreDe));
+  });
 }
