@@ -172,7 +172,7 @@ export const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
  */
 export function filaQueRecibe(
   db: ObraDb,
-  { tbl, row_id }: FilaConflicto,
+  { tbl, row_id, hlc_perdedor }: FilaConflicto,
   { gana, pierde, difieren }: Versiones,
 ): FilaObra | null {
   if (tbl === "cierres") return db.listado(tbl).find(({ per }) => per === pierde.per) ?? null;
@@ -181,6 +181,15 @@ export function filaQueRecibe(
   const actual = seBorro ? db.obtener(tbl, row_id) : filaDeHoy(db, tbl, row_id, pierde);
   const lugar = lugarDe(tbl, pierde);
   const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
+  if (!actual && tbl === "avances" && !pierde.borrada) {
+    // Un programa anterior lo nombra por su código: de los dos, que no se vieron, quedó el otro.
+    const [mes, suya] = [/^planilla-\d+/.exec(row_id)?.[0], planillaDe(row_id)];
+    const quedo = ({ id }: FilaObra) =>
+      planillaDe(id) !== suya &&
+      /^planilla-\d+/.exec(id)?.[0] === mes &&
+      !conoce(db.selladaDe(tbl, id)!, "cant", hlc_perdedor ?? "");
+    return (mes && db.listado(tbl).find(fila => esDeAhi(fila) && quedo(fila))) || null;
+  }
   if (!actual || !difieren.includes("cant") || !lugar || esDeAhi(actual)) return actual;
   // Otro avance del mismo mes es de otro trabajo.
   const deEsaPlanilla = ({ id }: FilaObra) =>
@@ -189,13 +198,18 @@ export function filaQueRecibe(
 }
 
 /** Sin lo que se perdió y hoy está en la fila que lo recibe. */
-export function loQueFalta({ tbl }: FilaConflicto, versiones: Versiones, fila: FilaObra | null): Versiones {
+export function loQueFalta(
+  { tbl, row_id }: FilaConflicto,
+  versiones: Versiones,
+  fila: FilaObra | null,
+): Versiones {
   if (!fila || versiones.pierde.borrada) return versiones;
   const hoy = filaAbierta(tbl, fila);
   const deFilas = versiones.pierde.tabla && esDeFilas(tbl, "tabla");
   const pierde = deFilas ? conFilasDeHoy(versiones, hoy) : versiones.pierde;
   const faltan = cambiadas(hoy, pierde);
-  const difieren = versiones.difieren.filter(columna => faltan.includes(columna));
+  const otroAvance = tbl === "avances" && versiones.gana.borrada && fila.id !== row_id;
+  const difieren = (otroAvance ? ["cant"] : versiones.difieren).filter(columna => faltan.includes(columna));
   return { ...versiones, pierde, difieren, codigoAjeno: versiones.codigoAjeno && difieren.includes("cod") };
 }
 

@@ -147,12 +147,17 @@ describe("el avance que se movió", () => {
       "5,6 |  | ",
     ],
     ["Beto escribe 1 6, Beto mueve 1 2", "Beto mueve 1 2", " | 6,5 | "],
-  ])("cuenta con el que un programa anterior nombró por su código: %s", async (antes, despues, queda) => {
-    if (antes) await jugar(`${antes}, ${AL_DIA}`);
-    escribir(ana.sesion, "avances", { id: "planilla-1-P", par: "P", fecha: "2026-03-10", cant: 5 });
-    await jugar(`${AL_DIA}, ${despues}, ${AL_DIA}`);
-    expect([meses(ana), meses(beto)]).toEqual([queda, queda]);
-  });
+    // De los dos que no se vieron queda uno, también al recuperar el otro.
+    ["", "Ana recupera", "5 |  | ", "Beto escribe 1 6"],
+  ])(
+    "cuenta con el que un programa anterior nombró por su código: %s",
+    async (antes, despues, queda, aLaVez = "") => {
+      if (antes) await jugar(`${antes}, ${AL_DIA}`);
+      escribir(ana.sesion, "avances", { id: "planilla-1-P", par: "P", fecha: "2026-03-10", cant: 5 });
+      await jugar(`${aLaVez && `${aLaVez}, `}${AL_DIA}, ${despues}, ${AL_DIA}`);
+      expect([meses(ana), meses(beto)]).toEqual([queda, queda]);
+    },
+  );
 
   it("sigue siendo el de su parte de campo", async () => {
     await jugar("Ana escribe 1 5");
