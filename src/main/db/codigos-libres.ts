@@ -16,8 +16,8 @@ export const esDocumentoNumerado = (cod: string): boolean => DOCUMENTO.test(cod)
 export const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
 export const llevaNumero = (tabla: string): tabla is keyof typeof NUMERO => Object.hasOwn(NUMERO, tabla);
 
-const formaDe = (tabla: string): RegExp =>
-  llevaNumero(tabla) ? REGISTRO : tabla === "modif_docs" ? DOCUMENTO : CODIGO;
+const FORMAS: Readonly<Record<string, RegExp>> = { modif_docs: DOCUMENTO, subpresupuestos: /^()(\d{3})$/ };
+const formaDe = (tabla: string): RegExp => (llevaNumero(tabla) ? REGISTRO : (FORMAS[tabla] ?? CODIGO));
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {

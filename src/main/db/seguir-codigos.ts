@@ -38,7 +38,8 @@ const DEL_CONTRATO = TABLE_NAMES.flatMap(tabla =>
  * contrato van delante de los que nombran: si uno se borró y vuelve, vuelve con ellos.
  */
 export const NOMBRAN = {
-  ...SIGUEN,
+  partidas: SIGUEN.partidas,
+  recursos: SIGUEN.recursos,
   contrato: DEL_CONTRATO,
   mgg: [["mgg_comprobantes", "mgg"]],
   mcd: [["mcd_comprobantes", "mcd"]],
@@ -58,6 +59,8 @@ export const NOMBRAN = {
     ["reajuste_monomio", "formula"],
     ["reajuste_indice", "formula"],
   ],
+  // El presupuesto de un adicional se distingue por su documento: va cuando este ya tiene su código.
+  subpresupuestos: SIGUEN.subpresupuestos,
 } satisfies Readonly<Record<string, readonly Cita[]>>;
 
 /** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
@@ -69,7 +72,10 @@ const IDENTIDADES: Readonly<Record<string, readonly string[]>> = {
   mgg: ["amp", "origen", "desde"],
   mcd: ["ampliacion", "concepto"],
   modif_docs: ["tipo", "causal", "f_necesidad", "f_presenta", "gg_monto", "resolucion"],
+  subpresupuestos: ["tipo", "desc", "doc"],
 };
+/** El papel que es de una sola, aunque uno de los dos la anotara con menos datos. */
+const SU_PAPEL: Readonly<Record<string, string>> = { modif_docs: "resolucion", subpresupuestos: "doc" };
 
 export const tieneCitas = (tabla: string): tabla is keyof typeof NOMBRAN => Object.hasOwn(NOMBRAN, tabla);
 export const llevaLoSuyo = (tabla: string): tabla is keyof typeof SIGUEN => Object.hasOwn(SIGUEN, tabla);
@@ -162,10 +168,10 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
 /** La que no tenía código tampoco tenía nada suyo. */
 export function esLaMisma(tabla: string, una: FilaObra | null, otra: FilaObra | null): boolean {
   const igual = (campo: string) => texto(una?.[campo]) === texto(otra?.[campo]);
-  // Una resolución aprueba un solo documento, aunque uno de los dos lo anotara con menos datos.
-  const resolucion = tabla === "modif_docs" && numeroDocumento(una?.resolucion);
-  const porResolucion = !!resolucion && resolucion === numeroDocumento(otra?.resolucion);
-  return codigoDe(una) === "" || porResolucion || (IDENTIDADES[tabla] ?? IDENTIDAD).every(igual);
+  const campo = SU_PAPEL[tabla];
+  const papel = campo && numeroDocumento(una?.[campo]);
+  const porSuPapel = !!papel && papel === numeroDocumento(otra?.[campo!]);
+  return codigoDe(una) === "" || porSuPapel || (IDENTIDADES[tabla] ?? IDENTIDAD).every(igual);
 }
 
 function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]): CambioFila[] {

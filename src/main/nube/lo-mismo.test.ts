@@ -160,6 +160,53 @@ it("dos adicionales distintos que se aprobaron con el mismo código siguen siend
   }
 });
 
+it.each(["ana", "beto"] as const)(
+  "dos adicionales distintos con el mismo número tienen cada uno su presupuesto, y se aprueban aparte: sube antes %s",
+  async primero => {
+    const { luego, alDia, ...personas } = await dosPersonas(llenarObra);
+    const { ana, beto } = personas;
+    luego(() => registrarAdicional(ana.sesion, "Muro", 10));
+    luego(() => registrarAdicional(beto.sesion, "Zanja", 20));
+    await luego(personas[primero].subir);
+    await alDia();
+    const suyos = ({ db }: ObraSesion) =>
+      db.listado("partidas").flatMap(({ desc, subp }) => {
+        const suyo = db.listado("subpresupuestos").filter(({ cod }) => cod === subp);
+        const documento = db.listado("modif_docs").find(({ cod }) => cod === suyo[0]?.doc);
+        const gastos = db.listado("gg_desagregado").filter(({ pres }) => pres === subp);
+        return subp ? [[desc, suyo.length, documento?.resolucion, gastos.length]] : [];
+      });
+    for (const { sesion } of [ana, beto]) {
+      expect(suyos(sesion).sort()).toEqual([
+        ["Muro", 1, "RD 10", 1],
+        ["Zanja", 1, "RD 20", 1],
+      ]);
+      const codigos = sesion.db.listado("subpresupuestos").map(({ cod }) => cod);
+      expect(codigos.sort()).toEqual(["002", "003"]);
+    }
+    luego(() => aprobarAdicional(ana.sesion));
+    await alDia();
+    const aprobadas = beto.sesion.db.listado("contrato").filter(({ origen }) => origen === "Adicional");
+    expect(aprobadas).toHaveLength(1);
+  },
+);
+
+it("el presupuesto de un mismo adicional es uno, aunque cada uno lo llamara a su manera", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    llenarObra(sesion);
+    escribir(sesion, "modif_docs", { cod: "AD-01", tipo: "Adicional" });
+  });
+  for (const [{ sesion }, desc] of [
+    [ana, "Muro"],
+    [beto, "Muro de garita"],
+  ] as const)
+    luego(() =>
+      operarSubpresupuestos(sesion, { op: "nuevoAdicional", doc: "AD-01", desc }, calcular(sesion)),
+    );
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.listado("subpresupuestos")).toHaveLength(1);
+});
+
 it("de un trámite que dos empezaron a la vez, nadie perdió la casilla que marcaron los dos", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
   const marcar = ({ sesion }: typeof ana, id: string, marcas: object) =>
