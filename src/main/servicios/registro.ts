@@ -26,8 +26,6 @@ export interface FiltroRegistro {
 // ——— Cuándo ———
 
 interface MomentoRegistro {
-  /** Para ordenar; infinito si la fecha no se puede leer. */
-  ms: number;
   /** DD/MM/AAAA, con la hora si la tiene. */
   local: string;
   /** Día ISO; vacío si la fecha no se puede leer. */
@@ -41,10 +39,9 @@ function momentoRegistro(valor: unknown): MomentoRegistro {
   const escrita = texto(valor);
   const soloDia = DIA.test(escrita);
   const fecha = new Date(soloDia ? `${escrita}T00:00` : INSTANTE.test(escrita) ? escrita : Number.NaN);
-  const ms = fecha.getTime();
-  if (Number.isNaN(ms)) return { ms: Number.POSITIVE_INFINITY, local: escrita, dia: "" };
+  if (Number.isNaN(fecha.getTime())) return { local: escrita, dia: "" };
   const dia = hoyIso(fecha);
-  return { ms, local: soloDia ? fechaPe(dia) : fechaHoraPe(fecha), dia };
+  return { local: soloDia ? fechaPe(dia) : fechaHoraPe(fecha), dia };
 }
 
 const DIA_SUELTO = /(?<![\d-])(\d{4})-(\d{2})-(\d{2})(?![\dT-])/g;
@@ -94,7 +91,11 @@ export interface EntradaRegistro<F extends Registro = Registro> {
 /** El día de un filtro; vacío si está mal escrito. */
 export const diaDe = (valor: unknown): string => (DIA.test(texto(valor)) ? texto(valor) : "");
 
-function filtrar<F extends Registro>(filas: readonly F[], filtro: FiltroRegistro): EntradaRegistro<F>[] {
+/** En el orden en que se escribieron: un cierre lleva la fecha que alguien le puso, y una reapertura, la del reloj. */
+export function entradasRegistro<F extends Registro>(
+  filas: readonly F[],
+  filtro: FiltroRegistro,
+): EntradaRegistro<F>[] {
   const [pedido, desde, hasta] = [texto(filtro.tipo), diaDe(filtro.desde), diaDe(filtro.hasta)];
   return filas
     .map(f => ({ f, m: momentoRegistro(f.fecha), tipo: tipoRegistro(f) }))
@@ -104,15 +105,8 @@ function filtrar<F extends Registro>(filas: readonly F[], filtro: FiltroRegistro
     );
 }
 
-/** Las filas que pasan el filtro, en su orden. */
 export const filasRegistro = <F extends Registro>(filas: readonly F[], filtro: FiltroRegistro): F[] =>
-  filtrar(filas, filtro).map(({ f }) => f);
-
-/** Para los documentos: de lo más antiguo a lo último. */
-export const entradasRegistro = <F extends Registro>(
-  filas: readonly F[],
-  filtro: FiltroRegistro,
-): EntradaRegistro<F>[] => filtrar(filas, filtro).sort((a, b) => (a.m.ms === b.m.ms ? 0 : a.m.ms - b.m.ms));
+  entradasRegistro(filas, filtro).map(({ f }) => f);
 
 // ——— Rótulos ———
 

@@ -11,12 +11,13 @@ const SIN_FECHA = { fecha: "marzo 2025", accion: "Nota" };
 const FILAS = [SIN_FECHA, REAPERTURA, CIERRE];
 
 describe("el informe", () => {
-  it("va de lo más antiguo a lo último, en hora local, y lo ilegible al final", () => {
-    const [, ...filas] = filasDe(htmlRegistro(FILAS, {}));
+  it("va como se escribió, en hora local: el mes que se cerró otra vez no parece abierto", () => {
+    const [, ...filas] = filasDe(htmlRegistro([CIERRE, ...FILAS], {}));
     expect(filas.map(([fecha, , , quien]) => [fecha, quien])).toEqual([
       ["01/03/2025", "Ana (Editor)"],
-      ["01/03/2025 22:30", ""],
       ["marzo 2025", ""],
+      ["01/03/2025 22:30", ""],
+      ["01/03/2025", "Ana (Editor)"],
     ]);
   });
 
