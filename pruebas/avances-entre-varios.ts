@@ -1,7 +1,9 @@
 // Varias personas, cada una en su equipo, escriben, miden, aprueban, borran y mueven el avance de una misma partida. Al
 // final todas ven lo mismo, nada se paga dos veces, y quien escribió algo que no quedó lo lee en sus conflictos.
+
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
+import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
 import { rechazoDeReapertura, TRAMITES } from "@marevia/shared/cierres/reapertura";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { puedeCerrar } from "@marevia/shared/roles";
@@ -21,7 +23,7 @@ import { ServidorNube } from "./servidor-nube";
 import { inventar } from "./varios-equipos";
 
 /** Lo que al final es igual para todos. */
-const COMUNES = ["avances", "planilla_avance", "cierres", "cierre_detalle"] as const;
+const COMUNES = ["avances", "planilla_avance", "cierres", "cierre_detalle", "registro"] as const;
 const VALORIZACION = { concepto: "Valorización", importe: 1500, estado: "Confirmado" };
 const MIDEN = ["mide", "agrega", "corrige"];
 
@@ -180,7 +182,9 @@ export class Persona {
       const per = this.sesion.db.contar("cierres") + 1;
       if (per <= MESES.length && this.#puedeCerrar()) {
         const cierre_detalle = [{ per, cod: "P", ...this.#porPagar(per) }];
-        this.sesion.aplicarOperacion("Cerrar", { cierre_detalle, cierres: [{ per, estado: "Cerrado" }] }, {});
+        const cierres = [{ per, estado: "Cerrado" }];
+        const registro = [{ per, accion: ACCION_CIERRE }];
+        this.sesion.aplicarOperacion("Cerrar", { cierre_detalle, cierres, registro }, {});
       }
     },
     reabre: () => {
@@ -190,7 +194,7 @@ export class Persona {
         db.listarDonde(tabla, "per", per).map(({ id }) => id);
       const borrar = { cierre_detalle: suyas("cierre_detalle"), cierres: suyas("cierres") };
       if (per > 0 && this.#puedeCerrar() && !rechazoDeReapertura(lectorDe(db), per))
-        this.sesion.aplicarOperacion("Reabrir", {}, borrar);
+        this.sesion.aplicarOperacion("Reabrir", { registro: [{ per, accion: ACCION_REAPERTURA }] }, borrar);
     },
     presenta: per => {
       const { db } = this.sesion;

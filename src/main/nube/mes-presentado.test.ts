@@ -1,4 +1,4 @@
-import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
+import { ACCION_CIERRE, ACCION_MIGRACION_V2, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
 import { Partida } from "../../../pruebas/avances-entre-varios";
 import { dosPersonas } from "../../../pruebas/dos-personas";
@@ -432,12 +432,14 @@ const conUnAvance = () =>
 type Persona = Awaited<ReturnType<typeof conUnAvance>>["ana"];
 const DEL_MES = ["cierre_detalle", "cierres", "avances"] as const;
 const delMes = ({ sesion: { db } }: Persona) => DEL_MES.map(tabla => db.listado(tabla));
+const anotado = ({ sesion: { db } }: Persona) => db.listado("registro").map(({ detalle }) => detalle);
 
 const cerrar = ({ sesion: { db } }: Persona): void =>
   db.transaccion(() => {
     const [{ cant }] = db.listado("avances") as [Fila<"avances">];
     db.escribir("cierre_detalle", { per: 1, cper: cant });
     db.escribir("cierres", { per: 1, estado: "Cerrado", neto: cant });
+    db.escribir("registro", { per: 1, accion: ACCION_CIERRE, detalle: `neto ${cant}` });
   });
 
 /** Y corrige en él una cantidad. */
@@ -445,6 +447,7 @@ const reabrir = ({ sesion }: Persona): void => {
   const { db } = sesion;
   db.transaccion(() => {
     for (const tabla of DEL_MES.slice(0, 2)) for (const { id } of db.listado(tabla)) db.borrar(tabla, id);
+    db.escribir("registro", { per: 1, accion: ACCION_REAPERTURA });
   });
   sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]);
 };
@@ -525,6 +528,7 @@ it.each([
     await beto.subir();
     await alDia();
     expect([ana, beto].map(delMes)).toEqual([presentado, presentado]);
+    expect([ana, beto].map(anotado)).toEqual([["neto 5"], ["neto 5"]]);
     expect(listarConflictos(beto.sesion)).toContainEqual(
       expect.objectContaining({ motivo: expect.stringContaining(PORQUE[tabla]) }),
     );

@@ -1,7 +1,7 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
 // cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió. Lo mismo si otro lo
 // reabrió antes de que la nube supiera que se presentó.
-import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
+import { esAnotacionDelMes, tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { rechazoDeCierre, valorRegistro } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
@@ -277,13 +277,26 @@ export class MesesPresentados {
     return ajenos.filter(cambio => !porSaber.includes(cambio));
   }
 
+  /** Las reaperturas y los cierres que otro anotó de un mes que volvió a ser el que se presentó. */
+  #anotadoEnVano(cierres: readonly FilaObra[], { listar, obtener }: LectorObra): CambioFila[] {
+    const vueltos = cierres.filter(({ id }) => this.#reabiertos.has(id) && obtener("cierres", id));
+    const meses = new Set(vueltos.map(({ per }) => per));
+    return cambiosDe("registro", this.#antes.get("registro") ?? [], listar("registro"))
+      .filter(({ id, antes }) => !antes && !this.#sinSubir.has(`registro ${id}`))
+      .filter(({ despues }) => meses.has(despues!.per) && esAnotacionDelMes(despues!.accion));
+  }
+
   /** Da las tablas que cambió. */
   arreglar(seCorto = false): string[] {
     if (this.#antes.size === 0) return [];
     const { db } = this;
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
-    const todos = [...this.#ajenos(lector, cierres), ...this.#queCeden(lector)];
+    const todos = [
+      ...this.#ajenos(lector, cierres),
+      ...this.#anotadoEnVano(cierres, lector),
+      ...this.#queCeden(lector),
+    ];
     const ajenos = seCorto ? this.#yaSeSabe(todos, lector) : todos;
     if (ajenos.length === 0) return [];
     const ultimo = cierres.at(-1);

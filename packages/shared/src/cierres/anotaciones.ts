@@ -22,6 +22,9 @@ export const AMBITOS = Object.keys(OPERACIONES_PERMISO) as AmbitoPermiso[];
 const sinMarca = (accion: unknown): string => texto(accion).replace(/ \((deshacer|rehacer)\)$/, "");
 
 export const esAnotacionDeCierre = (accion: unknown): boolean => sinMarca(accion) === ACCION_CIERRE;
+/** Dice que un mes se cerró o se reabrió. */
+export const esAnotacionDelMes = (accion: unknown): boolean =>
+  [ACCION_CIERRE, ACCION_REAPERTURA].includes(sinMarca(accion));
 
 type PermisoRegistrado =
   | { clase: "migracion" }
