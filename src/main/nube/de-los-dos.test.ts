@@ -30,6 +30,7 @@ const TOPOGRAFO = { tipo: "Variable", desc: "Topógrafo", cant: 1, pu: 3000 };
 const AVANCE = { par: "03.02", cant: 5, fecha: "2026-05-28", doc: "Planilla 06" };
 const ADELANTO = { tipo: "Directo", numero: "2", monto: 1000, fecha: "2026-06-10" };
 const FACTURA = { ref: "CO-12", doc: "Factura 1300", importe: 3100, fecha: "2026-07-20" };
+const YESO = { doc: "F001-77 Yeso", tipo: "Material", importe: 900, fecha: "2026-07-06" };
 it.each([
   ["cobros", PAGO, { ...PAGO, fecha: "2026-07-21", doc: "Transferencia" }, ["Cobros: CB-4"]],
   ["cobros", PAGO, { ...PAGO, ref: "CB-5", fecha: "2026-07-21" }, ["Cobros: CB-4, CB-5"]],
@@ -42,6 +43,8 @@ it.each([
     ["Costos: CO-12, FACTURA N° 1300"],
   ],
   ["costos", FACTURA, FACTURA, []],
+  ["costos", YESO, { ...YESO, doc: "F001-77 Yesos" }, ["Costos: F001-77 Yeso, F001-77 Yesos"]],
+  ["costos", YESO, { ...YESO, doc: "F001-78 Cal", fecha: "2026-07-07" }, []],
   ["contrato", MURO, { ...MURO, desc: "Muro de contencion" }, ["Contrato: 09.01"]],
   ["contrato", MURO, { ...MURO, item: "09.02", desc: "Relleno" }, []],
   ["avances", AVANCE, AVANCE, ["Avances: 03.02"]],

@@ -27,7 +27,7 @@ const REGISTRADO: Reglas = {
   penalidades: [["supuesto", "doc"]],
   mgg_comprobantes: [["numero", "emisor"]],
   mcd_comprobantes: [["doc", "mcd"]],
-  costos: [["ref"], ["doc", "importe"]],
+  costos: [["ref"], ["doc", "importe"], ["fecha", "tipo", "importe"]],
   cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
 };
 const TABLAS = Object.keys({ ...MEDIDO, ...REGISTRADO }) as NombreTabla[];
