@@ -8,9 +8,12 @@ const MES = /^planilla-\d+/;
 export const planillaDe = (id: string): string | null =>
   MES.test(id) ? id.replace(/^(planilla-\d+)\/\d+/, "$1") : null;
 
+/** La del mes, que es de todas las partidas. */
+export const mesDePlanilla = (id: string): string | null => MES.exec(id)?.[0] ?? null;
+
 /** Los otros avances de esa partida en su planilla: un programa anterior los nombra por su código. */
 export function otrosDeSuPlanilla(sql: BaseSql, id: string): string[] {
-  const [mes] = MES.exec(id) ?? [];
+  const mes = mesDePlanilla(id);
   if (!mes) return [];
   return sql
     .listas(

@@ -43,6 +43,7 @@ import {
   esDeFilas,
   esDeMas,
   filaAbierta,
+  filaDeHoy,
   filaQueRecibe,
   filasPerdidas,
   leerVersiones,
@@ -57,7 +58,7 @@ import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
 import { DE_OTROS } from "./otra-vez";
 import { MOTIVO_ANULADO, retiradosConSuParte } from "./partes-anulados";
 import { conSuPlanilla } from "./planilla-perdida";
-import { MOTIVO_OTRO_MES } from "./planillas";
+import { MOTIVO_MEDIDA, MOTIVO_OTRO_MES } from "./planillas";
 import { MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
 
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
@@ -231,7 +232,12 @@ function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones
 function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosSync): string | null {
   if (tabla === "adjuntos") return db.obtener(texto(ref_tbl), texto(ref_id)) ? null : MSG_SIN_FILA;
   const deQue = sustentadaPor(tabla);
-  return deQue && !db.obtener(deQue, texto(reg)) ? MSG_SIN_REGISTRO : null;
+  if (!deQue || db.obtener(deQue, texto(reg))) return null;
+  const avance = deQue === "avances" && avanceDe(db, texto(reg));
+  const enSuLugar = avance && filaDeHoy(db, deQue, texto(reg), avance);
+  return enSuLugar && db.listarDonde(tabla, "reg", enSuLugar.id).length > 0
+    ? MOTIVO_MEDIDA
+    : MSG_SIN_REGISTRO;
 }
 
 /** Por qué lo que se perdió no puede volver tal cual; nulo si puede. */
@@ -380,7 +386,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const sola = porReponer(tabla, fila, versiones, actual);
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
   const repuesta = sola && { ...sola, ...bajoElOtro };
-  const vuelve = repuesta && !actual ? conSuPlanilla(db, tabla, repuesta) : null;
+  const vuelve = repuesta && !db.obtener(tabla, fila) ? conSuPlanilla(db, tabla, repuesta, fila) : null;
   const arrastra = tabla === "val_estado" ? quienesSiguenSuPlazo(sesion) : () => vuelve?.planilla ?? [];
   const anterior = sesion.historial.siguiente("deshacer");
   let avisos = [
@@ -418,8 +424,6 @@ function porReponer(
 ): FilaParcial | null {
   const { pierde } = versiones;
   if (pierde.borrada) return null;
-  if (tabla === "avances" && actual && actual.id !== id)
-    return { id: actual.id, cant: pierde.cant as number };
   const campos = camposPorReponer(tabla, versiones, !!actual);
   // Una respuesta vuelve entre las que hay hoy.
   const entera = cerrar(tabla, { ...(actual && filaAbierta(tabla, actual)), ...campos });

@@ -5,8 +5,9 @@ import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/do
 import type { FilaParcial } from "../db/filas-db";
 import { NOMBRAN } from "../db/seguir-codigos";
 import { operarPeriodo } from "../servicios/ejecucion/avances-periodo-operar";
+import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
-import { listarConflictos } from "./conflictos";
+import { conflictoDe, listarConflictos, recuperarConflicto } from "./conflictos";
 
 const APROBADA = { estado: "Aprobado", doc: "Contrato 1", fecha: "2026-02-10" };
 async function obra(): Promise<DosPersonas> {
@@ -218,6 +219,44 @@ it.each<
     expect(personas.map(perdio)).toEqual([deAna, deBeto]);
   }
 });
+
+it.each([
+  ["", true, "5"],
+  ["a", true, "5 = a"],
+  // Las filas de los dos sumarían 12.
+  ["b", false, "7 = b"],
+  ["ab", false, "7 = b"],
+])(
+  "el avance de una partida que registraron dos, con planilla de «%s»: lo perdido va en lugar de lo que quedó",
+  async (conPlanilla, recuperable, queda) => {
+    for (const orden of ["ana", "beto"] as const) {
+      const juntos = await obra();
+      const { ana, beto, luego, alDia } = juntos;
+      for (const [persona, id, cdir] of [
+        [ana, "a", 5],
+        [beto, "b", 7],
+      ] as const) {
+        luego(() => agregar(persona, id, "Muro", 25, cdir, { und: "und" }));
+        const reg = persona.sesion.db.listado("avances")[0]!.id;
+        const planilla = { amb: "avance", reg, op: "guardar", filas: [{ elem: id, cdir }] };
+        if (conPlanilla.includes(id)) luego(() => operarSustento(persona.sesion, planilla));
+      }
+      await luego(juntos[orden].subir);
+      await alDia();
+      const perdidos = listarConflictos(ana.sesion).filter(({ tabla }) => tabla === "Avances");
+      expect(perdidos).toMatchObject([
+        { campos: [{ campo: "Cantidad", quedo: "7", perdio: "5" }], recuperable },
+      ]);
+      if (recuperable) luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdidos[0]!.id)));
+      await alDia();
+      for (const { db } of [ana.sesion, beto.sesion]) {
+        const filas = db.listado("planilla_avance").map(({ elem }) => ` = ${elem}`);
+        expect(db.listado("avances").map(({ cant }) => cant + filas.join(""))).toEqual([queda]);
+      }
+      expect(listarConflictos(ana.sesion).some(c => c.recuperable)).toBe(false);
+    }
+  },
+);
 
 it("lo que se rehace después va con su partida, aunque tomara otro código", async () => {
   const { ana, beto, luego, alDia } = await obra();

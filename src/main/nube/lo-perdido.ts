@@ -19,7 +19,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { filasSin, reponerFilas } from "../../common/juntar-listas";
 import { isTableName } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
-import { planillaDe } from "../db/planilla-del-mes";
+import { mesDePlanilla, planillaDe } from "../db/planilla-del-mes";
 import type { FilaConflicto } from "../db/remotas";
 import { tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
@@ -96,9 +96,22 @@ function conSuClave(db: ObraDb, tabla: string, version: DatosSync): readonly Fil
 export const esDeMas = ({ tbl, row_id }: Pick<FilaConflicto, "tbl" | "row_id">): boolean =>
   (UNICA[tbl] ?? row_id) !== row_id;
 
+/** El avance que hoy tiene su lugar en la planilla del mes: otro del mismo mes es de otro trabajo. */
+function enSuLugar(db: ObraDb, id: string, version: DatosSync, seBorro = false): FilaObra | undefined {
+  const [lugar, planilla] = [lugarDe("avances", version), mesDePlanilla(id)];
+  const delMes = (fila: FilaObra) => lugar !== "" && lugarDe("avances", filaAJson(fila)) === lugar;
+  return db.listarDonde("avances", "par", texto(version.par)).find(fila => {
+    const suya = mesDePlanilla(fila.id);
+    // De los dos que tuvo una misma partida, quien borró uno dejó el otro.
+    const quedoOtro = seBorro && planillaDe(fila.id) === planillaDe(id);
+    return suya && (planilla ?? suya) === suya && delMes(fila) && !quedoOtro;
+  });
+}
+
 /** De una fila que dos crearon a la vez pudo quedar la del otro. */
 export const filaDeHoy = (db: ObraDb, tabla: string, id: string, version: DatosSync): FilaObra | null =>
   db.obtener(tabla, UNICA[tabla] ?? id) ??
+  (tabla === "avances" && mesDePlanilla(id) ? enSuLugar(db, id, version, true) : null) ??
   (tieneClaveUnica(tabla) || tieneCitas(tabla) ? conSuClave(db, tabla, version) : []).find(otra =>
     sonLaMisma(tabla, jsonAFila(version) as FilaObra, otra),
   ) ??
@@ -172,7 +185,7 @@ export const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
  */
 export function filaQueRecibe(
   db: ObraDb,
-  { tbl, row_id, hlc_perdedor }: FilaConflicto,
+  { tbl, row_id }: FilaConflicto,
   { gana, pierde, difieren }: Versiones,
 ): FilaObra | null {
   if (tbl === "cierres") return db.listado(tbl).find(({ per }) => per === pierde.per) ?? null;
@@ -180,21 +193,8 @@ export function filaQueRecibe(
   const seBorro = gana.borrada || pierde.borrada;
   const actual = seBorro ? db.obtener(tbl, row_id) : filaDeHoy(db, tbl, row_id, pierde);
   const lugar = lugarDe(tbl, pierde);
-  const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
-  if (!actual && tbl === "avances" && !pierde.borrada) {
-    // Un programa anterior lo nombra por su código: de los dos, que no se vieron, quedó el otro.
-    const [mes, suya] = [/^planilla-\d+/.exec(row_id)?.[0], planillaDe(row_id)];
-    const quedo = ({ id }: FilaObra) =>
-      planillaDe(id) !== suya &&
-      /^planilla-\d+/.exec(id)?.[0] === mes &&
-      !conoce(db.selladaDe(tbl, id)!, "cant", hlc_perdedor ?? "");
-    return (mes && db.listado(tbl).find(fila => esDeAhi(fila) && quedo(fila))) || null;
-  }
-  if (!actual || !difieren.includes("cant") || !lugar || esDeAhi(actual)) return actual;
-  // Otro avance del mismo mes es de otro trabajo.
-  const deEsaPlanilla = ({ id }: FilaObra) =>
-    planillaDe(id) !== null && [planillaDe(id), null].includes(planillaDe(row_id));
-  return db.listado(tbl).find(fila => esDeAhi(fila) && deEsaPlanilla(fila)) ?? actual;
+  const sigueAhi = !actual || !lugar || lugarDe(tbl, filaAJson(actual)) === lugar;
+  return sigueAhi || !difieren.includes("cant") ? actual : (enSuLugar(db, row_id, pierde) ?? actual);
 }
 
 /** Sin lo que se perdió y hoy está en la fila que lo recibe. */
@@ -207,9 +207,10 @@ export function loQueFalta(
   const hoy = filaAbierta(tbl, fila);
   const deFilas = versiones.pierde.tabla && esDeFilas(tbl, "tabla");
   const pierde = deFilas ? conFilasDeHoy(versiones, hoy) : versiones.pierde;
-  const faltan = cambiadas(hoy, pierde);
-  const otroAvance = tbl === "avances" && versiones.gana.borrada && fila.id !== row_id;
-  const difieren = (otroAvance ? ["cant"] : versiones.difieren).filter(columna => faltan.includes(columna));
+  // El avance que quedó en su lugar conserva su número.
+  const numero = tbl === "avances" && fila.id !== row_id ? "ref" : "";
+  const faltan = cambiadas(hoy, pierde).filter(columna => columna !== numero);
+  const difieren = versiones.difieren.filter(columna => faltan.includes(columna));
   return { ...versiones, pierde, difieren, codigoAjeno: versiones.codigoAjeno && difieren.includes("cod") };
 }
 

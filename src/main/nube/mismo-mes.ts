@@ -9,7 +9,7 @@ import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { editables } from "../db/permisos";
-import { planillaDe } from "../db/planilla-del-mes";
+import { mesDePlanilla } from "../db/planilla-del-mes";
 import { avanceProtegido, periodosCerrados } from "../db/reglas";
 import type { FilaSellada } from "../db/remotas";
 import type { Memoria } from "./a-medias";
@@ -42,7 +42,7 @@ export class MismoMes {
   /** Cada fila que llega, antes de escribirla. */
   mirar(fila: FilaNube): void {
     const { tbl, id, deleted, data } = fila;
-    if (tbl !== TABLA || deleted || !planillaDe(id)) return;
+    if (tbl !== TABLA || deleted || !mesDePlanilla(id)) return;
     const aqui = this.db.obtener(TABLA, id);
     const estaba = aqui && enSuMes(aqui) === lugarDe(TABLA, data);
     if (!estaba || !conoce(fila, "cant", nacio(this.#avance(id)))) this.#llegaron.add(id);
@@ -55,9 +55,9 @@ export class MismoMes {
     const cerrados = periodosCerrados(db);
     const abiertos = db
       .listado(TABLA)
-      .filter(fila => planillaDe(fila.id) && !avanceProtegido(db, fila, cerrados));
+      .filter(fila => mesDePlanilla(fila.id) && !avanceProtegido(db, fila, cerrados));
     // También los de una que dos crearon, o que un programa anterior nombró por su código.
-    const juntos = agruparPor(abiertos, fila => `${/^planilla-\d+/.exec(fila.id)} ${enSuMes(fila)}`);
+    const juntos = agruparPor(abiertos, fila => `${mesDePlanilla(fila.id)} ${enSuMes(fila)}`);
     const sobran = [...juntos.values()].flatMap(filas =>
       filas.filter(fila => filas.some(otra => this.#reemplaza(otra.id, fila.id))),
     );

@@ -16,20 +16,25 @@ interface ConPlanilla {
   resueltos: readonly FilaConflicto[];
 }
 
-/** Las filas que se fueron con él, y las que además perdió quien lo recupera, como las tenía. */
-export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial): ConPlanilla {
+/**
+ * Las filas que se fueron con él, y las que además perdió quien lo recupera, como las tenía. `era`, el que se perdió: lo
+ * suyo puede volver al que quedó en su lugar.
+ */
+export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, era: string): ConPlanilla {
   const ambito = ambitoDe(tabla);
   if (!ambito) return { registro, planilla: [], resueltos: [] };
   const planilla = TABLA_SUSTENTO[ambito];
   const resueltos = db.conflictos().filter(({ tbl, ganador, perdedor }) => {
     const [gana, pierde] = [ganador, perdedor].map(version => JSON.parse(version));
-    return tbl === planilla && gana.borrada && !pierde.borrada && pierde.reg === registro.id;
+    return tbl === planilla && gana.borrada && !pierde.borrada && pierde.reg === era;
   });
-  const suyas = new Map(quitadasCon(db, ambito, registro.id!).map(fila => [fila.id, fila]));
+  const suyas = new Map(quitadasCon(db, ambito, era).map(fila => [fila.id, fila]));
   for (const { row_id: id, perdedor } of resueltos.toReversed())
     suyas.set(id, { ...jsonAFila(JSON.parse(perdedor)), id } as unknown as FilaSustento);
-  const filas = [...suyas.values()].sort((a, b) => a.ord - b.ord);
-  const { total } = calcularSustento(filas, partidaDe(db, registro.par), proyectoDe({ db }));
+  const reg = registro.id!;
+  const filas = [...suyas.values()].map(fila => ({ ...fila, reg })).sort((a, b) => a.ord - b.ord);
+  const { par } = { ...db.obtener(tabla, reg), ...registro };
+  const { total } = calcularSustento(filas, partidaDe(db, par), proyectoDe({ db }));
   return {
     registro: valeComoCantidad(total, ambito) ? { ...registro, cant: total } : registro,
     planilla: [{ tabla: planilla, filas }],
