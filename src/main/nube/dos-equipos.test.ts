@@ -439,6 +439,8 @@ it.each([
   "Servidor respalda, Servidor vuelve, Carla divide, Carla sube, Ana sube 3 despues, Ana divide",
   // La que se borró vuelve a su capítulo, aunque el servidor lo olvidara y el capítulo esté ya en otro subpresupuesto.
   "Ana borra P1, Servidor respalda, Ana sube, Servidor vuelve, Beto analiza P1 R1 28, Beto sube 5 vacia, Ana divide",
+  // También si vuelve porque otro le cambiaba el código.
+  "Ana borra P1, Beto intercambia P2 P1, Beto sube, Ana divide",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

@@ -1,10 +1,9 @@
 // Una persona mueve, ordena o borra un título mientras otra trabaja en lo suyo: cada partida sigue en el título en que
 // alguien la puso, que es el que dice su ítem.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { NADIE } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
-import { autorDe, BORRADA, IGUALES, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
@@ -184,21 +183,8 @@ export class EnSuTitulo {
     const laTaparon = () => iguales.some(otra => otra !== fila && !this.#seVieron(fila, otra));
     if (!movidas.has(id) && !this.#titulos.has(fila.id) && !laTaparon()) return false;
     const titulo = this.#titulo(id);
-    const sigue =
-      titulo?.item === antes && (clave(fila.subp) !== clave(subp) || clave(titulo.subp) === clave(subp));
-    return !sigue && !this.#losPusoUno(id, fila.id);
-  }
-
-  /** La misma persona dejó así el título y la partida: sabía del otro, y lo quiso así. */
-  #losPusoUno(...ids: readonly string[]): boolean {
-    const autores = ids.flatMap(id => {
-      const fila = this.db.selladaDe("partidas", id);
-      // La que se borró y volvió, quizá porque otro trabajaba en ella, no está como alguien la dejó.
-      if (!fila || (!fila.deleted && fila.sellos?.[BORRADA])) return NADIE;
-      const columnas = fila.deleted ? [BORRADA] : ["item", "subp"];
-      return columnas.map(columna => autorDe(selloDeColumna(fila, columna)));
-    });
-    return !autores.includes(NADIE) && new Set(autores).size === 1;
+    if (titulo?.item !== antes) return true;
+    return clave(fila.subp) === clave(subp) && clave(titulo.subp) !== clave(subp);
   }
 
   /** Es un capítulo de un subpresupuesto, y alguien volvió a un solo presupuesto sin conocerlo. */
