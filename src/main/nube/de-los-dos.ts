@@ -12,13 +12,18 @@ import { nombreCon } from "./repetidas";
 
 type Reglas = Partial<Record<NombreTabla, readonly (readonly string[])[]>>;
 
-/** Con qué se reconoce que dos filas son de lo mismo; la primera las nombra. Se mide entre varios: solo si no se veían. */
-const MEDIDO: Reglas = { metrados: [["par"]], apu: [["par"]], avances: [["par", "cant"]] };
+/** Con qué se reconoce que dos filas son de lo mismo. Pueden ser dos: solo si no se veían. */
+const A_LA_VEZ: Reglas = {
+  metrados: [["par"]],
+  apu: [["par"]],
+  avances: [["par", "cant"]],
+  gg_desagregado: [["desc"]],
+  costos: [["fecha", "tipo", "importe"]],
+};
 /** Un papel se registra una vez: lo lee también quien subió primero, que puede ser quien cierre el mes. */
 const REGISTRADO: Reglas = {
   avances: [["par", "cant", "fecha"]],
   contrato: [["item", "doc"]],
-  gg_desagregado: [["desc"]],
   cuenta_mancomunada: [
     ["doc", "ingreso"],
     ["doc", "egreso"],
@@ -27,10 +32,10 @@ const REGISTRADO: Reglas = {
   penalidades: [["supuesto", "doc"]],
   mgg_comprobantes: [["numero", "emisor"]],
   mcd_comprobantes: [["doc", "mcd"]],
-  costos: [["ref"], ["doc", "importe"], ["fecha", "tipo", "importe"]],
+  costos: [["ref"], ["doc", "importe"]],
   cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
 };
-const TABLAS = Object.keys({ ...MEDIDO, ...REGISTRADO }) as NombreTabla[];
+const TABLAS = Object.keys({ ...A_LA_VEZ, ...REGISTRADO }) as NombreTabla[];
 
 export class DeLosDos {
   readonly #deAqui = new Set<string>();
@@ -58,12 +63,15 @@ export class DeLosDos {
       const llegaron = filas.filter(({ id }) => this.#llegaron.has(id));
       if (llegaron.length === 0) continue;
       const sinSubir = filas.filter(({ id }) => this.#deAqui.has(id));
+      const [registrado, aLaVez] = [REGISTRADO, A_LA_VEZ].map(reglas => reglas[tabla] ?? []);
       const comunes = [
-        ...iguales(MEDIDO[tabla], llegaron, sinSubir),
-        ...iguales(REGISTRADO[tabla], llegaron, filas, ({ id }) => this.#seEscribioAqui(tabla, id)),
+        ...iguales(aLaVez!, llegaron, sinSubir),
+        ...iguales(registrado!, llegaron, filas, ({ id }) => this.#seEscribioAqui(tabla, id)),
       ];
+      const campos = [...registrado!, ...aLaVez!].flat();
+      const nombres = comunes.map(fila => campos.map(campo => texto(fila[campo])).find(Boolean));
       if (comunes.length > 0)
-        this.avisos.push(`${TABLES[tabla].label}: ${[...new Set(comunes)].sort().join(", ")}`);
+        this.avisos.push(`${TABLES[tabla].label}: ${[...new Set(nombres)].sort().join(", ")}`);
     }
     return [];
   }
@@ -73,24 +81,19 @@ export class DeLosDos {
     (!this.#llegaron.has(id) && this.db.esPropio(this.db.escritaEn(tabla, id, LAS_DEMAS)));
 }
 
-/** Las que llegaron y las de aquí que son de lo mismo, por su nombre. */
+/** Las que llegaron y las de aquí que son de lo mismo. */
 function iguales(
-  modos: readonly (readonly string[])[] = [],
+  modos: readonly (readonly string[])[],
   llegaron: readonly FilaObra[],
   filas: readonly FilaObra[],
   sonDeAqui: (fila: FilaObra) => boolean = () => true,
-): string[] {
-  const nombreDe = (fila: FilaObra) =>
-    modos
-      .flat()
-      .map(campo => texto(fila[campo]))
-      .find(Boolean) ?? "";
+): FilaObra[] {
   return modos.flatMap(campos => {
     const llegadas = agruparPor(llegaron, fila => nombreCon(campos, fila));
     const deAqui = filas.filter(fila => {
       const nombre = nombreCon(campos, fila);
       return nombre !== null && llegadas.has(nombre) && sonDeAqui(fila);
     });
-    return deAqui.flatMap(fila => [fila, ...llegadas.get(nombreCon(campos, fila))!].map(nombreDe));
+    return deAqui.flatMap(fila => [fila, ...llegadas.get(nombreCon(campos, fila))!]);
   });
 }
