@@ -77,6 +77,7 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.clic("Recuperar");
   await u.ve("Se recuperó lo que se había perdido.");
   await u.ve("Resuelto.");
+  expect(await u.leer("document.body.innerText")).not.toContain("Mientras usted escribía");
 
   await u.ir("Avances");
   await dice("0.30");

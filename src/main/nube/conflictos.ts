@@ -382,6 +382,10 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   // La lista pudo quedar atrás.
   const motivo = noLoAdmite(sesion, conflicto, versiones, actual);
   if (motivo) throw new ErrorUsuario(motivo);
+  // Lo que quedó se lee en la lista: se reemplaza a sabiendas.
+  const hoy = actual && filaAbierta(tabla, actual);
+  for (const columna of hoy ? versiones.difieren : [])
+    if (hoy![columna] === todas.gana[columna]) db.sinVer.seConserva(tabla, actual!.id, columna);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   const sola = porReponer(tabla, fila, versiones, actual);
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
