@@ -8,7 +8,7 @@ import type { ObraSesion } from "../db/sesion";
 import { registrarBibliotecaNube } from "../nube/biblioteca";
 import { reservarModulo, soltarModulo } from "../nube/bloqueos";
 import { ClavesNube, llaveroDelSistema } from "../nube/clave";
-import { conflictoDe, conflictosResueltos, listarConflictos, recuperarConflicto } from "../nube/conflictos";
+import { conflictosResueltos, listarConflictos } from "../nube/conflictos";
 import {
   agregarMiembro,
   descargarObra,
@@ -17,6 +17,7 @@ import {
   quitarMiembro,
   subirObra,
 } from "../nube/obras";
+import { conflictoDe, recuperarConflicto } from "../nube/recuperar-conflicto";
 import { mismaObra, ServicioNube } from "../nube/servicio";
 import type { AppVantrel } from "../programa/app";
 import { conObra, obraDe } from "../programa/guardas";

@@ -9,7 +9,8 @@ import { interpretarLibroS10 } from "../servicios/importar/s10-hojas";
 import { hojaDePrueba } from "../servicios/libro-de-prueba";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { agregarPartida, calcular, escribir } from "../servicios/presupuesto-de-prueba";
-import { listarConflictos, recuperarConflicto } from "./conflictos";
+import { listarConflictos } from "./conflictos";
+import { recuperarConflicto } from "./recuperar-conflicto";
 
 type Quien = "ana" | "beto";
 type Paso = readonly [quien: Quien, tabla: string, cod: string, fila: FilaParcial | null];

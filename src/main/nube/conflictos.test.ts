@@ -8,8 +8,9 @@ import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { ponerGestion } from "../servicios/gestion/servicio";
 import { escribir } from "../servicios/presupuesto-de-prueba";
-import { conflictoDe, listarConflictos, recuperarConflicto } from "./conflictos";
+import { listarConflictos } from "./conflictos";
 import { MOTIVO_ANULADO } from "./partes-anulados";
+import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
 import { quitarSinVer } from "./repetidas";
 
 let obra: DosPersonas;

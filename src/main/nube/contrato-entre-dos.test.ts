@@ -7,7 +7,8 @@ import { NOMBRAN } from "../db/seguir-codigos";
 import { operarPeriodo } from "../servicios/ejecucion/avances-periodo-operar";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
-import { conflictoDe, listarConflictos, recuperarConflicto } from "./conflictos";
+import { listarConflictos } from "./conflictos";
+import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
 
 const APROBADA = { estado: "Aprobado", doc: "Contrato 1", fecha: "2026-02-10" };
 async function obra(): Promise<DosPersonas> {

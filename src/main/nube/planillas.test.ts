@@ -5,7 +5,8 @@ import { cargarSql } from "../db/sqlite";
 import { vistaSustento } from "../servicios/ejecucion/sustentos";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { escribir } from "../servicios/presupuesto-de-prueba";
-import { listarConflictos, recuperarConflicto } from "./conflictos";
+import { listarConflictos } from "./conflictos";
+import { recuperarConflicto } from "./recuperar-conflicto";
 
 let obra: DosPersonas;
 const AVANCE = { id: "v", par: "P", fecha: "2026-03-10", cant: 0, estado: "Borrador" };
