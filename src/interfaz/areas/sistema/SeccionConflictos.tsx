@@ -111,7 +111,6 @@ export function SeccionConflictos() {
                 <th>Dato</th>
                 <th>Quedó</th>
                 <th>Se perdió</th>
-                <th>Motivo</th>
               </tr>
             </thead>
             {visibles.map(conflicto => {
@@ -120,7 +119,7 @@ export function SeccionConflictos() {
               const [primero, ...demas] = campos;
               const entera = demas.length > 0 && demas.every(({ quedo }) => !quedo);
               const otros = entera ? [] : demas;
-              const alto = 1 + otros.length;
+              const alto = 2 + otros.length;
               return (
                 <tbody key={id}>
                   <tr>
@@ -132,7 +131,12 @@ export function SeccionConflictos() {
                       <div className="tenue">{fila}</div>
                     </td>
                     {!primero ? <td colSpan={3} /> : entera ? celdaEntera(primero, demas) : celdasDe(primero)}
-                    <td rowSpan={alto}>
+                  </tr>
+                  {otros.map(otro => (
+                    <tr key={otro.campo}>{celdasDe(otro)}</tr>
+                  ))}
+                  <tr>
+                    <td colSpan={3}>
                       <div className="nube-motivo">
                         <span>{motivo}</span>
                         {recuperable && (
@@ -147,9 +151,6 @@ export function SeccionConflictos() {
                       </div>
                     </td>
                   </tr>
-                  {otros.map(otro => (
-                    <tr key={otro.campo}>{celdasDe(otro)}</tr>
-                  ))}
                 </tbody>
               );
             })}
