@@ -156,6 +156,11 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
   return gana.borrada ? [{ campo: "El registro", quedo: "No está", perdio: "" }, ...campos] : campos;
 }
 
+function sinAprobar({ tbl, origen }: FilaConflicto): string {
+  if (tbl !== "avances") return MSG_CAMBIO_AL_APROBAR;
+  return origen?.startsWith(RECHAZADA) ? MSG_SIN_APROBAR : MSG_POR_APROBAR;
+}
+
 function motivoDe(
   db: ObraDb,
   conflicto: FilaConflicto,
@@ -229,47 +234,85 @@ function noSeRepone(db: ObraDb, tabla: string, { id }: FilaObra, versiones: Vers
 const laBorroOtro = (rol: string | null, { tbl, hlc_ganador }: FilaConflicto, { gana }: Versiones): boolean =>
   rol === "supervisor" && DE_OTROS.includes(tbl) && !!gana.borrada && hlc_ganador !== SIN_FILA;
 
+/** Con lo que hoy hay en su lugar. */
+interface Perdida {
+  conflicto: FilaConflicto;
+  versiones: Versiones;
+  /** La fila de la obra que lo recibiría. */
+  fila: FilaObra | null;
+  hoy: DatosSync | null;
+  datos: DatosSync;
+}
+
+const esEditable = (tabla: string): boolean => isTableName(tabla) && !DE_CIERRE.includes(tabla);
+const yaSeDijo = ({ origen }: FilaConflicto): boolean => SIN_VUELTA.includes(origen ?? "");
+const sinVuelta = (conflicto: FilaConflicto): boolean => yaSeDijo(conflicto) || esDeMas(conflicto);
+
+/** Nula si ya no falta nada. */
+function perdidaDe(
+  db: ObraDb,
+  gestion: DocumentoGestion,
+  guardado: FilaConflicto,
+  retirado: ReturnType<typeof retiradosConSuParte>,
+): Perdida | null {
+  const { tbl, row_id } = guardado;
+  const deLaObra = isTableName(tbl);
+  const todas = versionesDe(db, guardado);
+  const fila = deLaObra ? filaQueRecibe(db, guardado, todas) : null;
+  // Quien anuló el parte quizá no conocía lo que aquí se perdió.
+  const seAnulo = tbl === "avances" && !fila && retirado({ ...todas.pierde, id: row_id });
+  // La que no se aceptó está: otra persona registró la misma.
+  const esLaDeOtro = !!fila && fila.id !== row_id && tieneCitas(tbl);
+  const origen = seAnulo ? MOTIVO_ANULADO : esLaDeOtro ? MOTIVO_REPETIDA : guardado.origen;
+  const conflicto = { ...guardado, origen };
+  const versiones = loQueFalta(conflicto, todas, fila);
+  if (deLaObra && yaEsta(db, conflicto, versiones, fila)) return null;
+  const hoy = fila ? filaAbierta(tbl, fila) : registroDeHoy(gestion, conflicto);
+  return { conflicto, versiones, fila, hoy, datos: { ...versiones.pierde, ...versiones.gana, ...hoy } };
+}
+
+/** Por qué no se puede recuperar; nulo si se puede, o si lo dice el motivo por el que se perdió. */
+function loImpide(
+  sesion: ObraSesion,
+  gestion: DocumentoGestion,
+  { conflicto, versiones, fila, datos }: Perdida,
+): string | null {
+  const { db } = sesion;
+  const { tbl } = conflicto;
+  const motivo =
+    (yaSeDijo(conflicto) ? null : motivoMesCerrado(db, tbl, datos, versiones)) ??
+    faltaSuFila(db, tbl, datos) ??
+    (fila
+      ? noSeRepone(db, tbl, fila, versiones)
+      : nombraOtra(db, tbl, versiones.pierde)
+        ? MSG_DE_OTRA
+        : null);
+  if (motivo !== null || sinVuelta(conflicto)) return motivo;
+  const { rol } = db.rolGuardado();
+  if (!fila && laBorroOtro(rol, conflicto, versiones)) return MSG_LA_BORRO_OTRO;
+  return esEditable(tbl)
+    ? noLoAdmite(sesion, conflicto, versiones, fila)
+    : motivoSinVuelta(gestion, conflicto, rol);
+}
+
 export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const { db } = sesion;
   const conflictos = db.conflictos();
   if (conflictos.length === 0) return [];
-  const { rol } = db.rolGuardado();
   const deHoy = leerGestion(sesion);
   const gestion = conPerdidos(deHoy, conflictos);
   const nombre = nombresDe(db);
   const cerrados = periodosCerrados(db);
-  const esEditable = (tabla: string) => isTableName(tabla) && !DE_CIERRE.includes(tabla);
   const retirado = retiradosConSuParte(deHoy);
   return conflictos.flatMap(guardado => {
-    const { id, fecha, tbl, row_id } = guardado;
-    const todas = versionesDe(db, guardado);
-    const fila = isTableName(tbl) ? filaQueRecibe(db, guardado, todas) : null;
-    // Quien anuló el parte quizá no conocía lo que aquí se perdió.
-    const seAnulo = tbl === "avances" && !fila && retirado({ ...todas.pierde, id: row_id });
-    // La que no se aceptó está: otra persona registró la misma.
-    const esLaDeOtro = !!fila && fila.id !== row_id && tieneCitas(tbl);
-    const origen = seAnulo ? MOTIVO_ANULADO : esLaDeOtro ? MOTIVO_REPETIDA : guardado.origen;
-    const conflicto = { ...guardado, origen };
-    const versiones = loQueFalta(conflicto, todas, fila);
-    const hoy = fila ? filaAbierta(tbl, fila) : registroDeHoy(deHoy, conflicto);
-    if (isTableName(tbl) && yaEsta(db, conflicto, versiones, fila)) return [];
-    const datos = { ...versiones.pierde, ...versiones.gana, ...hoy };
+    const perdida = perdidaDe(db, deHoy, guardado, retirado);
+    if (!perdida) return [];
+    const { conflicto, versiones, hoy, datos } = perdida;
+    const { id, fecha, tbl } = conflicto;
     const suNombre = nombre(tbl, datos);
-    const yaSeDijo = SIN_VUELTA.includes(conflicto.origen ?? "");
-    const porAprobar = tbl in REVISADAS && !yaSeDijo && esAprobacion(versiones);
-    const sinVuelta = yaSeDijo || esDeMas(conflicto);
-    const motivoAjeno =
-      (yaSeDijo ? null : motivoMesCerrado(db, tbl, datos, versiones)) ??
-      faltaSuFila(db, tbl, datos) ??
-      (!fila && nombraOtra(db, tbl, versiones.pierde) ? MSG_DE_OTRA : null) ??
-      (fila && noSeRepone(db, tbl, fila, versiones)) ??
-      (sinVuelta
-        ? null
-        : !fila && laBorroOtro(rol, conflicto, versiones)
-          ? MSG_LA_BORRO_OTRO
-          : esEditable(tbl)
-            ? noLoAdmite(sesion, conflicto, versiones, fila)
-            : motivoSinVuelta(deHoy, conflicto, rol));
+    const porAprobar = tbl in REVISADAS && !yaSeDijo(conflicto) && esAprobacion(versiones);
+    const impide = loImpide(sesion, deHoy, perdida);
+    const vuelve = !impide && !sinVuelta(conflicto);
     return {
       id,
       fecha,
@@ -278,16 +321,8 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       campos: isTableName(tbl)
         ? camposDe(conflicto, versiones, hoy, suNombre)
         : camposGestion(gestion, { ...versiones, gana: hoy ?? versiones.gana }),
-      motivo:
-        motivoAjeno ??
-        (!porAprobar
-          ? motivoDe(db, conflicto, hoy, cerrados)
-          : tbl !== "avances"
-            ? MSG_CAMBIO_AL_APROBAR
-            : conflicto.origen?.startsWith(RECHAZADA)
-              ? MSG_SIN_APROBAR
-              : MSG_POR_APROBAR),
-      recuperable: !sinVuelta && !motivoAjeno && (esEditable(tbl) || listaPerdida(conflicto) !== undefined),
+      motivo: impide ?? (porAprobar ? sinAprobar(conflicto) : motivoDe(db, conflicto, hoy, cerrados)),
+      recuperable: vuelve && (esEditable(tbl) || listaPerdida(conflicto) !== undefined),
       accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
     };
   });
