@@ -90,11 +90,9 @@ class Residente extends Persona {
         cant: Number(n),
       });
     },
-    /** Lo primero que se pueda. Borrar otra vez deja sin su fila lo que otro puso en ella. */
+    /** Lo primero que se pueda. */
     recupera: () => {
-      const ofrecido = listarConflictos(this.sesion).find(
-        ({ recuperable, accion }) => recuperable && accion !== "borrar",
-      );
+      const ofrecido = listarConflictos(this.sesion).find(({ recuperable }) => recuperable);
       if (ofrecido) recuperarConflicto(this.sesion, conflictoDe(this.sesion, ofrecido.id));
     },
     cierra: n => {

@@ -4,7 +4,7 @@ import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { type NombreTabla, TABLE_NAMES, TABLES } from "../../common/schema/index";
 import { codigosDeFuente } from "./fuentes";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, llevaLoSuyo } from "./seguir-codigos";
+import { agrupadas, llevaLoSuyo, NOMBRAN, tieneCitas } from "./seguir-codigos";
 import type { AvisoCampo } from "./validar-filas";
 
 const MAXIMO = 4;
@@ -43,6 +43,18 @@ const citasDe = (citantes: readonly Citante[], codigos: readonly string[]): stri
     const resto = cuales.length > MAXIMO ? ` y ${cuales.length - MAXIMO} más` : "";
     return `${TABLES[tabla].label} (${cuales.slice(0, MAXIMO).join(", ") + resto || filas.length})`;
   });
+
+/** Las tablas en que algo quedaría sin esa fila; lo que es suyo, como el análisis de una partida, no cuenta. */
+export function quedaSinElla(db: ObraDb, tabla: string, fila: FilaObra): string[] {
+  const suyas = agrupadas(db, tabla, "cod").get(clave(fila.cod)) ?? [];
+  if (!tieneCitas(tabla) || llevaLoSuyo(tabla) || suyas.some(({ id }) => id !== fila.id)) return [];
+  const citantes = NOMBRAN[tabla].map(([cita, campo]) => ({
+    tabla: cita as NombreTabla,
+    campo,
+    porCodigo: agrupadas(db, cita, campo),
+  }));
+  return citasDe(citantes, [texto(fila.cod)].filter(Boolean));
+}
 
 export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {
   const tomados = new Set(cambios.map(({ despues }) => clave(despues?.cod)));

@@ -142,6 +142,15 @@ export function seguirCodigos(
   };
 }
 
+/** Lo que nombra a esa fila, con el código que se le repone; lo que es suyo ya la sigue. */
+export function lineasCon(db: ObraDb, tabla: string, { cod }: FilaObra, repuesto: string): FilasQueSiguen[] {
+  if (!tieneCitas(tabla) || llevaLoSuyo(tabla) || clave(cod) === "") return [];
+  return NOMBRAN[tabla].map(([cita, campo]) => ({
+    tabla: cita,
+    filas: (agrupadas(db, cita, campo).get(clave(cod)) ?? []).map(({ id }) => ({ id, [campo]: repuesto })),
+  }));
+}
+
 /** Los campos en que esa línea solo siguió a un código que cambió en el mismo paso: nadie la pasó a otra fila. */
 export function quienesSiguieron(cambios: readonly CambioFila[]): (linea: CambioFila) => string[] {
   const cambiados = new Set(

@@ -485,6 +485,10 @@ it.each([
   "Beto gasta AD-2 8, Carla borra AD-2, Beto sube, Carla nombra AD-1 AD-2, Carla valora AD-2 67, Carla deshace, Carla sube, Carla deshace",
   // Y las que otra persona puso en ella, aunque antes le diera el mismo código.
   "Ana nombra AD-2 AD-3, Ana gasta AD-3 6, Ana sube, Beto nombra AD-2 AD-3, Beto sube, Beto deshace",
+  // Al recuperar su código, la partida lo lleva a lo que la nombra.
+  "Ana cierra 1000, Ana sube, Beto sube, Ana crea AD-4 1001, Beto crea AD-4 1003, Beto avanza AD-4 1004, Beto sube 0 Ana sube, Beto borra AD-4, Beto recupera",
+  // La que volvió porque otro la usaba no se borra otra vez sin eso.
+  "Ana crea AD-4 1, Ana sube, Beto sube, Ana gasta AD-4 2, Beto borra AD-4, Ana sube, Beto sube, Beto recupera",
 ])("%s", async guion => {
   expect(await jugarContrato(SQL, guion.split(", "))).toEqual([]);
 });

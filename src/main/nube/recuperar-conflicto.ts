@@ -8,11 +8,13 @@ import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { isTableName, sustentadaPor, TABLES } from "../../common/schema/index";
+import { quedaSinElla } from "../db/citas";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { comprobarRolDeEscritura, lectorDe } from "../db/permisos";
 import { verificarPeriodos } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
+import { lineasCon } from "../db/seguir-codigos";
 import type { ObraSesion } from "../db/sesion";
 import { exigirBorrable } from "../db/vias-edicion";
 import { quienesSiguenSuPlazo } from "../servicios/ejecucion/plazos-valorizacion";
@@ -71,7 +73,12 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
   const repuesta = sola && { ...sola, ...bajoElOtro };
   const vuelve = repuesta && !db.obtener(tabla, fila) ? conSuPlanilla(db, tabla, repuesta, fila) : null;
-  const arrastra = tabla === "val_estado" ? quienesSiguenSuPlazo(sesion) : () => vuelve?.planilla ?? [];
+  const siguenSuPlazo = tabla === "val_estado" ? quienesSiguenSuPlazo(sesion) : () => [];
+  const arrastra = () => [
+    ...siguenSuPlazo(),
+    ...(vuelve?.planilla ?? []),
+    ...(actual && repuesta?.cod ? lineasCon(db, tabla, actual, texto(repuesta.cod)) : []),
+  ];
   const anterior = sesion.historial.siguiente("deshacer");
   let avisos = [
     ...(actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : []),
@@ -144,6 +151,9 @@ export function noLoAdmite(
     const repuesta = porReponer(tabla, id, versiones, fila);
     if (repuesta) sesion.validarSinGuardar(tabla, [repuesta]);
     else exigirBorrable(tabla);
+    const usos = !repuesta && fila ? quedaSinElla(sesion.db, tabla, fila) : [];
+    if (usos.length > 0)
+      return `Todavía la usan: ${usos.join("; ")}. Para borrarla, quite antes lo que la usa.`;
     const despues = repuesta && ({ id, ...fila, ...repuesta } as FilaObra);
     // Como al deshacer: solo se pregunta, y nada queda en el registro de cambios.
     verificarPeriodos(sesion.db, tabla, [{ tbl: tabla, id: fila?.id ?? id, antes: fila, despues }], {
