@@ -7,7 +7,9 @@ import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
 import { ocupanLoQueVuelve, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, codigoDe, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
+import { porQueSeNiega } from "./permisos";
+import { periodosCerrados } from "./reglas";
+import { agrupadas, codigoDe, llevaLoSuyo, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
@@ -91,7 +93,8 @@ export function segunOtros(
   if (
     (renombradas.length > 0 && sePasanCodigos(cambios)) ||
     ocupanLoQueVuelve(cambios, alReves, enUso) ||
-    mueveLoDeOtro(db, cambios, alReves, enUso)
+    mueveLoDeOtro(db, cambios, alReves, enUso) ||
+    dejaLoCerrado(db, cambios, alReves)
   )
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
   // Sin código, nadie vería lo que otra persona le puso.
@@ -174,6 +177,27 @@ function mueveLoDeOtro(
     if (!debajo && !tomados.has(lugarDe(fila))) return false;
     const sello = db.escritaEn("partidas", fila.id, "item");
     return !db.esPropio(sello) || (debajo && (enUso.has(fila.id) || sello > hecho));
+  });
+}
+
+/** Le quita su código a una fila que algo nombra en un mes que otra persona cerró después: eso no la seguiría. */
+function dejaLoCerrado(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): boolean {
+  if (periodosCerrados(db).size === 0) return false;
+  const propias = new Set(cambios.map(({ id }) => id));
+  return cambios.some(({ tbl, id, antes, despues }) => {
+    const codigo = codigoDe(db.obtener(tbl, id) as FilaObra | null);
+    const seQueda = codigo === codigoDe(alReves ? antes : despues);
+    if (!codigo || seQueda || !tieneCitas(tbl) || llevaLoSuyo(tbl)) return false;
+    const desde = db.escritaEn(tbl, id, "cod");
+    return NOMBRAN[tbl].some(([cita, campo]) =>
+      agrupadas(db, cita, campo)
+        .get(codigo)
+        ?.some(
+          linea =>
+            (propias.has(linea.id) || db.selloDe(cita, linea.id, campo) > desde) &&
+            porQueSeNiega(db, cita, linea, null) !== null,
+        ),
+    );
   });
 }
 

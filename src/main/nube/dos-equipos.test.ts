@@ -489,6 +489,9 @@ it.each([
   "Ana cierra 1000, Ana sube, Beto sube, Ana crea AD-4 1001, Beto crea AD-4 1003, Beto avanza AD-4 1004, Beto sube 0 Ana sube, Beto borra AD-4, Beto recupera",
   // La que volvió porque otro la usaba no se borra otra vez sin eso.
   "Ana crea AD-4 1, Ana sube, Beto sube, Ana gasta AD-4 2, Beto borra AD-4, Ana sube, Beto sube, Beto recupera",
+  // Ni se le quita su código, ni se quita ella, al deshacer o rehacer después de que otro cerrara el mes en que se avanzó.
+  "Ana crea AD-4 1, Ana sube, Beto sube, Ana avanza AD-4 2, Beto avanza AD-4 4, Ana cierra 5, Ana sube, Beto nombra AD-4 AD-3, Beto sube, Beto deshace, Beto rehace, Ana reabre 6",
+  "Beto crea AD-4 1, Beto avanza AD-4 2, Beto sube, Ana sube, Ana cierra 3, Ana sube, Beto sube, Beto deshace, Beto deshace, Ana reabre 4",
 ])("%s", async guion => {
   expect(await jugarContrato(SQL, guion.split(", "))).toEqual([]);
 });
