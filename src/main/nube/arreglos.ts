@@ -61,10 +61,11 @@ export class Arreglos {
       meses,
       new IndicesDeOtroIu(db),
       new IndicesCorridos(db),
+      // El costo que entra como ajuste va también con su partida.
+      this.costosTarde,
       this.codigos,
       this.documentos,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
-      this.costosTarde,
       this.deLosDos,
       new MismoMes(db),
       this.planillas,

@@ -108,11 +108,15 @@ export class CodigosCruzados {
 
   /** Cada fila que llega, antes de escribirla. */
   mirar(fila: FilaNube): void {
-    const { tbl, id, deleted, data, citas = {} } = fila;
+    const { tbl, id, hlc, deleted, data, citas = {} } = fila;
     if (!importa(tbl)) return;
-    this.#aqui?.olvidarReciente(tbl, id);
     const llegaron = this.#llegaron.get(tbl) ?? new Map<string, Citas>();
-    this.#llegaron.set(tbl, llegaron.set(id, citas));
+    this.#llegaron.set(tbl, llegaron);
+    // La que la nube no aceptó, si vuelve, es como se escribió aquí.
+    if (hlc !== SIN_FILA) {
+      this.#aqui?.olvidarReciente(tbl, id);
+      llegaron.set(id, citas);
+    }
     if (data && !deleted && tieneCitas(tbl))
       for (const quien of ["", autorDe(selloDeColumna(fila, "cod"))])
         this.#dieron.set([tbl, clave(data.cod), quien].join(" "), id);

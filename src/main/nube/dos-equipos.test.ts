@@ -492,6 +492,8 @@ it.each([
   // Ni se le quita su código, ni se quita ella, al deshacer o rehacer después de que otro cerrara el mes en que se avanzó.
   "Ana crea AD-4 1, Ana sube, Beto sube, Ana avanza AD-4 2, Beto avanza AD-4 4, Ana cierra 5, Ana sube, Beto nombra AD-4 AD-3, Beto sube, Beto deshace, Beto rehace, Ana reabre 6",
   "Beto crea AD-4 1, Beto avanza AD-4 2, Beto sube, Ana sube, Ana cierra 3, Ana sube, Beto sube, Beto deshace, Beto deshace, Ana reabre 4",
+  // El costo que entra como ajuste, porque otro cerró su mes, trae de vuelta la partida que ese otro quitó.
+  "Beto crea AD-4 15, Beto sube, Ana sube, Beto deshace, Ana gasta AD-4 33, Beto cierra 1000, Beto cierra 1005, Beto sube, Beto reabre 49",
 ])("%s", async guion => {
   expect(await jugarContrato(SQL, guion.split(", "))).toEqual([]);
 });
