@@ -66,9 +66,9 @@ export class Arreglos {
       this.codigos,
       this.documentos,
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
-      this.deLosDos,
       new MismoMes(db),
       this.planillas,
+      this.deLosDos,
       new AdjuntosSueltos(db),
       this.#titulos,
       new Intercaladas(db),
@@ -93,7 +93,7 @@ export class Arreglos {
 
   /** Lo que nombra una fila que va a subir. */
   citasDe(tabla: string, id: string): Citas | undefined {
-    const quienes = [this.codigos, this.#asientos, this.#titulos];
+    const quienes = [this.codigos, this.#asientos, this.#titulos, this.deLosDos];
     const citas: Citas = Object.assign({}, ...quienes.map(quien => quien.citasDe(tabla, id)));
     return Object.keys(citas).length > 0 ? citas : undefined;
   }

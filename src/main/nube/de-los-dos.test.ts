@@ -1,5 +1,10 @@
 import { expect, it } from "vitest";
-import { dosPersonas } from "../../../pruebas/dos-personas";
+import { dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { operarPeriodo } from "../servicios/ejecucion/avances-periodo-operar";
+import { calcular } from "../servicios/presupuesto-de-prueba";
+
+const medir = ({ sesion }: Persona, cant: number, per: number) =>
+  operarPeriodo(sesion, calcular(sesion), { op: "cantidad", per, cod: "C-1", cant }, "admin");
 
 it.each([1, 2, 3, 4, 5, 6])(
   "si la conexión se corta en el pedido %i, la próxima vez se avisa qué midieron los dos y qué número cambió",
@@ -61,8 +66,39 @@ it.each([
     luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...otro }]));
     await ana.subir();
     expect(await beto.subir()).toMatchObject({ deLosDos: aviso });
-    const loLeenLosDos = !["Topógrafo", "Yeso"].some(pudoSerOtro => `${aviso}`.includes(pudoSerOtro));
-    expect((await ana.subir()).deLosDos.length).toBe(loLeenLosDos ? aviso.length : 0);
-    expect(await beto.subir()).toMatchObject({ deLosDos: [] });
+    expect((await ana.subir()).deLosDos.length).toBe(aviso.length);
+    // Quien ya los ve registra otro a sabiendas.
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: "c", ...suyo }]));
+    for (const persona of [beto, ana]) expect(await persona.subir()).toMatchObject({ deLosDos: [] });
   },
 );
+
+const DE_MARZO = { par: "C-1", fecha: "2026-03-20", cant: 5 };
+it.each<[caso: string, deAna: (persona: Persona) => unknown, deBeto: (persona: Persona) => unknown]>([
+  [
+    "uno pasa el suyo al mes que el otro mide",
+    ({ sesion }) => sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-04-10" }]),
+    persona => medir(persona, 7, 2),
+  ],
+  [
+    "uno mide el mes y el otro registra una parte",
+    persona => medir(persona, 7, 2),
+    ({ sesion }) => sesion.guardarFilas("avances", [{ ...DE_MARZO, fecha: "2026-04-20" }]),
+  ],
+])("de una partida que se pagaría dos veces en un mes lo leen los dos: %s", async (_, deAna, deBeto) => {
+  for (const orden of ["ana", "beto"] as const) {
+    const juntos = await dosPersonas(({ db }) => {
+      db.escribir("proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 2 });
+      db.escribir("contrato", { item: "01", cod: "C-1", desc: "Losa", und: "m3", cbase: 90, pu: 5 });
+      db.escribir("avances", { id: "v", ...DE_MARZO });
+    });
+    const { ana, beto, luego } = juntos;
+    luego(() => deAna(ana));
+    luego(() => deBeto(beto));
+    const dicen = [];
+    await juntos[orden].subir();
+    for (const persona of orden === "ana" ? [beto, ana] : [ana, beto])
+      dicen.push((await persona.subir()).deLosDos);
+    expect(dicen).toEqual([["Avances: C-1"], ["Avances: C-1"]]);
+  }
+});

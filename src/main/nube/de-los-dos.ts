@@ -1,29 +1,26 @@
 // Dos personas midieron a la vez la misma partida, o registraron el mismo pago o adicional: quedan las filas de ambas, y
-// alguien tiene que revisarlas.
+// alguien tiene que revisarlas. Lo leen las dos: la que subió primero puede ser quien cierre el mes.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { LAS_DEMAS } from "@marevia/shared/nube/combinar";
-import type { FilaNube } from "@marevia/shared/nube/formato";
+import { memorizar } from "@marevia/shared/memorizar";
+import { conoce, LAS_DEMAS, LUGAR, lugarDe, unir } from "@marevia/shared/nube/combinar";
+import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
+import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { type NombreTabla, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
+import { mesDePlanilla } from "../db/planilla-del-mes";
 import type { Memoria } from "./a-medias";
 import { nombreCon } from "./repetidas";
 
-type Reglas = Partial<Record<NombreTabla, readonly (readonly string[])[]>>;
-
-/** Con qué se reconoce que dos filas son de lo mismo. Pueden ser dos: solo si no se veían. */
-const A_LA_VEZ: Reglas = {
+/** Con qué se reconoce que dos filas son de lo mismo. */
+const DE_LO_MISMO: Partial<Record<NombreTabla, readonly (readonly string[])[]>> = {
   metrados: [["par"]],
   apu: [["par"]],
-  avances: [["par", "cant"]],
-  gg_desagregado: [["desc"]],
-  costos: [["fecha", "tipo", "importe"]],
-};
-/** Un papel se registra una vez: lo lee también quien subió primero, que puede ser quien cierre el mes. */
-const REGISTRADO: Reglas = {
-  avances: [["par", "cant", "fecha"]],
+  avances: [["par", "cant"], [LUGAR]],
   contrato: [["item", "doc"]],
+  gg_desagregado: [["desc"]],
   cuenta_mancomunada: [
     ["doc", "ingreso"],
     ["doc", "egreso"],
@@ -32,26 +29,82 @@ const REGISTRADO: Reglas = {
   penalidades: [["supuesto", "doc"]],
   mgg_comprobantes: [["numero", "emisor"]],
   mcd_comprobantes: [["doc", "mcd"]],
-  costos: [["ref"], ["doc", "importe"]],
+  costos: [["ref"], ["doc", "importe"], ["fecha", "tipo", "importe"]],
   cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
 };
-const TABLAS = Object.keys({ ...A_LA_VEZ, ...REGISTRADO }) as NombreTabla[];
+const TABLAS = Object.keys(DE_LO_MISMO) as NombreTabla[];
+const esDeEstas = (tabla: string): tabla is NombreTabla => Object.hasOwn(DE_LO_MISMO, tabla);
+
+type Modo = readonly string[];
+type Grupos = ReadonlyMap<string | null, readonly FilaObra[]>;
+
+const mesDe = ({ fecha }: Readonly<Record<string, unknown>>): string =>
+  texto(fecha).slice(0, "2026-01".length);
+const nombreDe = (modo: Modo, fila: FilaObra): string | null =>
+  modo.includes(LUGAR) ? lugarDe("avances", fila as DatosSync) || null : nombreCon(modo, fila);
+const agrupadas = memorizar((filas: readonly FilaObra[], modos: readonly Modo[]): readonly Grupos[] =>
+  modos.map(modo => {
+    const grupos = agruparPor(filas, fila => nombreDe(modo, fila));
+    grupos.delete(null);
+    return grupos;
+  }),
+);
+/** Un avance es parte de lo que se hizo en el mes; el de su planilla, todo. */
+const sonDeLoMismo = (modo: Modo, ...filas: readonly FilaObra[]): boolean =>
+  !modo.includes(LUGAR) || filas.some(({ id }) => mesDePlanilla(id));
 
 export class DeLosDos {
   readonly #deAqui = new Set<string>();
-  readonly #llegaron = new Set<string>();
-  readonly memoria: Memoria = { medidasDeAqui: this.#deAqui, medidasDeAlla: this.#llegaron };
+  /** Con lo último que quien las escribió veía de lo mismo. */
+  readonly #llegaron = new Map<string, string>();
+  readonly memoria: Memoria = { loMismoDeAqui: this.#deAqui, loMismoDeAlla: this.#llegaron };
 
   constructor(private readonly db: ObraDb) {}
 
   antes(): void {
     for (const id of TABLAS.flatMap(tabla => this.db.creadasSinSubir(tabla))) this.#deAqui.add(id);
+    // El que pasa a un mes es nuevo en él.
+    for (const { id, antes, despues } of this.db.cambiosPorSubir(["avances"]))
+      if (antes && mesDe(antes) !== mesDe(despues)) this.#deAqui.add(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */
-  mirar({ tbl, id, deleted }: FilaNube): void {
-    if (!deleted && TABLAS.some(tabla => tabla === tbl) && !this.db.obtener(tbl, id)) this.#llegaron.add(id);
+  mirar({ tbl, id, deleted, data, citas }: FilaNube): void {
+    if (deleted || !esDeEstas(tbl)) return;
+    const estaba: FilaObra | null = this.db.obtener(tbl, id);
+    if (!estaba || (tbl === "avances" && mesDe(estaba) !== mesDe(data!)))
+      this.#llegaron.set(id, citas?.[LUGAR] ?? "");
   }
+
+  /** De una que va a subir, lo último que cada persona había puesto aquí de lo mismo. */
+  citasDe(tabla: string, id: string): Citas {
+    if (!esDeEstas(tabla) || !this.#deAqui.has(id)) return {};
+    const fila: FilaObra | null = this.db.obtener(tabla, id);
+    const modos = DE_LO_MISMO[tabla]!;
+    const grupos = this.#grupos(tabla).map(
+      (suyos, i) => (fila && suyos.get(nombreDe(modos[i]!, fila))) ?? [],
+    );
+    const visto = unir(...grupos.map(grupo => this.#vistoEn(tabla, grupo)));
+    return visto ? { [LUGAR]: visto } : {};
+  }
+
+  readonly #vistos = new WeakMap<readonly FilaObra[], string>();
+  #vistoEn(tabla: NombreTabla, grupo: readonly FilaObra[]): string {
+    let visto = this.#vistos.get(grupo);
+    if (visto === undefined) {
+      const ajenas = grupo.filter(({ id }) => !this.#deAqui.has(id) && !this.#llegaron.has(id));
+      visto = unir(...ajenas.map(({ id }) => this.#desde(tabla, id)));
+      this.#vistos.set(grupo, visto);
+    }
+    return visto;
+  }
+
+  #grupos = (tabla: NombreTabla): readonly Grupos[] =>
+    agrupadas(this.db.listado(tabla) as readonly FilaObra[], DE_LO_MISMO[tabla]!);
+
+  /** Cuándo la puso alguien donde está. */
+  #desde = (tabla: string, id: string): SelloHlc =>
+    this.db.escritaEn(tabla, id, LUGAR) || this.db.escritaEn(tabla, id, LAS_DEMAS);
 
   /** «Metrados: 01.01, 01.02». */
   readonly avisos: string[] = [];
@@ -59,41 +112,34 @@ export class DeLosDos {
   /** No cambia nada: solo lo dice. */
   arreglar(): string[] {
     for (const tabla of this.#llegaron.size > 0 ? TABLAS : []) {
-      const filas = this.db.listado(tabla) as readonly FilaObra[];
-      const llegaron = filas.filter(({ id }) => this.#llegaron.has(id));
-      if (llegaron.length === 0) continue;
-      const sinSubir = filas.filter(({ id }) => this.#deAqui.has(id));
-      const [registrado, aLaVez] = [REGISTRADO, A_LA_VEZ].map(reglas => reglas[tabla] ?? []);
-      const comunes = [
-        ...iguales(aLaVez!, llegaron, sinSubir),
-        ...iguales(registrado!, llegaron, filas, ({ id }) => this.#seEscribioAqui(tabla, id)),
-      ];
-      const campos = [...registrado!, ...aLaVez!].flat();
-      const nombres = comunes.map(fila => campos.map(campo => texto(fila[campo])).find(Boolean));
+      const modos = DE_LO_MISMO[tabla]!;
+      const comunes = this.#grupos(tabla).flatMap((grupos, i) =>
+        [...grupos.values()].flatMap(filas => this.#deVarios(tabla, modos[i]!, filas)),
+      );
+      const nombres = comunes.map(fila =>
+        modos
+          .flat()
+          .map(campo => texto(fila[campo]))
+          .find(Boolean),
+      );
       if (comunes.length > 0)
         this.avisos.push(`${TABLES[tabla].label}: ${[...new Set(nombres)].sort().join(", ")}`);
     }
     return [];
   }
 
-  #seEscribioAqui = (tabla: string, id: string): boolean =>
-    this.#deAqui.has(id) ||
-    (!this.#llegaron.has(id) && this.db.esPropio(this.db.escritaEn(tabla, id, LAS_DEMAS)));
-}
-
-/** Las que llegaron y las de aquí que son de lo mismo. */
-function iguales(
-  modos: readonly (readonly string[])[],
-  llegaron: readonly FilaObra[],
-  filas: readonly FilaObra[],
-  sonDeAqui: (fila: FilaObra) => boolean = () => true,
-): FilaObra[] {
-  return modos.flatMap(campos => {
-    const llegadas = agruparPor(llegaron, fila => nombreCon(campos, fila));
-    const deAqui = filas.filter(fila => {
-      const nombre = nombreCon(campos, fila);
-      return nombre !== null && llegadas.has(nombre) && sonDeAqui(fila);
+  /** De lo mismo, lo que alguien escribió aquí y lo que llegó de quien no lo veía. */
+  #deVarios(tabla: NombreTabla, modo: Modo, filas: readonly FilaObra[]): FilaObra[] {
+    const llegaron = filas.filter(({ id }) => this.#llegaron.has(id));
+    if (llegaron.length === 0) return [];
+    return filas.flatMap(fila => {
+      const desde = llegaron.includes(fila) ? "" : this.#desde(tabla, fila.id);
+      if (!this.db.esPropio(desde)) return [];
+      const sinVerla = llegaron.filter(
+        otra =>
+          sonDeLoMismo(modo, fila, otra) && !conoce({ hlc: this.#llegaron.get(otra.id)! }, LAS_DEMAS, desde),
+      );
+      return sinVerla.length > 0 ? [fila, ...sinVerla] : [];
     });
-    return deAqui.flatMap(fila => [fila, ...llegadas.get(nombreCon(campos, fila))!]);
-  });
+  }
 }
