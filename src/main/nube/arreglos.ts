@@ -7,6 +7,7 @@ import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
 import { CostosTarde } from "./costos-tarde";
 import { DeLosDos } from "./de-los-dos";
+import { DocumentosJuntos } from "./documentos-juntos";
 import { DocumentosRepetidos } from "./documentos-repetidos";
 import { EnSuTitulo } from "./en-su-titulo";
 import { IndicesCorridos } from "./indices-corridos";
@@ -69,6 +70,7 @@ export class Arreglos {
       new MismoMes(db),
       this.planillas,
       this.deLosDos,
+      new DocumentosJuntos(db, documento => this.deLosDos.avisos.push(documento)),
       new AdjuntosSueltos(db),
       this.#titulos,
       new Intercaladas(db),

@@ -12,7 +12,8 @@ import type { ObraDb } from "../db/obra-db";
 import { porQueSeNiega } from "../db/permisos";
 import { agrupadas, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
 import { mayoresGuardados } from "../servicios/contrato/mayores-cierre";
-import { DEJADO, DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
+import { nombreDeAdicional } from "../servicios/presupuesto/subpresupuestos-filas";
+import { type Citada, DEJADO, DISTINTAS, type LoDeAqui } from "./lo-de-aqui";
 import { esNombrada, nombreUnico, quitarSinVer, quitarSobrante, sonLaMisma } from "./repetidas";
 
 export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
@@ -56,7 +57,7 @@ export class MismoNombre {
 
   #separar(tabla: string, nombre: string, queda: FilaObra, cede: FilaObra): void {
     const { db, tocar } = this;
-    const misma = sonLaMisma(tabla, queda, cede);
+    const misma = sonLaMisma(tabla, queda, cede) && !this.#sonOtraObra(tabla, queda, cede);
     const otroNombre = [queda, cede].some(({ id }) => this.#seLlamabaOtra(tabla, nombre, id));
     if (tabla === "partidas" && this.#reemplaza(tabla, nombre, queda, cede))
       tocar(tabla, () => quitarSinVer(db, tabla, cede, MOTIVO_REEMPLAZADA));
@@ -65,6 +66,22 @@ export class MismoNombre {
     // Dos papeles que ya estaban quedan, con su observación.
     else if (DISTINTAS.includes(tabla)) this.#ceder(tabla, cede);
   }
+
+  /** Dos adicionales que todavía no tienen resolución, y cada uno ya llamó a su manera a su presupuesto. */
+  #sonOtraObra(tabla: string, ...documentos: readonly FilaObra[]): boolean {
+    if (tabla !== "modif_docs" || documentos.some(({ resolucion }) => texto(resolucion))) return false;
+    const presupuestos = agrupadas(this.db, "subpresupuestos", "doc").get(clave(documentos[0]!.cod)) ?? [];
+    const [una, otra] = documentos.map(({ id, cod }) => {
+      const suyo = presupuestos.find(fila => this.#nombra("subpresupuestos", "doc", fila, tabla) === id);
+      const nombre = clave(suyo?.desc);
+      return nombre === clave(nombreDeAdicional(texto(cod))) ? "" : nombre;
+    });
+    return !!una && !!otra && una !== otra;
+  }
+
+  /** La fila que nombra esa línea, para quien la escribió. */
+  #nombra = (cita: string, campo: string, linea: FilaObra, tabla: Citada): string | undefined =>
+    this.llegaron.get(cita)?.get(linea.id)?.[campo] ?? this.aqui.citada(cita, campo, linea, tabla);
 
   /** La nube no admite ese cambio: un cierre la usó, o está aprobada. Las partidas, que son miles, no se fijan. */
   #seNiega = (tabla: string, antes: FilaObra, despues: FilaObra | null): boolean =>
@@ -88,10 +105,7 @@ export class MismoNombre {
         !this.puede(cita) &&
         agrupadas(this.db, cita, campo)
           .get(clave(cod))
-          ?.some(linea => {
-            const llego = this.llegaron.get(cita)?.get(linea.id)?.[campo];
-            return (llego ?? this.aqui.citada(cita, campo, linea, tabla)) === id;
-          }),
+          ?.some(linea => this.#nombra(cita, campo, linea, tabla) === id),
     );
 
   /** La del contrato toma su análisis de la del presupuesto que tiene su código. */

@@ -23,7 +23,13 @@ import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import { dondeGastos, esDelAdicional, soloPartidas } from "./presupuesto-adicional-estados";
 import type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { codigoDeTres } from "./subpresupuestos-division";
-import { COD_SUBP, esSubpPropio, TIPO_SUBP_ADICIONAL, todosSubpresupuestos } from "./subpresupuestos-filas";
+import {
+  COD_SUBP,
+  esSubpPropio,
+  nombreDeAdicional,
+  TIPO_SUBP_ADICIONAL,
+  todosSubpresupuestos,
+} from "./subpresupuestos-filas";
 
 /** El primer código libre: AD-01, AD-02… */
 export function siguiente(usados: ReadonlySet<string>, prefijo: string, desde = 1, ancho = 2): string {
@@ -84,7 +90,7 @@ export function nuevoAdicional(sesion: ObraSesion, datos: Pedido): RespuestaConf
     );
 
   const documento = registrado ? { id: registrado.id } : { cod: doc };
-  const desc = texto(datos.desc) || `Adicional ${doc}`;
+  const desc = texto(datos.desc) || nombreDeAdicional(doc);
   sesion.editarVarias(`Subpresupuestos: presupuesto del adicional ${doc}`, [
     { tabla: "modif_docs", filas: tipo === "" ? [{ ...documento, tipo: TIPO_SUBP_ADICIONAL }] : [] },
     { tabla: "subpresupuestos", filas: [{ cod, desc, tipo: TIPO_SUBP_ADICIONAL, doc, formula }] },

@@ -12,6 +12,8 @@ export const COD_SUBP = /^\d{3}$/;
 export const FORMULAS_BASE: readonly string[] = ["F1", "F2", "F3", "F4"];
 export const TIPO_SUBP_ADICIONAL = "Adicional";
 export const TIPO_SUBP_DV = "Deductivo vinculado";
+/** El del presupuesto de un adicional, mientras nadie le ponga otro. */
+export const nombreDeAdicional = (doc: string): string => `Adicional ${doc}`;
 export const SUBP_SIN_REGISTRAR = "Revisar: subpresupuesto no registrado";
 
 /** Tiene presupuesto propio: se calcula aparte del expediente. */
