@@ -10,12 +10,12 @@ import { SCHEMA_VERSION } from "../db/esquema";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { mirarElAbierto } from "../db/periodo-abierto";
-import { dejarAMedias, retomar } from "./a-medias";
+import { dejarAMedias, type Memoria, retomar } from "./a-medias";
 import { crearAlmacen, type Ganchos } from "./almacen";
 import { Arreglos } from "./arreglos";
 import { MesesPresentados } from "./mes-presentado";
 import { observar } from "./observar";
-import { anotarSobrantes, sobranteDe } from "./repetidas";
+import { anotarSobrantes, type Sobrante, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
 /** Mientras se arregla lo que dos hicieron a la vez, otro puede subir más. */
@@ -49,133 +49,170 @@ export interface DeLaSesion {
   compartir?(): Promise<boolean>;
 }
 
+class Sincronizacion {
+  readonly #avisos = {
+    observados: new Set<string>(),
+    deLosDos: new Set<string>(),
+    renumeradas: new Set<string>(),
+    tardios: new Set<string>(),
+  };
+  readonly #porCompletar = new Map<string, unknown>();
+  readonly #sobrantes = new Set<Sobrante>();
+  readonly #meses: MesesPresentados;
+  #arreglos: Arreglos;
+  readonly #cliente: SyncClient;
+  /** La nube ya contestó, y lo que dos hicieron a la vez está por arreglar. */
+  #aMedias = false;
+  /** Lo que esperaba por su código sube con el que tiene. */
+  #sinArreglo = false;
+
+  constructor(
+    private readonly nube: NubeClient,
+    private readonly db: ObraDb,
+    private readonly exigirAbierta: () => void,
+    private readonly deLaSesion: DeLaSesion,
+  ) {
+    this.#meses = new MesesPresentados(db);
+    this.#arreglos = new Arreglos(db, this.#meses);
+    this.#cliente = clienteDe(nube, db, {
+      exigirAbierta: () => this.#alContestar(),
+      mirar: fila => this.#mirar(fila),
+      citasDe: (tabla, id) => this.#arreglos.citasDe(tabla, id),
+      sinLaSuya: (tabla, id) => !this.#sinArreglo && this.#arreglos.codigos.sinLaSuya(tabla, id),
+      nombradasPor: (tabla, fila) => this.#arreglos.codigos.nombradasPor(tabla, fila),
+      mirarRespaldo: filas => {
+        // El rol también volvió al de antes.
+        fijarRol(db, this.#cliente.rol);
+        this.#arreglos.mirarRespaldo(filas);
+      },
+      cambiaUnMes: this.#meses.cambiaUnMes,
+      reabreUnPresentado: this.#meses.reabreUnPresentado,
+    });
+  }
+
+  get #memoria(): Memoria {
+    const [porCompletar, sobrantes] = [this.#porCompletar, this.#sobrantes];
+    return { porCompletar, sobrantes, ...this.#avisos, ...this.#arreglos.memoria };
+  }
+
+  /** Sin conexión no hace falta saber qué espera subir. */
+  #alContestar(): void {
+    this.exigirAbierta();
+    if (!this.#aMedias) {
+      this.#aMedias = true;
+      retomar(this.db, this.#memoria);
+      this.#arreglos.antes();
+    }
+    this.#arreglos.alContestar();
+  }
+
+  /** Cada fila que llega, antes de escribirla. */
+  #mirar(fila: FilaNube): void {
+    const { db } = this;
+    if (!this.#arreglos.llegaron.has(fila.tbl) && this.#porCompletar.size === 0)
+      for (const [campo, valor] of Object.entries(this.deLaSesion.porFijar?.(fila.tbl) ?? {}))
+        this.#porCompletar.set(campo, valor);
+    for (const observado of observar(db, fila)) this.#avisos.observados.add(observado);
+    this.#arreglos.mirar(fila);
+    const sobrante = sobranteDe(db, fila, this.#arreglos.codigos.juntasCon);
+    if (sobrante) this.#sobrantes.add(sobrante);
+  }
+
+  async hacer(): Promise<ResultadoObra> {
+    const { db } = this;
+    const tablas = new Set<string>();
+    let resultado: ResultadoSync | undefined;
+    for (let vuelta = 0; vuelta < VUELTAS; vuelta++) {
+      const ultimo = await this.#cliente.sincronizar();
+      this.#aMedias = false;
+      dejarAMedias(db, null);
+      fijarRol(db, ultimo.rol);
+      db.anotarLocal(SERVIDOR, this.nube.servidor);
+      const arregladas = this.#arreglar();
+      for (const tabla of [...ultimo.tablas, ...this.#arreglos.llegaron, ...arregladas]) tablas.add(tabla);
+      const { rechazos, noCaben } = ultimo;
+      resultado = { ...(resultado ?? ultimo), tablas, rechazos, noCaben };
+      if (arregladas.length === 0 && (this.#sinArreglo || !this.#arreglos.codigos.esperan)) break;
+      this.#sinArreglo = arregladas.length === 0;
+      // Si lo arreglado no termina de subir, se avisa la próxima vez.
+      dejarAMedias(db, { ...this.#avisos, ...this.#arreglos.documentos.renumerados });
+      this.#arreglos = new Arreglos(db, this.#meses);
+      await this.deLaSesion.guardar?.();
+      this.exigirAbierta();
+    }
+    this.#meses.alDia();
+    if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
+    const { observados, deLosDos, renumeradas, tardios } = this.#avisos;
+    return {
+      ...resultado!,
+      observados: [...observados],
+      deLosDos: [...deLosDos],
+      renumeradas: [...renumeradas],
+      tardios: [...tardios],
+    };
+  }
+
+  /** Lo que dos hicieron a la vez, cuando ya se tiene lo de todos. Devuelve las tablas que cambió. */
+  #arreglar(): string[] {
+    const { db } = this;
+    const arreglos = this.#arreglos;
+    anotarSobrantes(db, this.#sobrantes);
+    this.#sobrantes.clear();
+    // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
+    const otroPeriodo = elegirPeriodo(db);
+    if (completar(db, this.#porCompletar) || otroPeriodo) arreglos.llegaron.add("proyecto");
+    const arregladas = arreglos.arreglar();
+    this.deLaSesion.renombrar?.(arreglos.codigos.renombrados());
+    for (const aviso of arreglos.deLosDos.avisos) this.#avisos.deLosDos.add(aviso);
+    for (const cambio of arreglos.numeradas.cambios) this.#avisos.renumeradas.add(cambio);
+    for (const costo of arreglos.costosTarde.avisos) this.#avisos.tardios.add(costo);
+    return arregladas;
+  }
+
+  /** Lo que no puede esperar a la próxima, y lo que ella tiene que saber. */
+  alCortarse(): void {
+    if (!this.#aMedias) return;
+    this.exigirAbierta();
+    const { codigos, planillas } = this.#arreglos;
+    this.#meses.arreglar(true);
+    codigos.arreglar();
+    planillas.quitarSueltas();
+    this.deLaSesion.renombrar?.(codigos.renombrados());
+    dejarAMedias(this.db, this.#memoria);
+  }
+}
+
 export async function sincronizarObra(
   nube: NubeClient,
   db: ObraDb,
   exigirAbierta: () => void,
   deLaSesion: DeLaSesion = {},
 ): Promise<ResultadoObra> {
-  const { porFijar, renombrar, guardar, compartir } = deLaSesion;
-  const avisos = {
-    observados: new Set<string>(),
-    deLosDos: new Set<string>(),
-    renumeradas: new Set<string>(),
-    tardios: new Set<string>(),
-  };
-  const porCompletar = new Map<string, unknown>();
-  const sobrantes = new Set<NonNullable<ReturnType<typeof sobranteDe>>>();
-  const meses = new MesesPresentados(db);
-  let arreglos = new Arreglos(db, meses);
-  const memoria = () => ({ porCompletar, sobrantes, ...avisos, ...arreglos.memoria });
-  let aMedias = false;
-  /** Lo que esperaba por su código sube con el que tiene. */
-  let sinArreglo = false;
-  // Sin conexión no hace falta saber qué espera subir.
-  const alContestar = () => {
-    exigirAbierta();
-    if (!aMedias) {
-      aMedias = true;
-      retomar(db, memoria());
-      arreglos.antes();
-    }
-    arreglos.alContestar();
-  };
-  const mirar = (fila: FilaNube) => {
-    if (!arreglos.llegaron.has(fila.tbl) && porCompletar.size === 0)
-      for (const [campo, valor] of Object.entries(porFijar?.(fila.tbl) ?? {})) porCompletar.set(campo, valor);
-    for (const observado of observar(db, fila)) avisos.observados.add(observado);
-    arreglos.mirar(fila);
-    const sobrante = sobranteDe(db, fila, arreglos.codigos.juntasCon);
-    if (sobrante) sobrantes.add(sobrante);
-  };
-  const cliente = clienteDe(nube, db, {
-    exigirAbierta: alContestar,
-    mirar,
-    citasDe: (tabla, id) => arreglos.citasDe(tabla, id),
-    sinLaSuya: (tabla, id) => !sinArreglo && arreglos.codigos.sinLaSuya(tabla, id),
-    nombradasPor: (tabla, fila) => arreglos.codigos.nombradasPor(tabla, fila),
-    mirarRespaldo: filas => {
-      // El rol también volvió al de antes.
-      fijarRol(db, cliente.rol);
-      arreglos.mirarRespaldo(filas);
-    },
-    cambiaUnMes: meses.cambiaUnMes,
-    reabreUnPresentado: meses.reabreUnPresentado,
-  });
+  const sincronizacion = new Sincronizacion(nube, db, exigirAbierta, deLaSesion);
   try {
-    let resultado: ResultadoSync | undefined;
-    for (let vuelta = 0; vuelta < VUELTAS; vuelta++) {
-      const ultimo = await cliente.sincronizar();
-      aMedias = false;
-      dejarAMedias(db, null);
-      anotarSobrantes(db, sobrantes);
-      sobrantes.clear();
-      fijarRol(db, ultimo.rol);
-      db.anotarLocal(SERVIDOR, nube.servidor);
-      // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
-      const otroPeriodo = elegirPeriodo(db);
-      if (completar(db, porCompletar) || otroPeriodo) arreglos.llegaron.add("proyecto");
-      const arregladas = arreglos.arreglar();
-      renombrar?.(arreglos.codigos.renombrados());
-      for (const aviso of arreglos.deLosDos.avisos) avisos.deLosDos.add(aviso);
-      for (const cambio of arreglos.numeradas.cambios) avisos.renumeradas.add(cambio);
-      for (const costo of arreglos.costosTarde.avisos) avisos.tardios.add(costo);
-      resultado = {
-        ...(resultado ?? ultimo),
-        tablas: new Set([
-          ...(resultado?.tablas ?? []),
-          ...ultimo.tablas,
-          ...arreglos.llegaron,
-          ...arregladas,
-        ]),
-        rechazos: ultimo.rechazos,
-        noCaben: ultimo.noCaben,
-      };
-      if (arregladas.length === 0 && (sinArreglo || !arreglos.codigos.esperan)) break;
-      sinArreglo = arregladas.length === 0;
-      // Si lo arreglado no termina de subir, se avisa la próxima vez.
-      dejarAMedias(db, { ...avisos, ...arreglos.documentos.renumerados });
-      arreglos = new Arreglos(db, meses);
-      await guardar?.();
-      exigirAbierta();
-    }
-    meses.alDia();
-    if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return {
-      ...resultado!,
-      observados: [...avisos.observados],
-      deLosDos: [...avisos.deLosDos],
-      renumeradas: [...avisos.renumeradas],
-      tardios: [...avisos.tardios],
-    };
+    return await sincronizacion.hacer();
   } catch (error) {
-    if (aMedias) {
-      exigirAbierta();
-      meses.arreglar(true);
-      arreglos.codigos.arreglar();
-      arreglos.planillas.quitarSueltas();
-      renombrar?.(arreglos.codigos.renombrados());
-      dejarAMedias(db, memoria());
-    }
-    if (error instanceof ApiError && error.codigo === "sin_acceso") {
-      exigirAbierta();
-      const suyo = db.getLocal(SERVIDOR);
-      // Otro servidor no conoce la obra: no es quien para dejarla en solo lectura.
-      if (suyo && suyo !== nube.servidor) {
-        throw new ErrorUsuario(
-          `Esta obra se comparte en ${suyo}, y este equipo está conectado a ${nube.servidor}. Puede seguir trabajándola aquí; sus cambios subirán cuando se conecte a su servidor.`,
-          "otro_servidor",
-        );
-      }
-      // A quien la compartió nadie lo quita: el servidor volvió a una copia de antes.
-      if (db.getLocal(ROL) === PROPIETARIO && (await compartir?.()))
-        return sincronizarObra(nube, db, exigirAbierta, { ...deLaSesion, compartir: undefined });
-      fijarRol(db, SIN_ACCESO);
-      const queda = db.contarPendientes() > 0 ? " Lo que no alcanzó a subir se conserva en este equipo." : "";
-      throw new ErrorUsuario(MSG_SIN_ACCESO + queda, SIN_ACCESO);
-    }
-    throw error;
+    sincronizacion.alCortarse();
+    if (!(error instanceof ApiError) || error.codigo !== "sin_acceso") throw error;
+    exigirAbierta();
+    exigirSuServidor(nube, db);
+    // A quien la compartió nadie lo quita: el servidor volvió a una copia de antes.
+    if (db.getLocal(ROL) === PROPIETARIO && (await deLaSesion.compartir?.()))
+      return sincronizarObra(nube, db, exigirAbierta, { ...deLaSesion, compartir: undefined });
+    fijarRol(db, SIN_ACCESO);
+    const queda = db.contarPendientes() > 0 ? " Lo que no alcanzó a subir se conserva en este equipo." : "";
+    throw new ErrorUsuario(MSG_SIN_ACCESO + queda, SIN_ACCESO);
   }
+}
+
+/** Otro servidor no conoce la obra: no es quien para dejarla en solo lectura. */
+function exigirSuServidor({ servidor }: NubeClient, db: ObraDb): void {
+  const suyo = db.getLocal(SERVIDOR);
+  if (!suyo || suyo === servidor) return;
+  throw new ErrorUsuario(
+    `Esta obra se comparte en ${suyo}, y este equipo está conectado a ${servidor}. Puede seguir trabajándola aquí; sus cambios subirán cuando se conecte a su servidor.`,
+    "otro_servidor",
+  );
 }
 
 /** Escribe en el proyecto los datos que siguen vacíos. */
