@@ -13,7 +13,7 @@ import { EnSuTitulo } from "./en-su-titulo";
 import { IndicesCorridos } from "./indices-corridos";
 import { IndicesDeOtroIu } from "./indices-de-otro-iu";
 import { Intercaladas } from "./intercaladas";
-import { juntarMarcas } from "./marcas";
+import { juntarRespuestas } from "./juntar-respuestas";
 import type { MesesPresentados } from "./mes-presentado";
 import { MismoMes } from "./mismo-mes";
 import { Numeradas } from "./numeradas";
@@ -76,7 +76,7 @@ export class Arreglos {
       new Intercaladas(db),
       this.numeradas,
       this.#asientos,
-      { arreglar: () => juntarMarcas(db) },
+      { arreglar: () => juntarRespuestas(db) },
       { arreglar: () => subirOtraVez(db) },
     ];
   }

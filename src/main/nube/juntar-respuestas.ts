@@ -8,7 +8,7 @@ import { DE_SISTEMA, filaAbierta, filaDeHoy, leerVersiones } from "./lo-perdido"
 import { MOTIVO_REPETIDA } from "./repetidas";
 
 /** Devuelve las tablas que cambió. */
-export function juntarMarcas(db: ObraDb): string[] {
+export function juntarRespuestas(db: ObraDb): string[] {
   const puede = editables(db);
   const cambiaron = new Set<string>();
   for (const conflicto of db.conflictos()) {
