@@ -8,12 +8,25 @@ import {
   TABLAS_CLAVE_UNICA,
   tieneClaveUnica,
 } from "@marevia/shared/claves-unicas";
-import type { CambioFila, ValorFila } from "@marevia/shared/tipos";
+import { memorizar } from "@marevia/shared/memorizar";
+import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
+import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
 import type { AvisoCampo } from "./validar-filas";
 
 type Fila = Readonly<Record<string, unknown>>;
+
+/** De un listado que no cambió se agrupan una vez. */
+const agrupadas = memorizar((filas: readonly FilaObra[], { name }: DefTabla) =>
+  agruparPor(filas, fila => claveUnicaFila(name, fila)),
+);
+/** Las filas de cada clave; en la nula, las que no tienen. */
+export const porClaveUnica = (
+  db: Pick<ObraDb, "listado">,
+  tabla: string,
+): ReadonlyMap<string | null, readonly FilaObra[]> =>
+  agrupadas(db.listado(tabla), TABLES[tabla as NombreTabla]);
 
 /**
  * Escribe filas de una tabla, uniendo cada nueva a la que ya tiene su clave. El índice de claves se arma
@@ -58,7 +71,7 @@ export function avisosDeRepetidas(db: ObraDb, tabla: string, escritas: readonly 
   const campos = camposClaveUnica(tabla);
   const ids = escritas.flatMap(fila => (fila.id && campos.some(campo => campo in fila) ? [fila.id] : []));
   if (ids.length === 0) return [];
-  const porClave = agruparPor(db.listado(tabla), fila => claveUnicaFila(tabla, fila));
+  const porClave = porClaveUnica(db, tabla);
   const campo = campos.map(nombre => fieldOf(tabla, nombre)?.label).join(", ");
   const mensaje =
     "Ya hay otra fila con este dato. Deje una sola: al abrir de nuevo la obra se conserva la primera.";
@@ -83,13 +96,9 @@ export function limpiarDuplicadosUnicos(db: ObraDb): number {
       db.sql.listas(LINEAS_SIN_DATOS).map(([id]) => id!),
     );
     for (const tabla of TABLAS_CLAVE_UNICA) {
-      const vistas = new Set<string | null>();
-      const sobran: string[] = [];
-      for (const fila of db.listado(tabla)) {
-        const clave = claveUnicaFila(tabla, fila);
-        if (clave !== null && vistas.has(clave)) sobran.push(fila.id);
-        vistas.add(clave);
-      }
+      const sobran = [...porClaveUnica(db, tabla)].flatMap(([clave, filas]) =>
+        clave === null ? [] : filas.slice(1).map(({ id }) => id),
+      );
       borradas += borrar(tabla, sobran);
     }
     return borradas;

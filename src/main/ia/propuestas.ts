@@ -6,6 +6,7 @@ import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
 import type { PropuestaIa, RenglonPropuesto } from "../../common/ia";
 import { type DefTabla, fieldOf, isTableName, TABLES } from "../../common/schema/index";
 import { validarValorTipado } from "../../common/valores";
+import { porClaveUnica } from "../db/claves-unicas";
 import { codigosDeFuente } from "../db/fuentes";
 import type { ObraDb } from "../db/obra-db";
 import type { ObraSesion } from "../db/sesion";
@@ -70,7 +71,7 @@ function revisarCambio(sesion: ObraSesion, cambio: unknown) {
 /** La fila que hoy tiene la clave de una nueva: al escribirla, se unirían. */
 function conSuClave(db: ObraDb, { tabla, despues }: Renglon) {
   const clave = claveUnicaFila(tabla, despues);
-  return clave === null ? undefined : db.listado(tabla).find(fila => claveUnicaFila(tabla, fila) === clave);
+  return clave === null ? undefined : porClaveUnica(db, tabla).get(clave)?.[0];
 }
 
 /** Lo pedido como fila nueva, si ya existe, se muestra como el cambio que es. */

@@ -6,6 +6,7 @@ import type { SelloHlc } from "@marevia/shared/hlc";
 import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { ahoraLocalIso } from "../../common/hora-local";
+import { porClaveUnica } from "../db/claves-unicas";
 import type { ObraDb } from "../db/obra-db";
 import { autorDe, editables } from "../db/permisos";
 import type { Memoria } from "./a-medias";
@@ -30,11 +31,10 @@ interface Escrito {
 
 const enVersion2 = (db: ObraDb): boolean => db.obtener("proyecto", "proyecto")?.version_calculo === "2";
 
-type Filas = ReadonlyMap<string | null, FilaObra>;
-const leer = (db: ObraDb, tabla: string): Filas =>
-  new Map(db.listado(tabla).map(fila => [claveUnicaFila(tabla, fila), fila]));
-const delPeriodo = (filas: Filas, tabla: string, fila: FilaObra, per: number): FilaObra | undefined =>
-  filas.get(claveUnicaFila(tabla, { ...fila, per }));
+const delPeriodo = (db: ObraDb, tabla: string, fila: FilaObra, per: number): FilaObra | undefined =>
+  porClaveUnica(db, tabla)
+    .get(claveUnicaFila(tabla, { ...fila, per }))
+    ?.at(-1);
 
 export class IndicesCorridos {
   /** Lo que escribió este equipo, como estaba antes de recibir nada. */
@@ -48,7 +48,6 @@ export class IndicesCorridos {
     const { db } = this;
     if (enVersion2(db)) return;
     for (const [tabla, columnas] of Object.entries(VALORES)) {
-      const filas = leer(db, tabla);
       /** Lo que había antes del primer cambio por subir. */
       const previas = new Map(
         db
@@ -56,9 +55,10 @@ export class IndicesCorridos {
           .toReversed()
           .map(({ id, antes }) => [id, antes]),
       );
-      for (const [clave, fila] of filas) {
+      for (const [clave, filas] of porClaveUnica(db, tabla)) {
         if (clave === null) continue;
-        const siguiente = delPeriodo(filas, tabla, fila, Number(fila.per) + 1);
+        const fila = filas.at(-1)!;
+        const siguiente = delPeriodo(db, tabla, fila, Number(fila.per) + 1);
         const previa = previas.get(fila.id);
         const sellada = db.selladaDe(tabla, fila.id)!;
         for (const columna of columnas) {
@@ -98,12 +98,11 @@ export class IndicesCorridos {
   #aSuMes({ tabla, fila, columna, sello, habia, sigue }: Escrito, cambio: SelloHlc): boolean {
     const { db } = this;
     const { id, ord: _, ...datos } = fila;
-    const filas = leer(db, tabla);
     // Si otro ya la juntó con la suya, está en esa.
-    const aqui = db.obtener(tabla, id) ?? delPeriodo(filas, tabla, fila, Number(fila.per));
+    const aqui = db.obtener(tabla, id) ?? delPeriodo(db, tabla, fila, Number(fila.per));
     if (!aqui) return false;
     const per = Number(fila.per) - 1;
-    const suya = delPeriodo(filas, tabla, fila, per);
+    const suya = delPeriodo(db, tabla, fila, per);
     const [valor, hay] = [fila, suya].map(una => una?.[columna] ?? null) as [ValorFila, ValorFila];
     const propia = db.selladaDe(tabla, aqui.id)!;
     const otro = hay === null ? "" : db.selloDe(tabla, suya!.id, columna);

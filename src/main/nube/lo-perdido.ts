@@ -1,5 +1,4 @@
 // Qué se perdió en un conflicto, y si todavía falta.
-import { agruparPor } from "@marevia/shared/agrupar-por";
 import { type CierreVisto, esTramite } from "@marevia/shared/cierres/reapertura";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { clave, texto } from "@marevia/shared/leer";
@@ -18,10 +17,11 @@ import { UNICA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { filasSin, reponerFilas } from "../../common/juntar-listas";
 import { isTableName } from "../../common/schema/index";
+import { porClaveUnica } from "../db/claves-unicas";
 import type { ObraDb } from "../db/obra-db";
 import { mesDePlanilla, planillaDe } from "../db/planilla-del-mes";
 import type { FilaConflicto } from "../db/remotas";
-import { tieneCitas } from "../db/seguir-codigos";
+import { agrupadas, tieneCitas } from "../db/seguir-codigos";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
 import { CITAN, DISTINTAS } from "./lo-de-aqui";
@@ -79,17 +79,12 @@ export interface Versiones {
   codigoAjeno: boolean;
 }
 
-/** De un listado que no cambió se agrupan una vez: los conflictos pueden ser miles. */
-const agrupadas = new WeakMap<readonly FilaObra[], Map<string | null, FilaObra[]>>();
-const claveDe = (tabla: string, fila: DatosSync): string | null =>
-  tieneClaveUnica(tabla) ? claveUnicaFila(tabla, fila) : clave(fila.cod);
 /** Las que hoy tienen el código, o la clave, de esa versión. */
 function conSuClave(db: ObraDb, tabla: string, version: DatosSync): readonly FilaObra[] {
-  const filas: readonly FilaObra[] = db.listado(tabla);
-  const grupos = agrupadas.get(filas) ?? agruparPor(filas, fila => claveDe(tabla, filaAJson(fila)));
-  agrupadas.set(filas, grupos);
-  const suya = claveDe(tabla, version);
-  return (suya && grupos.get(suya)) || [];
+  const [suya, filas] = tieneClaveUnica(tabla)
+    ? [claveUnicaFila(tabla, version), porClaveUnica(db, tabla)]
+    : [clave(version.cod), agrupadas(db, tabla, "cod")];
+  return (suya && filas.get(suya)) || [];
 }
 
 /** Otra fila de una tabla que tiene una sola: la obra conserva la suya, y de ella no se perdió nada. */

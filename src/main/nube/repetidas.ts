@@ -1,5 +1,4 @@
 // Dos equipos pueden crear a la vez la misma fila de un período o de un índice: queda una, la misma en todos.
-import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
@@ -10,6 +9,7 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { sustentadaPor } from "../../common/schema/index";
+import { porClaveUnica } from "../db/claves-unicas";
 import type { ObraDb } from "../db/obra-db";
 import { editables, porQueSeNiega } from "../db/permisos";
 import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
@@ -252,11 +252,11 @@ export function quitarRepetidas(db: ObraDb, tablas: Iterable<string>): string[] 
   const puede = editables(db);
   const repetidas = [...tablas]
     .filter(tabla => tieneClaveUnica(tabla) && puede(tabla))
-    .flatMap(tabla => {
-      const conClave = db.listado(tabla).filter(fila => claveUnicaFila(tabla, fila) !== null);
-      const grupos = agruparPor(conClave, fila => claveUnicaFila(tabla, fila));
-      return [...grupos.values()].filter(filas => filas.length > 1).map(filas => ({ tabla, filas }));
-    });
+    .flatMap(tabla =>
+      [...porClaveUnica(db, tabla)].flatMap(([clave, filas]) =>
+        clave !== null && filas.length > 1 ? { tabla, filas } : [],
+      ),
+    );
   if (repetidas.length === 0) return [];
   db.transaccion(() => {
     for (const { tabla, filas } of repetidas) {
