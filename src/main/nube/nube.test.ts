@@ -10,6 +10,7 @@ import { ServidorNube } from "../../../pruebas/servidor-nube";
 import type { EstadoObra } from "../../common/ipc";
 import type { ConflictoVisible, EstadoNube, ObraEnNube } from "../../common/nube";
 import { ObraDb } from "../db/obra-db";
+import type { ObraSesion } from "../db/sesion";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { leerGestion } from "../servicios/gestion/servicio";
 import type { VistaGestion } from "../servicios/gestion/vista";
@@ -42,7 +43,39 @@ function otroEquipo(obra: string, clave = "clave-de-luis") {
   const db = ObraDb.crear(p.app.SQL, { nodeId: "otro", appVersion: "1" });
   db.setMeta({ cloud_obra_id: obra });
   const nube = new NubeClient(DIRECCION, servidor.conexion, async () => clave);
-  return { db, sincronizar: () => sincronizarObra(nube, db, () => {}) };
+  const sincronizar = () => sincronizarObra(nube, db, () => {});
+  return {
+    db,
+    sincronizar,
+    perdido: () => db.conflictos().map(({ perdedor }) => JSON.parse(perdedor)),
+    /** Sube lo suyo, y aquí llega. */
+    async entregar() {
+      await sincronizar();
+      return p.pedir<EstadoNube>("sync:ahora");
+    },
+    /** Sube lo de aquí, y le llega. */
+    async recibir() {
+      await p.pedir("sync:ahora");
+      await sincronizar();
+    },
+  };
+}
+
+/** La obra abierta aquí, que otra persona ya tiene en su equipo. */
+async function entreDos(preparar: (sesion: ObraSesion) => unknown = () => {}) {
+  await conectar();
+  const sesion = await p.abrirObra();
+  preparar(sesion);
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  return { sesion, db: sesion.db, otro };
+}
+
+/** Los que se muestran desde ahora. */
+function oirAvisos() {
+  const espia = vi.spyOn(p.app, "aviso");
+  return () => espia.mock.calls.map(([, , texto]) => texto);
 }
 
 it("solo guarda la clave que el servidor aceptó, en el llavero y para esa dirección", async () => {
@@ -148,52 +181,38 @@ it("en una obra compartida firma la cuenta, mientras no se escriba otro nombre q
 });
 
 it("lo que otra persona puso donde se escribía, y no se alcanzó a ver, lo leen los dos", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  const { ids } = sesion.guardarFilas("partidas", [{ cod: "01", desc: "Losa", metd: 10, tipo: "Partida" }]);
-  const [id] = ids as [string];
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const id = "suya";
+  const { sesion, otro } = await entreDos(sesion =>
+    sesion.guardarFilas("partidas", [{ id, cod: "01", desc: "Losa", metd: 10, tipo: "Partida" }]),
+  );
   const recibir = async (cambios: object) => {
     const visto = sesion.db.version;
     otro.db.escribir("partidas", { id, ...cambios });
-    await otro.sincronizar();
-    await p.pedir("sync:ahora");
+    await otro.entregar();
     return visto;
   };
-  const avisos = vi.spyOn(p.app, "aviso");
+  const avisos = oirAvisos();
   const guardar = (visto: number, fila: object) =>
     p.pedir("datos:guardar", { tabla: "partidas", filas: [{ id, ...fila }], visto });
   // Lo que se veía, lo que otro puso igual y lo que se recalculó aquí no se avisan.
   const visto = await recibir({ desc: "Losa maciza", metd: 12, und: "m2" });
   await guardar(sesion.db.version, { metd: 13 });
   await guardar(visto, { metd: 14, und: "m2" });
-  expect(avisos).not.toHaveBeenCalled();
+  expect(avisos()).toEqual([]);
   await guardar(visto, { desc: "Losa nervada" });
-  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
-    "Mientras usted escribía, otra persona puso «Losa maciza» en «Descripción».",
-  ]);
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
-  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([
-    { desc: "Losa maciza", metd: 14 },
-  ]);
+  expect(avisos()).toEqual(["Mientras usted escribía, otra persona puso «Losa maciza» en «Descripción»."]);
+  await otro.recibir();
+  expect(otro.perdido()).toMatchObject([{ desc: "Losa maciza", metd: 14 }]);
 });
 
 it("también donde todavía no había nada, y no si cada una cambió una medida", async () => {
-  await conectar();
-  const { db } = await p.abrirObra();
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { db, otro } = await entreDos();
   const visto = db.version;
   const suyo = { id: "ir:1:personal", per: 1, sec: "personal", texto: "Doce obreros", incluir: 1 };
   otro.db.escribir("informe_residente", suyo);
   otro.db.escribir("proyecto", { id: "proyecto", met_acero: '{"1/2":{"gancho":0.3}}' });
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
-  const avisos = vi.spyOn(p.app, "aviso");
+  await otro.entregar();
+  const avisos = oirAvisos();
   const medir = (medidas: object) =>
     p.pedir("metrados:operar", {
       ...{ op: "guardarConfig", visto },
@@ -201,88 +220,63 @@ it("también donde todavía no había nada, y no si cada una cambió una medida"
       antes: { "1/2": { gancho: "", empalme: "" } },
     });
   await medir({ empalme: "0.5" });
-  expect(avisos).not.toHaveBeenCalled();
+  expect(avisos()).toEqual([]);
   await p.pedir("ir:guardarSeccion", { per: 1, sec: "personal", texto: "Quince obreros", visto });
-  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
-    "Mientras usted escribía, otra persona puso «Doce obreros» en «Texto».",
-  ]);
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
-  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([
-    { texto: "Doce obreros" },
-  ]);
+  expect(avisos()).toEqual(["Mientras usted escribía, otra persona puso «Doce obreros» en «Texto»."]);
+  await otro.recibir();
+  expect(otro.perdido()).toMatchObject([{ texto: "Doce obreros" }]);
   expect(otro.db.obtener("proyecto", "proyecto")!.met_acero).toBe('{"1/2":{"gancho":0.3,"empalme":0.5}}');
 });
 
 it("el registro que otra persona borró con su formulario abierto vuelve al guardarlo, y lo leen los dos", async () => {
-  await conectar();
-  const { db } = await p.abrirObra();
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { db, otro } = await entreDos();
   const fila = { id: "r", cod: "MT-1", desc: "Arena", precio: 50 };
   otro.db.escribir("recursos", fila);
   otro.db.escribir("recursos", { id: "r", precio: 60 });
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   const visto = db.version;
   otro.db.borrar("recursos", "r");
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
-  const avisos = vi.spyOn(p.app, "aviso");
+  await otro.entregar();
+  const avisos = oirAvisos();
   await p.pedir("datos:guardar", {
     tabla: "recursos",
     filas: [{ ...fila, precio: 60 }],
     visto,
     yaEstan: false,
   });
-  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
-    "Mientras usted escribía, otra persona borró «MT-1 Arena».",
-  ]);
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
+  expect(avisos()).toEqual(["Mientras usted escribía, otra persona borró «MT-1 Arena»."]);
+  await otro.recibir();
   for (const equipo of [db, otro.db]) expect(equipo.obtener("recursos", "r")).toMatchObject({ precio: 60 });
-  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([{ borrada: 1 }]);
+  expect(otro.perdido()).toMatchObject([{ borrada: 1 }]);
   await p.pedir("datos:deshacer");
   expect(db.obtener("recursos", "r")).toBeNull();
 });
 
 it("lo que otra persona cambió con la pregunta de eliminar abierta lo leen los dos, y vuelve con Deshacer", async () => {
-  await conectar();
-  const { db } = await p.abrirObra();
-  db.escribir("recursos", { id: "r", cod: "MT-1", desc: "Arena", precio: 50 });
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { db, otro } = await entreDos(({ db }) =>
+    db.escribir("recursos", { id: "r", cod: "MT-1", desc: "Arena", precio: 50 }),
+  );
   const visto = db.version;
   otro.db.escribir("recursos", { id: "r", precio: 99 });
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
-  const avisos = vi.spyOn(p.app, "aviso");
+  await otro.entregar();
+  const avisos = oirAvisos();
   await p.pedir("datos:borrar", { tabla: "recursos", ids: ["r"], visto });
-  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
-    "Antes de que usted la eliminara, otra persona cambió «MT-1 Arena».",
-  ]);
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
+  expect(avisos()).toEqual(["Antes de que usted la eliminara, otra persona cambió «MT-1 Arena»."]);
+  await otro.recibir();
   for (const equipo of [db, otro.db]) expect(equipo.obtener("recursos", "r")).toBeNull();
-  expect(otro.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor))).toMatchObject([{ precio: 99 }]);
+  expect(otro.perdido()).toMatchObject([{ precio: 99 }]);
   await p.pedir("datos:deshacer");
   expect(db.obtener("recursos", "r")).toMatchObject({ precio: 99 });
 });
 
 it("no se aprueba la cantidad que otra persona acaba de poner hasta que se ve en pantalla", async () => {
-  await conectar();
-  const { db } = await p.abrirObra();
-  db.escribir("contrato", { cod: "01", und: "m2", cbase: 100, pu: 10, estado: "Aprobado" });
-  db.escribir("avances", { id: "a", fecha: "2026-03-10", par: "01", cant: 2.53, estado: "Borrador" });
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { db, otro } = await entreDos(({ db }) => {
+    db.escribir("contrato", { cod: "01", und: "m2", cbase: 100, pu: 10, estado: "Aprobado" });
+    db.escribir("avances", { id: "a", fecha: "2026-03-10", par: "01", cant: 2.53, estado: "Borrador" });
+  });
   const visto = db.version;
   otro.db.escribir("avances", { id: "a", cant: 2.71 });
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   const aprobar = (version: number) =>
     p.invocar("datos:guardar", {
       tabla: "avances",
@@ -299,33 +293,26 @@ it("no se aprueba la cantidad que otra persona acaba de poner hasta que se ve en
 });
 
 it("la línea que otra persona pasó a un código mientras aquí se cambiaba lo sigue sin avisos ni conflictos", async () => {
-  await conectar();
-  const { db } = await p.abrirObra();
-  db.escribir("recursos", { id: "r", cod: "MT-1", desc: "Arena" });
-  db.escribir("apu", { id: "a", par: "01", rec: "MT-2" });
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { db, otro } = await entreDos(({ db }) => {
+    db.escribir("recursos", { id: "r", cod: "MT-1", desc: "Arena" });
+    db.escribir("apu", { id: "a", par: "01", rec: "MT-2" });
+  });
   const visto = db.version;
   otro.db.escribir("apu", { id: "a", rec: "MT-1" });
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   const avisos = vi.spyOn(p.app, "aviso");
   await p.pedir("datos:guardar", { tabla: "recursos", filas: [{ id: "r", cod: "MT-9" }], visto });
   expect(avisos).not.toHaveBeenCalled();
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
+  await otro.recibir();
   expect(otro.db.obtener("apu", "a")).toMatchObject({ rec: "MT-9" });
   expect(otro.db.conflictos()).toEqual([]);
 });
 
 it("de un dato que se perdió dos veces se ofrece lo último", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  const { ids } = sesion.guardarFilas("recursos", [{ cod: "C", desc: "Cemento", precio: 28 }]);
-  const [id] = ids as [string];
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  const id = "suya";
+  const { sesion, otro } = await entreDos(sesion =>
+    sesion.guardarFilas("recursos", [{ id, cod: "C", desc: "Cemento", precio: 28 }]),
+  );
   for (const [precio, sust] of [
     [29, "Proforma 3"],
     [31, undefined],
@@ -333,8 +320,7 @@ it("de un dato que se perdió dos veces se ofrece lo último", async () => {
     await otro.sincronizar();
     sesion.guardarFilas("recursos", [{ id, precio, ...(sust && { sust }) }]);
     otro.db.escribir("recursos", { id, precio: precio + 1, sust: "Cotización 7" });
-    await otro.sincronizar();
-    await p.pedir("sync:ahora");
+    await otro.entregar();
   }
   const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
   expect(conflictos.map(({ campos }) => campos.map(({ perdio }) => perdio))).toEqual([
@@ -344,44 +330,33 @@ it("de un dato que se perdió dos veces se ofrece lo último", async () => {
 });
 
 it("también si lo último se escribió antes de saber que lo primero ya se había perdido", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  sesion.guardarFilas("recursos", [{ id: "r", cod: "C", desc: "Cemento", precio: 28 }]);
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { sesion, otro } = await entreDos(sesion =>
+    sesion.guardarFilas("recursos", [{ id: "r", cod: "C", desc: "Cemento", precio: 28 }]),
+  );
   sesion.guardarFilas("recursos", [{ id: "r", precio: 29 }]);
   await p.pedir("sync:ahora");
   sesion.guardarFilas("recursos", [{ id: "r", precio: 30 }]);
   otro.db.escribir("recursos", { id: "r", precio: 35 });
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
   expect(conflictos.map(({ campos }) => campos)).toMatchObject([[{ quedo: "35", perdio: "30" }]]);
 });
 
 it("dos marcan a la vez documentos distintos del expediente: quedan los dos", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  llenarObra(sesion);
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { sesion, otro } = await entreDos(sesion => llenarObra(sesion));
   const marcar = (marcas: object) => JSON.stringify(marcas);
   const marcadas = () => JSON.parse(String(sesion.db.listado("val_estado")[0]!.checklist));
   otro.db.escribir("val_estado", { per: 1, checklist: marcar({ "OP:Plano": true }) });
   await otro.sincronizar();
   sesion.guardarFilas("val_estado", [{ per: 1, checklist: marcar({ "OP:Informe": true }) }]);
   await p.pedir("sync:ahora");
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   expect(marcadas()).toEqual({ "OP:Plano": true, "OP:Informe": true });
 
   const { id } = sesion.db.listado("val_estado")[0]!;
   sesion.guardarFilas("val_estado", [{ id, checklist: marcar({ ...marcadas(), "OP:Acta": true }) }]);
   otro.db.escribir("val_estado", { id, checklist: marcar({ ...marcadas(), "OP:Plano": false }) });
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   expect(marcadas()).toEqual({ "OP:Plano": false, "OP:Informe": true, "OP:Acta": true });
   expect(await p.pedir("sync:conflictos")).toEqual([]);
 });
@@ -402,13 +377,10 @@ it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el serv
 });
 
 it("cerrada de golpe cuando acababa de subir, al volver se sabe lo que otro reemplazó", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  const { ids } = sesion.guardarFilas("partidas", [{ cod: "01", desc: "Losa", tipo: "Partida" }]);
-  const [id] = ids as [string];
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const id = "suya";
+  const { sesion, otro } = await entreDos(sesion =>
+    sesion.guardarFilas("partidas", [{ id, cod: "01", desc: "Losa", tipo: "Partida" }]),
+  );
   sesion.guardarFilas("partidas", [{ id, desc: "Losa maciza" }]);
   let enDisco = Buffer.alloc(0);
   servidor.cortar = metodo => {
@@ -431,18 +403,14 @@ it("cerrada de golpe cuando acababa de subir, al volver se sabe lo que otro reem
 });
 
 it("un cierre que la nube no acepta se dice con su período, que queda abierto", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { sesion, otro } = await entreDos();
   otro.db.escribir("avances", { par: "01", cant: 5 });
   await otro.sincronizar();
   sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado", neto: 1234.5 }));
-  const avisos = vi.spyOn(p.app, "aviso");
+  const avisos = oirAvisos();
   await p.pedir("sync:ahora");
   expect(sesion.db.listado("cierres")).toEqual([]);
-  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+  expect(avisos()).toEqual([
     "La nube no aceptó el cierre del período 1, que quedó abierto otra vez. Revise el período y vuelva a cerrarlo.",
   ]);
   expect(await p.pedir("sync:conflictos")).toMatchObject([
@@ -464,8 +432,7 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
   sesion.db.setLocal("rol_nube", rol);
   await otro.sincronizar();
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado", neto: 1300 }));
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   expect(await p.pedir("sync:conflictos")).toMatchObject([
     {
       campos: [{ quedo: "Cerrado" }, { quedo: "1,300.00", perdio: "1,234.50" }],
@@ -475,13 +442,10 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
 });
 
 it("un avance que llega después del cierre de su mes se lee en Conflictos, para anotarlo en otro", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  llenarObra(sesion);
-  sesion.guardarFilas("avances", [{ id: "b", par: "A", fecha: "2024-03-20", cant: 3, estado: "Borrador" }]);
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
+  const { sesion, otro } = await entreDos(sesion => {
+    llenarObra(sesion);
+    sesion.guardarFilas("avances", [{ id: "b", par: "A", fecha: "2024-03-20", cant: 3, estado: "Borrador" }]);
+  });
   const factura = { ref: "CO-1", fecha: "2024-03-20", tipo: "Material", doc: "F-850", par: "A" };
   otro.db.escribir("costos", { ...factura, importe: 800 });
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
@@ -509,8 +473,7 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   // Reabierto el mes, vuelve a él, aunque ya se haya escrito otra cantidad en su lugar.
   const [cierre] = otro.db.listado("cierres");
   otro.db.transaccion(() => otro.db.borrar("cierres", cierre!.id));
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
   sesion.guardarFilas("avances", [{ id: "c", par: "A", fecha: "2024-03-22", cant: 3, doc: "Planilla 4" }]);
   const [, perdido] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
   expect(perdido).toMatchObject({
@@ -537,11 +500,9 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
   await conectar("clave-de-luis");
   await p.pedir("sync:ahora");
   sesion.guardarFilas("avances", [{ id: "b", estado: "Aprobado" }]);
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
+  await otro.recibir();
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
+  await otro.entregar();
 
   servidor.restaurar(respaldo);
   const avisos = vi.spyOn(p.app, "aviso");
@@ -554,8 +515,7 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
       accion: "aprobar",
     },
   ]);
-  await otro.sincronizar();
-  expect(await p.pedir("sync:ahora")).toMatchObject({ conflictos: 0 });
+  expect(await otro.entregar()).toMatchObject({ conflictos: 0 });
   expect(sesion.db.listado("cierres")).toHaveLength(1);
   expect(sesion.db.obtener("avances", "b")).toMatchObject({ cant: 5, estado: "Aprobado" });
 });
@@ -642,16 +602,11 @@ it.each([
 ])(
   "dos equipos crean la misma fila de un período: queda una con lo último, y lo sabe quien lo perdió, si su id es %s",
   async (_, mia, suya) => {
-    await conectar();
-    const sesion = await p.abrirObra();
-    await p.pedir("sync:subirObra");
-    const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-    await otro.sincronizar();
+    const { sesion, otro } = await entreDos();
     sesion.guardarFilas("reajuste_tipo", [{ id: mia, per: 1, tipo: "Provisional" }]);
     otro.db.escribir("reajuste_tipo", { id: suya, per: 1, tipo: "Definitivo" });
     await p.pedir("sync:ahora");
-    await otro.sincronizar();
-    await p.pedir("sync:ahora");
+    await otro.entregar();
     await otro.sincronizar();
     for (const db of [sesion.db, otro.db])
       expect(db.listado("reajuste_tipo")).toMatchObject([{ id: "a", tipo: "Definitivo" }]);
@@ -754,10 +709,7 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
 });
 
 it("lo que llega y una hoja no admitiría entra como en los demás equipos, y se dice", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  const { sesion, otro } = await entreDos();
   otro.db.escribir("partidas", { id: "p", cod: "01", desc: "Losa", metd: -5 });
   await otro.sincronizar();
   const avisos = vi.spyOn(p.app, "aviso");
@@ -776,12 +728,9 @@ it.each([
 ] as const)(
   "dos aplican a la vez ampliaciones distintas, y queda el plazo de %s persona: se lee que falta aplicarlas juntas",
   async (ultima, queda) => {
-    await conectar();
-    const sesion = await p.abrirObra();
-    sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio: "2026-01-01", plazo: 90, plazo_orig: 90 }]);
-    await p.pedir("sync:subirObra");
-    const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-    await otro.sincronizar();
+    const { sesion, otro } = await entreDos(sesion =>
+      sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio: "2026-01-01", plazo: 90, plazo_orig: 90 }]),
+    );
     const aplicar = () => p.pedir("ampliaciones:operar", { op: "aplicarPlazo", confirmado: true });
     const aqui = () => {
       sesion.guardarFilas("ampliaciones", [{ cod: "AP-01", estado: "Aprobada", dias_apr: 5 }]);
