@@ -72,6 +72,15 @@ async function entreDos(preparar: (sesion: ObraSesion) => unknown = () => {}) {
   return { sesion, db: sesion.db, otro };
 }
 
+/** La única del servidor. */
+const enNube = () => [...servidor.obras.values()][0]!;
+
+/** En la gestión de la obra, como está. */
+async function operar(accion: string, datos: object, tabla?: string) {
+  const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+  return p.pedir<VistaGestion>("gestion:operar", { id: randomUUID(), revision, accion, tabla, datos });
+}
+
 /** Los que se muestran desde ahora. */
 function oirAvisos() {
   const espia = vi.spyOn(p.app, "aviso");
@@ -855,7 +864,7 @@ it("el módulo que edita otro se avisa, no el que otro solo mira; sin red se sig
   const alPasar = tomar("recursos");
   await p.pedir("sync:bloqueo", { modulo: "recursos", accion: "liberar" });
   await alPasar;
-  const tomados = () => [...[...servidor.obras.values()][0]!.bloqueos.keys()];
+  const tomados = () => [...enNube().bloqueos.keys()];
   expect(tomados()).toEqual(["partidas"]);
   p.ventana.rol = "lector";
   await tomar("avances");
@@ -879,7 +888,7 @@ it("al cerrar la ventana, los demás pueden usar la pantalla que tenía", async 
   await conectar();
   await p.abrirObra();
   await p.pedir("sync:subirObra");
-  const tomados = () => [...[...servidor.obras.values()][0]!.bloqueos.keys()];
+  const tomados = () => [...enNube().bloqueos.keys()];
   await p.pedir("sync:bloqueo", { modulo: "partidas", accion: "tomar" });
   expect(tomados()).toEqual(["partidas"]);
   p.nativa.cerrar();
@@ -900,11 +909,7 @@ it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita"
     obra.operar("confirmar_parte", { id });
     return id;
   });
-  [...servidor.obras.values()][0]!.gestion = obra.g;
-  const operar = async (accion: string, datos: object) => {
-    const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
-    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion, datos });
-  };
+  enNube().gestion = obra.g;
   await operar("marcar_avance", { id: parte });
   const avances = () => sesion.db.listado("avances");
   expect(avances()).toMatchObject([
@@ -948,14 +953,7 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   const zanja = actividad("A1");
   const entrada = { tipo: "Inicial", documento: "NI-1", fecha: LUNES, cantidad: 100, precio: 25.5 };
   obra.operar("movimiento", { ...entrada, material, almacen });
-  const enNube = () => [...servidor.obras.values()][0]!;
   enNube().gestion = obra.g;
-  const operar = async (accion: string, datos: object, tabla?: string) => {
-    const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
-    const id = randomUUID();
-    await p.pedir("gestion:operar", { id, revision, accion, tabla, datos });
-    return id;
-  };
   const codigos = (tabla: "frentes" | "actividades") =>
     [leerGestion(sesion), enNube().gestion!].map(g => g[tabla].map(({ codigo }) => codigo).join(" "));
 
@@ -1015,7 +1013,6 @@ it("si otra persona cambió el cronograma, deshacer no invita a intentar lo que 
   await p.pedir("sync:subirObra");
   const { obra, actividad } = GestionDePrueba.conBase();
   const [suya, ajena] = [actividad("A1"), actividad("A2")];
-  const enNube = () => [...servidor.obras.values()][0]!;
   enNube().gestion = obra.g;
   const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
   const cambio = { accion: "guardar", tabla: "actividades", datos: { id: suya, duracion: 3 } };
@@ -1040,12 +1037,7 @@ it("si el servidor vuelve a un respaldo queda lo que cada uno registró, y solo 
   const parte = obra.guardar("partes", {
     ...{ actividad, responsable, fecha: LUNES, cantidad: 80, horas: 8, horasEquipo: 0, evidencia: "Foto" },
   });
-  const enNube = () => [...servidor.obras.values()][0]!;
   enNube().gestion = obra.g;
-  const operar = async (accion: string, datos: object, tabla?: string) => {
-    const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
-    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion, tabla, datos });
-  };
   await operar("confirmar_parte", { id: parte });
   await operar("corregir_parte", {
     id: parte,
@@ -1092,30 +1084,29 @@ it("la gestión que no subió no deja la obra al día, y la copia vacía de otro
   await p.app.nuevaObra(p.ventana, { nombre: "Otra" });
   await p.app.abrirObra(p.ventana, ruta!);
   expect(await p.pedir("sync:estado")).toMatchObject({ estado: "pendiente", pendientes: 1 });
-  const [obra] = [...servidor.obras.values()];
+  const obra = enNube();
   servidor.cortar = () => undefined;
   servidor.atender(
     "POST",
-    `/api/v1/obras/${obra!.id}/gestion/iniciar`,
+    `/api/v1/obras/${obra.id}/gestion/iniciar`,
     JSON.stringify(gestionVacia()),
     "clave-de-ana",
   );
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
-  expect(obra!.gestion?.frentes).toMatchObject([frente]);
+  expect(obra.gestion?.frentes).toMatchObject([frente]);
   expect(leerGestion(p.ventana.sesion!).frentes).toMatchObject([frente]);
   // Un servidor que la perdió la recibe con lo próximo que se registre.
-  obra!.gestion = null;
+  obra.gestion = null;
   const otro = { codigo: "F2", nombre: "Cerco" };
   await p.pedir("gestion:operar", { ...operacion, id: randomUUID(), revision: 1, datos: otro });
-  expect(obra!.gestion).toMatchObject({ frentes: [frente, otro] });
+  expect(obra.gestion).toMatchObject({ frentes: [frente, otro] });
 });
 
 it("las evidencias suben con su registro, también las de antes de compartir", async () => {
   await conectar();
   const sesion = await p.abrirObra();
   const frente = { codigo: "F1", nombre: "Torre" };
-  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos: frente };
-  const { gestion } = await p.pedir<VistaGestion>("gestion:operar", operacion);
+  const { gestion } = await operar("guardar", frente, "frentes");
   const adjuntar = (nombre: string) => {
     const ruta = `${p.escritorio.raiz}/${nombre}`;
     writeFileSync(ruta, `%PDF-1.7 ${nombre}`);
@@ -1131,8 +1122,8 @@ it("las evidencias suben con su registro, también las de antes de compartir", a
   await expect(adjuntar("perdida.pdf")).rejects.toThrow("Sin conexión");
   servidor.cortar = () => undefined;
   await adjuntar("perdida.pdf");
-  const [obra] = [...servidor.obras.values()];
-  expect([...obra!.evidencias.values()].map(({ nombre }) => nombre)).toEqual([
+  const obra = enNube();
+  expect([...obra.evidencias.values()].map(({ nombre }) => nombre)).toEqual([
     "antes.pdf",
     "despues.pdf",
     "perdida.pdf",
@@ -1142,9 +1133,8 @@ it("las evidencias suben con su registro, también las de antes de compartir", a
 it("una evidencia que el servidor no admite no detiene a las demás ni impide agregar personas", async () => {
   await conectar();
   const sesion = await p.abrirObra();
-  const datos = { codigo: "F1", nombre: "Torre" };
-  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos };
-  const { gestion } = await p.pedir<VistaGestion>("gestion:operar", operacion);
+  const frente = { codigo: "F1", nombre: "Torre" };
+  const { gestion } = await operar("guardar", frente, "frentes");
   for (const nombre of ["a.pdf", "b.pdf", "pesada.pdf"]) {
     const ruta = `${p.escritorio.raiz}/${nombre}`;
     writeFileSync(ruta, `%PDF-1.7 ${nombre}`);
@@ -1175,10 +1165,9 @@ it("la gestión, los índices y el diagnóstico van por la misma conexión", asy
   sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio: "2026-01-10", area_iu25: "3" }]);
   await p.pedir("sync:subirObra");
   const frente = { codigo: "F1", nombre: "Torre" };
-  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos: frente };
-  expect(await p.pedir("gestion:operar", operacion)).toMatchObject({ gestion: { frentes: [frente] } });
-  const [obra] = [...servidor.obras.values()];
-  expect(obra!.gestion?.auditoria[0]).toMatchObject({ autor: "ana" });
+  expect(await operar("guardar", frente, "frentes")).toMatchObject({ gestion: { frentes: [frente] } });
+  const obra = enNube();
+  expect(obra.gestion?.auditoria[0]).toMatchObject({ autor: "ana" });
 
   const valor = { area: "3", cod: "21", yyyymm: "202601", valor: 104.2, tipo: "Definitivo" };
   servidor.indices.push({ base: "2025", ...valor });
