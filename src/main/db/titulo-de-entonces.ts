@@ -66,11 +66,13 @@ export function enSuTituloDeHoy(
   const movida = [...puestas.keys()].map(id => db.selloDe("partidas", id, "item")).sort()[0];
   const tocadas = db.sql.listas("SELECT id FROM partidas WHERE hlc > ?", movida ?? null);
   const despues = new Set(tocadas.map(([id]) => id));
+  const sePusoDespues = (id: string) =>
+    despues.has(id) && ["item", "ord"].some(columna => db.selloDe("partidas", id, columna) > movida!);
   const otraLista =
     movida !== undefined &&
     [...hoy.values()].some(({ id, ord }) => {
       const previa = dePartidas.get(id)?.[desde];
-      return previa ? previa.ord !== ord : despues.has(id) && db.selloDe("partidas", id, "item") > movida;
+      return previa ? previa.ord !== ord : sePusoDespues(id);
     });
   if (vuelven.length === 0 && !otraLista) return cambios;
 

@@ -430,6 +430,8 @@ it.each([
   "Ana pega P3 4, Carla pega P3 6, Beto teclea P3 9, Carla sube 2 Carla pega P3 90",
   // Lo que se mueve y se deshace queda bajo su capítulo en la lista.
   "Ana crea P3 7, Ana crea P4 9, Ana sube, Beto sube, Ana baja P3, Ana sube, Beto sube, Beto crea P5 6, Beto sube, Ana sube, Ana deshace",
+  // También si lo que otro agregó antes llegó después.
+  "Beto pega P3 13, Ana crea P4 14, Beto baja 1, Ana sube, Beto sube, Beto deshace",
   // No se deshace el cambio de un capítulo en que otro ya puso algo.
   "Carla crea P4 7, Ana baja 0, Carla sube, Ana baja 0, Ana sube 0 Beto sube, Ana deshace",
   // Ni a medias.
