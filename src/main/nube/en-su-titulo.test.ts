@@ -126,6 +126,11 @@ it.each<[caso: string, pasos: string[], quedan?: string]>([
     ["especialidades", "acaba", "suben", "sube", "pasa", "suben"],
     "001 01 MUROS, 001 01.01 Muro, 002 01 PISOS, 002 01.01 Piso, 002 02 ZÓCALOS, 001 02.01 Zócalo",
   ],
+  [
+    "una persona borra solo el capítulo",
+    ["repella", "suben", "quita"],
+    "01.02 Repello, 02 PISOS, 02.01 Piso",
+  ],
   ["el servidor olvidó la partida", ["respalda", "agrega", "sube", "vuelve", "sube", "mueve"]],
 ])("la partida va con su capítulo: %s", async (_, pasos, quedan = MOVIDO) => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>

@@ -14,7 +14,7 @@ import { lugarDe, titulosPorLugar } from "../db/titulo-de-entonces";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
 import { traerEnUso } from "./codigos";
-import { MISMO_ITEM } from "./lo-de-aqui";
+import { MISMO_ITEM, vistaDeHoy } from "./lo-de-aqui";
 
 const TITULO = "Título";
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
@@ -26,6 +26,14 @@ const lugaresPorNivel = memorizar((filas: readonly FilaObra[]) => {
   return agruparPor([...agruparPor(conItem, fila => lugarDe(fila)).values()], ([una]) => nivelDe(una!));
 });
 
+/** Las que están debajo de cada lugar. */
+const debajoDe = memorizar((filas: readonly FilaObra[]) =>
+  agruparPor(
+    filas.filter(({ item }) => !!item),
+    fila => lugarDe(fila, itemDelTitulo(fila)),
+  ),
+);
+
 /** De qué título era una partida para quien la escribió, y el ítem y el subpresupuesto que este tenía. */
 type Suyo = readonly [titulo: string, item: string, subp?: unknown];
 
@@ -33,7 +41,13 @@ export class EnSuTitulo {
   readonly #titulos = new Map<string, Suyo>();
   /** Las que llegaron a su lugar, con las que ya estaban en él para quien las puso. */
   readonly #llegaron = new Map<string, string>();
-  readonly memoria: Memoria = { titulosDePartidas: this.#titulos, partidasDeOtroLugar: this.#llegaron };
+  /** De cada título que otro borró, las que dejó sin él. */
+  readonly #dejadas = new Map<string, string>();
+  readonly memoria: Memoria = {
+    titulosDePartidas: this.#titulos,
+    partidasDeOtroLugar: this.#llegaron,
+    partidasSinTitulo: this.#dejadas,
+  };
   /** Lo que había aquí sin lo que llega, por su id. */
   #habia = new Map<string, FilaObra>();
   #nuevas: ReadonlySet<string> = new Set();
@@ -122,6 +136,7 @@ export class EnSuTitulo {
     if (tbl !== "partidas") return;
     const aqui = this.#fila(id);
     if (deleted) {
+      if (citas?.[IGUALES]) this.#dejadas.set(id, citas[IGUALES]);
       // Si alguien trabajaba en ella, vuelve con su título.
       const [titulo, item, subp] = (aqui && this.#deAntes(id)) || [];
       if (titulo && !this.#titulos.has(id)) this.#titulos.set(id, [titulo, item!, subp]);
@@ -133,8 +148,18 @@ export class EnSuTitulo {
 
   /** Lo que nombra una fila que va a subir. */
   citasDe(tabla: string, id: string): Citas {
-    const suyo = tabla === "partidas" && (this.#titulos.get(id) ?? this.#deAntes(id));
-    return suyo ? { item: suyo[0] } : {};
+    if (tabla !== "partidas") return {};
+    const suyo = this.#titulos.get(id) ?? this.#deAntes(id);
+    const dejadas = this.#sinTitulo(id).map(fila => MISMO_ITEM + fila.id);
+    return { ...(suyo && { item: suyo[0] }), ...(dejadas.length > 0 && { [IGUALES]: dejadas.join(" ") }) };
+  }
+
+  /** Las que aquí quedaron sin ese título cuando se borró. */
+  #sinTitulo(id: string): readonly FilaObra[] {
+    const titulo = vistaDeHoy(this.db, "partidas").fila(id) ? null : this.db.obtenerDb("partidas", id);
+    if (!titulo?.item || titulo.tipo !== TITULO) return [];
+    const debajo = debajoDe(this.db.listado("partidas") as readonly FilaObra[]).get(lugarDe(titulo)) ?? [];
+    return debajo.filter(fila => !this.#llegaron.has(fila.id));
   }
 
   #titulo(id: string): FilaObra | null {
@@ -180,6 +205,13 @@ export class EnSuTitulo {
   #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>, iguales: readonly FilaObra[] = []): boolean {
     const [id, antes, subp] = this.#suyo(fila.id);
     if (!id || itemDelTitulo(fila) !== antes) return false;
+    if (
+      this.#dejadas
+        .get(id)
+        ?.split(" ")
+        .includes(MISMO_ITEM + fila.id)
+    )
+      return false;
     const laTaparon = () => iguales.some(otra => otra !== fila && !this.#seVieron(fila, otra));
     if (!movidas.has(id) && !this.#titulos.has(fila.id) && !laTaparon()) return false;
     const titulo = this.#titulo(id);
