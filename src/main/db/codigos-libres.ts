@@ -16,6 +16,12 @@ export const esDocumentoNumerado = (cod: string): boolean => DOCUMENTO.test(cod)
 export const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
 export const llevaNumero = (tabla: string): tabla is keyof typeof NUMERO => Object.hasOwn(NUMERO, tabla);
 
+/** Al sincronizar se mira si su número es también de otra. */
+const EN_ESPERA = "sync_numeros_en_espera";
+export const numerosEnEspera = (db: ObraDb): readonly string[] => JSON.parse(db.getLocal(EN_ESPERA) ?? "[]");
+export const dejarNumerosEnEspera = (db: ObraDb, ids: readonly string[]): void =>
+  db.anotarLocal(EN_ESPERA, ids.length > 0 ? JSON.stringify(ids) : null);
+
 const FORMAS: Readonly<Record<string, RegExp>> = { modif_docs: DOCUMENTO, subpresupuestos: /^()(\d{3})$/ };
 const formaDe = (tabla: string): RegExp => (llevaNumero(tabla) ? REGISTRO : (FORMAS[tabla] ?? CODIGO));
 

@@ -1,4 +1,5 @@
 // Lo que el servidor no ve al combinar fila por fila, y cada equipo arregla al terminar de bajar.
+import { IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
@@ -95,8 +96,10 @@ export class Arreglos {
 
   /** Lo que nombra una fila que va a subir. */
   citasDe(tabla: string, id: string): Citas | undefined {
-    const quienes = [this.codigos, this.#asientos, this.#titulos, this.deLosDos];
-    const citas: Citas = Object.assign({}, ...quienes.map(quien => quien.citasDe(tabla, id)));
+    const quienes = [this.codigos, this.#asientos, this.#titulos, this.numeradas, this.deLosDos];
+    const todas = quienes.map(quien => quien.citasDe(tabla, id));
+    const iguales = todas.flatMap(citas => citas?.[IGUALES] ?? []).join(" ");
+    const citas: Citas = Object.assign({}, ...todas, iguales && { [IGUALES]: iguales });
     return Object.keys(citas).length > 0 ? citas : undefined;
   }
 

@@ -29,7 +29,7 @@ export const importa = (tabla: string): boolean => CON_NOMBRE.has(tabla) || CITA
 
 /** Delante de la última fila que tuvo ese código, si ya no es de ninguna. */
 export const DEJADO = "-";
-/** Entre las iguales, delante de la que tiene el mismo ítem. */
+/** Entre las iguales, delante de la que tiene el mismo ítem, o el mismo número. */
 export const MISMO_ITEM = ".";
 
 /** Las filas de una tabla en un momento. */

@@ -184,3 +184,21 @@ it("el número que alguien perdió no se ofrece de vuelta si ya es de otro regis
   await alDia();
   expect(listarConflictos(beto.sesion)).toMatchObject([{ motivo: MOTIVO_OTRO_NUMERO, recuperable: false }]);
 });
+
+it.each(["bitacora", "ensayos"] as const)(
+  "el número que alguien repite a mano en %s queda como lo escribió",
+  async tabla => {
+    const { ana, beto, luego, pasan, alDia } = await dosPersonas(() => {});
+    const escribir = ({ sesion }: typeof ana, id: string) =>
+      luego(() => sesion.guardarFilas(tabla, [{ id, ref: "R-001" }]));
+    escribir(beto, "de-beto");
+    await alDia();
+    escribir(ana, "de-ana");
+    for (const _ of ["al subir", "cuando quien lo escribió ya no lo cambiaría"]) {
+      await alDia();
+      for (const { sesion } of [ana, beto])
+        expect(sesion.db.listado(tabla).map(({ ref }) => ref)).toEqual(["R-001", "R-001"]);
+      pasan(2);
+    }
+  },
+);

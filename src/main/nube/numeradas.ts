@@ -5,14 +5,23 @@ import { alimentaElCierre, periodoDeFecha } from "@marevia/shared/cierres/politi
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe } from "@marevia/shared/nube/combinar";
-import type { FilaNube } from "@marevia/shared/nube/formato";
+import { autorDe, IGUALES } from "@marevia/shared/nube/combinar";
+import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
-import { CodigosLibres, llevaNumero, NUMERO, REGISTRO } from "../db/codigos-libres";
+import {
+  CodigosLibres,
+  dejarNumerosEnEspera,
+  llevaNumero,
+  NUMERO,
+  numerosEnEspera,
+  REGISTRO,
+} from "../db/codigos-libres";
 import type { ObraDb } from "../db/obra-db";
 import { editables } from "../db/permisos";
+import { agrupadas } from "../db/seguir-codigos";
 import type { Memoria } from "./a-medias";
+import { MISMO_ITEM } from "./lo-de-aqui";
 import type { Versiones } from "./lo-perdido";
 import { esReciente } from "./repetidas";
 
@@ -51,8 +60,6 @@ export function perdioSuNumero(
   );
 }
 
-const EN_ESPERA = "sync_numeros_en_espera";
-
 interface Numerada {
   id: string;
   fecha: FilaObra[string];
@@ -81,22 +88,49 @@ export class Numeradas {
   readonly #llegaron = new Set<string>();
   /** Lo que se creó aquí y nadie conocía todavía. */
   readonly #nuevas = new Set<string>();
-  readonly memoria: Memoria = { numeradasDeAlla: this.#llegaron, numeradasNuevas: this.#nuevas };
+  /** De las que llegaron, las que ya tenían su número para quien lo escribió. */
+  readonly #repiten = new Map<string, string>();
+  readonly memoria: Memoria = {
+    numeradasDeAlla: this.#llegaron,
+    numeradasNuevas: this.#nuevas,
+    numeradasRepetidas: this.#repiten,
+  };
 
   constructor(private readonly db: ObraDb) {}
 
   antes(): void {
     for (const id of TABLAS.flatMap(tabla => this.db.creadasSinSubir(tabla))) this.#nuevas.add(id);
-    for (const id of JSON.parse(this.db.getLocal(EN_ESPERA) ?? "[]")) this.#llegaron.add(id);
+    for (const id of numerosEnEspera(this.db)) this.#llegaron.add(id);
   }
 
   /** Cada fila que llega, antes de escribirla. */
-  mirar({ tbl, id, deleted, data }: FilaNube): void {
+  mirar({ tbl, id, deleted, data, citas }: FilaNube): void {
     if (deleted || !llevaNumero(tbl)) return;
     const numero = NUMERO[tbl];
-    if (clave((this.db.obtener(tbl, id) as FilaObra | null)?.[numero]) !== clave(data?.[numero]))
-      this.#llegaron.add(id);
+    if (clave((this.db.obtener(tbl, id) as FilaObra | null)?.[numero]) === clave(data?.[numero])) return;
+    this.#llegaron.add(id);
+    this.#repiten.set(id, citas?.[IGUALES] ?? "");
   }
+
+  /** Las que aquí ya tenían el número de una que va a subir. */
+  citasDe(tabla: string, id: string): Citas {
+    const fila = llevaNumero(tabla) && (this.db.obtener(tabla, id) as FilaObra | null);
+    const suyo = fila && clave(fila[NUMERO[tabla]]);
+    if (!suyo || this.#llegaron.has(id)) return {};
+    const iguales = agrupadas(this.db, tabla, NUMERO[tabla])
+      .get(suyo)!
+      .filter(otra => otra.id !== id && !this.#llegaron.has(otra.id));
+    return iguales.length > 0 ? { [IGUALES]: iguales.map(otra => MISMO_ITEM + otra.id).join(" ") } : {};
+  }
+
+  /** Alguien escribió el número de una viendo la otra: lo repitió a propósito. */
+  #seVieron = (una: Numerada, otra: Numerada): boolean =>
+    (!una.llego && !otra.llego) || this.#repite(una, otra) || this.#repite(otra, una);
+  #repite = (una: Numerada, otra: Numerada): boolean =>
+    !!this.#repiten
+      .get(una.id)
+      ?.split(" ")
+      .includes(MISMO_ITEM + otra.id);
 
   /** Las de otro que deberían tomar otro número: si antes alguien cierra o reabre el mes, quizá le toca a la de aquí. */
   readonly #enEspera: string[] = [];
@@ -107,10 +141,10 @@ export class Numeradas {
   /** De dos con el mismo número, la última toma otro en el equipo que la escribió. Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
-    if (this.#llegaron.size + this.#nuevas.size === 0) return [];
+    if (this.#llegaron.size === 0) return [];
     const puede = editables(db);
     const cambiadas = TABLAS.filter(tabla => puede(tabla) && this.#renumerarEn(tabla));
-    db.anotarLocal(EN_ESPERA, this.#enEspera.length > 0 ? JSON.stringify(this.#enEspera) : null);
+    dejarNumerosEnEspera(db, this.#enEspera);
     return cambiadas;
   }
 
@@ -164,11 +198,10 @@ export class Numeradas {
     // Se cierra sin lo último que otros escribieron en ella.
     const sinConocer = !alimentaElCierre(tabla);
     return [...agruparPor(filas, ({ suyo }) => suyo)].flatMap(([suyo, iguales]) => {
-      // La que se rehace aquí vuelve con su número, que otra persona pudo usar. El de una modificación puede repetirse a
-      // propósito.
-      const hayNuevas = iguales.some(({ id, llego }) => llego || (sinConocer && this.#nuevas.has(id)));
-      if (!suyo || suyo.startsWith(DE_UN_PARTE) || iguales.length < 2 || !hayNuevas) return [];
-      const usadas = iguales.map(usar);
+      if (!suyo || suyo.startsWith(DE_UN_PARTE) || !iguales.some(({ llego }) => llego)) return [];
+      const chocan = iguales.filter(una => iguales.some(otra => otra !== una && !this.#seVieron(una, otra)));
+      if (chocan.length === 0) return [];
+      const usadas = chocan.map(usar);
       const sobran = new Set([
         ...usadas.filter(una => this.#cede(una, usadas, sinConocer)),
         ...(sinConocer ? this.#sinPresentar(usadas) : []),
@@ -186,7 +219,10 @@ export class Numeradas {
   #cede(una: Usada<Numerada>, usadas: readonly Usada<Numerada>[], sinConocer: boolean): boolean {
     const { nodeId } = this.db;
     if (una.autor !== nodeId) return false;
-    const otras = usadas.filter(otra => otra !== una && (otra.fila.llego || otra.autor !== nodeId));
+    const otras = usadas.filter(
+      otra =>
+        otra !== una && !this.#seVieron(una.fila, otra.fila) && (otra.fila.llego || otra.autor !== nodeId),
+    );
     // Lo que había al cerrar su mes ya se presentó con su número. Lo que no conocía quien lo cerró, no: de conocerlo,
     // habría usado otro.
     const loConocia =
