@@ -108,13 +108,20 @@ export class Persona {
   losPresentados = (): string[] =>
     TRAMITES.flatMap(tabla => this.sesion.db.listado(tabla)).map(({ per }) => this.pagado(Number(per)));
 
-  readonly #recuperados: FilaConflicto[] = [];
+  /** Lo que alguna vez leyó en Conflictos. */
+  readonly #leidos = new Map<string, FilaConflicto>();
 
-  perdidos = (): Partial<Avance>[] =>
-    [...this.#recuperados, ...this.sesion.db.conflictos()].map(({ row_id: id, perdedor }) => {
+  leer(): void {
+    for (const { id } of listarConflictos(this.sesion)) this.#leidos.set(id, conflictoDe(this.sesion, id));
+  }
+
+  perdidos = (): Partial<Avance>[] => {
+    this.leer();
+    return [...this.#leidos.values()].map(({ row_id: id, perdedor }) => {
       const fila = JSON.parse(perdedor);
       return { id, ...fila, cant: fila.cdir ?? fila.cant };
     });
+  };
 
   /** El primer avance del mes, y las filas de su planilla. */
   #primero(per: number) {
@@ -172,12 +179,7 @@ export class Persona {
     },
     recupera: () => {
       const ofrecido = listarConflictos(this.sesion).find(({ recuperable }) => recuperable);
-      if (!ofrecido) return;
-      const leidos = this.sesion.db.conflictos();
-      recuperarConflicto(this.sesion, conflictoDe(this.sesion, ofrecido.id));
-      // Con él dejan la lista los que ya había reemplazado.
-      const quedan = new Set(this.sesion.db.conflictos().map(({ id }) => id));
-      this.#recuperados.push(...leidos.filter(({ id }) => !quedan.has(id)));
+      if (ofrecido) recuperarConflicto(this.sesion, conflictoDe(this.sesion, ofrecido.id));
     },
     cierra: () => {
       const per = this.sesion.db.contar("cierres") + 1;
@@ -309,6 +311,7 @@ export class Partida {
       // Lo que el programa explica a su usuario no es un fallo.
       if (!(error instanceof Error && "codigo" in error)) throw error;
     }
+    persona.leer();
     if (accion !== "sube" && accion !== "corta") this.#memoria.anotar(persona, antes, persona.avances());
   }
 

@@ -49,6 +49,8 @@ interface Paso extends PasoEntreVarios {
   codigosEnEspera?: readonly CambioFila[];
   /** Los que dejaron la lista al recuperar lo que se había perdido. */
   resueltos?: readonly FilaConflicto[];
+  /** Las filas que no cambió la última vez: rehacer lo que no se deshizo, o al revés, escribiría en lo de otro. */
+  quedaron?: ReadonlySet<string>;
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
@@ -161,8 +163,10 @@ export class Historial {
     const [de, a] = this.#pilas(sentido);
     const paso = de.at(-1)!;
     const resultados: Resultado[] = [];
+    const cambiaron = new Set<string>();
     const entreVarios = db.registraOutbox ? segunOtros(db, paso, sentido) : null;
     const { ajenas, cambios } = entreVarios ?? { ajenas: new Set<string>(), cambios: paso.cambios };
+    const { quedaron } = paso;
     paso.cambios = cambios;
     // Otro pudo agregar líneas con el código que se deshace.
     const agregadas = entreVarios ? lineasAgregadas(db, cambios) : [];
@@ -175,7 +179,10 @@ export class Historial {
       const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
       const actual = intacta ? desde : guardada && viva(guardada);
       const estados = { actual, guardada, desde, hasta };
-      resultados.push(ajenas.has(cambio.id) ? "ajeno" : aplicar(db, cambio, estados, sentido));
+      const { resultado, cambia } =
+        ajenas.has(cambio.id) || quedaron?.has(cambio.id) ? AJENO : aplicar(db, cambio, estados, sentido);
+      resultados.push(resultado);
+      if (cambia) cambiaron.add(cambio.id);
       db.nadieEscribio(cambio.tbl, cambio.id, siguieron(cambio));
       yield;
     }
@@ -201,7 +208,11 @@ export class Historial {
       de.pop();
       const omitidos = ajenos + bloqueos.length;
       if (bloqueos.length < resultados.length)
-        a.push({ ...paso, versiones: omitidos === 0 && siguen.length === 0 ? versiones : undefined });
+        a.push({
+          ...paso,
+          versiones: omitidos === 0 && siguen.length === 0 ? versiones : undefined,
+          quedaron: new Set(cambios.flatMap(({ id }) => (cambiaron.has(id) || quedaron?.has(id) ? [] : id))),
+        });
       return {
         etiqueta: paso.etiqueta,
         omitidos,
@@ -229,6 +240,11 @@ export class Historial {
 }
 
 type Resultado = "hecho" | "ajeno" | { bloqueo: string };
+interface Aplicado {
+  resultado: Resultado;
+  cambia: boolean;
+}
+const AJENO: Aplicado = { resultado: "ajeno", cambia: false };
 
 interface Estados extends Record<"actual" | "desde" | "hasta", FilaObra | null> {
   guardada: FilaDb | null;
@@ -239,17 +255,17 @@ function aplicar(
   { tbl, id }: CambioFila,
   { actual, guardada, desde, hasta }: Estados,
   como: Sentido,
-): Resultado {
-  if (!actual && !hasta) return "ajeno";
+): Aplicado {
+  if (!actual && !hasta) return AJENO;
   const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
-  if (bloqueo !== null) return { bloqueo };
+  if (bloqueo !== null) return { resultado: { bloqueo }, cambia: false };
 
   const fila = combinar(tbl, actual, desde, hasta, escritoPorOtro(db, tbl, id, !hasta));
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });
   }
-  return fila.ajeno ? "ajeno" : "hecho";
+  return { resultado: fila.ajeno ? "ajeno" : "hecho", cambia: fila.cambia };
 }
 
 interface Combinada {

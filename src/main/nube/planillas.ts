@@ -7,10 +7,12 @@ import {
   BORRADA,
   conoce,
   historiaDe,
+  LAS_DEMAS,
   LUGAR,
   lugarDe,
   type Sellada,
   selloDeColumna,
+  seQuitoSinVer,
   unir,
 } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -223,6 +225,12 @@ export const quitadasCon = (db: ObraDb, ambito: AmbitoSustento, reg: string): re
     .filter(fila => borrados(fila, true).length === 0)
     .map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento);
 
+/** La que se quitó sin que nadie lo pidiera vuelve siendo de quien la midió: si se pierde otra vez, lo lee él. */
+const deQuienLaMidio = (fila: FilaSellada): FilaSellada =>
+  seQuitoSinVer(fila)
+    ? Object.assign({}, fila, { sellos: { ...fila.sellos, [LAS_DEMAS]: selloDeColumna(fila, "reg") } })
+    : fila;
+
 /** Las borradas que sumaba la cantidad que hay. `suma`, la de las que quedan con esas. */
 function lasQueVuelven(
   borradas: readonly FilaSellada[],
@@ -290,7 +298,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
   quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
   // Si alguien las quitó a propósito, lee que volvieron.
-  for (const { id, forma } of vuelven) db.corregir(tabla, id, { forma }, !alguienLasQuito);
+  for (const fila of vuelven)
+    db.corregir(tabla, fila.id, { forma: fila.forma }, !alguienLasQuito, deQuienLaMidio(fila));
   if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(selloDe));
   return [tabla, tablaDueno];
 }

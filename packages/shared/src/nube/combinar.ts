@@ -116,7 +116,7 @@ const estaEn = (historia: string, sello: SelloHlc): boolean =>
   historia.split(" ").some(visto => visto >= sello && autorDe(visto) === autorDe(sello));
 
 /** La borró quien no conocía lo que tenía: ya no se sabe quién escribió cada columna. */
-const seQuitoSinVer = (fila: Sellada): boolean =>
+export const seQuitoSinVer = (fila: Sellada): boolean =>
   !!fila.deleted && selloDeColumna(fila, LAS_DEMAS) === selloDeColumna(fila, BORRADA);
 
 /** Lo que esos equipos escribieron en su versión y no conocía quien escribió la que queda: las columnas que perdieron. */
