@@ -73,23 +73,33 @@ const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana, entra?: (tabla: s
   return sincronizarAntesDeCerrar(s, nube && (() => nube.ponerValorizacionAlDia(s, v)), entra);
 };
 
-/** El presupuesto pasa al contrato como lo tienen todos. Si solo se revisa, lo que llegó se lee antes de aprobar. */
+/**
+ * El presupuesto pasa al contrato como lo tienen todos. Si solo se revisa, lo que llegó se lee antes de aprobar.
+ * Da lo que hay que saber si no se pudo sincronizar.
+ */
+export async function ponerPresupuestoAlDia(
+  app: AppVantrel,
+  obra: ObraDeVentana,
+  revisar: boolean,
+): Promise<string> {
+  const previo = await sincronizar(app, obra, entraEnElContrato);
+  exigirMismaObra(obra);
+  if (previo.estado === "cambios") app.notificarObra(obra.v);
+  if (previo.estado === "cambios" && !revisar)
+    throw new ErrorUsuario(MSG_CONTRATO_CON_CAMBIOS(previo.tablas), "sincronizado");
+  return previo.estado === "sin_sincronizar" && !revisar ? MSG_CONTRATO_SIN_SINCRONIZAR : "";
+}
+
 async function conElPresupuestoAlDia(
   app: AppVantrel,
   obra: ObraDeVentana,
   revisar: boolean,
   operacion: (motor: ObraDeVentana["motor"]) => ResultadoOperacion,
 ): Promise<Respuesta> {
-  const { v, motor } = obra;
-  const previo = await sincronizar(app, obra, entraEnElContrato);
-  exigirMismaObra(obra);
-  if (previo.estado === "cambios") app.notificarObra(v);
-  if (previo.estado === "cambios" && !revisar)
-    throw new ErrorUsuario(MSG_CONTRATO_CON_CAMBIOS(previo.tablas), "sincronizado");
-  const resultado = operacion(motor);
-  if (resultado.ok && previo.estado === "sin_sincronizar" && !revisar)
-    resultado.mensaje += MSG_CONTRATO_SIN_SINCRONIZAR;
-  return opRes(app, v, resultado);
+  const aviso = await ponerPresupuestoAlDia(app, obra, revisar);
+  const resultado = operacion(obra.motor);
+  if (resultado.ok) resultado.mensaje += aviso;
+  return opRes(app, obra.v, resultado);
 }
 
 // ——— Cerrar ———

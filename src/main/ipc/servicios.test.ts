@@ -85,3 +85,18 @@ it("lo que cambia un servicio se calcula enseguida, sin la espera de las ráfaga
   expect(enviar).toHaveBeenCalledOnce();
   reloj.mockRestore();
 });
+
+it.each(["aprobarAdicional", "formulaAdicional"])(
+  "%s lleva al contrato el presupuesto de todos: si al sincronizar llega algo, antes se lee",
+  async op => {
+    const { db } = prueba.ventana.sesion!;
+    db.setMeta({ cloud_obra_id: "n1" });
+    db.setLocal("rol_nube", "propietario");
+    const llega = async () => db.escribir("partidas", { id: "p1", metd: 30 });
+    Object.assign(prueba.app.nube!, { ponerValorizacionAlDia: llega });
+    expect(await prueba.invocar("subp:operar", { op, cod: "002", confirmado: true })).toMatchObject({
+      codigo: "sincronizado",
+      error: expect.stringContaining("(Partidas)"),
+    });
+  },
+);

@@ -41,6 +41,7 @@ import { operarManoObra } from "../servicios/presupuesto/mano-obra-operar";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { type Eleccion, elegirArchivo } from "./archivos";
 import { editar } from "./datos";
+import { ponerPresupuestoAlDia } from "./operaciones";
 
 interface Pedido extends ObraDeVentana {
   app: AppVantrel;
@@ -122,7 +123,16 @@ export const SERVICIOS = {
   },
   "subp:operar": {
     tabla: "subpresupuestos",
-    atender: c => operarSubpresupuestos(c.s, c.datos, c.resultado()),
+    atender: async c => {
+      const { op, confirmado } = c.datos;
+      const aprueba = op === "aprobarAdicional";
+      const aviso =
+        aprueba || op === "formulaAdicional"
+          ? await ponerPresupuestoAlDia(c.app, c, aprueba && confirmado !== true)
+          : "";
+      const respuesta = operarSubpresupuestos(c.s, c.datos, c.resultado());
+      return respuesta.ok ? { ...respuesta, mensaje: `${respuesta.mensaje ?? ""}${aviso}` } : respuesta;
+    },
   },
   "mo:operar": {
     tabla: "mo_categorias",
