@@ -35,6 +35,7 @@ import {
 import { clave, type Lectura, texto } from "../servicios/filas";
 import { periodoDeLaObra } from "../servicios/horizonte";
 import { cierresCerrados, detallePorPeriodo } from "../servicios/periodos-cerrados";
+import { originalDelCierre } from "./contrato-original";
 import { filasPeriodo, opcionesInforme } from "./informe-residente/almacen";
 import type { PuenteMotor } from "./puente";
 
@@ -129,15 +130,20 @@ function penalidadesTardias(
   return tardias;
 }
 
+/** Si esa fila pasó a ese estado después de cerrar el mes. */
+function despuesDelCierre(registro: Registro, per: number, tabla: NombreTabla, estado: string) {
+  const notas = registro
+    .slice(lugarDelCierre(registro, per))
+    .filter(nota => nota.tabla === tabla && nota.despues === estado)
+    .map(({ detalle }) => texto(detalle));
+  return ({ cod }: FilaEntrada) => notas.some(nota => nota.startsWith(`${texto(cod)} · `));
+}
+
 /** El documento que se anuló después de cerrar el mes regía en él: así lo sabe un cierre que no los guardó. */
 const documentosDe = memorizar(
   (documentos: Filas, registro: Registro, { per }: Readonly<Fila<"cierres">>) => {
-    const anulaciones = registro
-      .slice(lugarDelCierre(registro, per!))
-      .filter(({ tabla, despues }) => tabla === "modif_docs" && despues === "Anulado")
-      .map(({ detalle }) => texto(detalle));
-    const regia = ({ cod, estado }: FilaEntrada) =>
-      estado === "Anulado" && anulaciones.some(nota => nota.startsWith(`${texto(cod)} · `));
+    const seAnulo = despuesDelCierre(registro, per!, "modif_docs", "Anulado");
+    const regia = (documento: FilaEntrada) => documento.estado === "Anulado" && seAnulo(documento);
     return documentos.some(regia)
       ? documentos.map(d => (regia(d) ? Object.freeze({ ...d, estado: "Aprobado" as const }) : d))
       : null;
@@ -232,15 +238,22 @@ function obraAlCerrar(
     TABLAS_LEIDAS.map(tabla => [tabla, LEIDAS[tabla](db.listado(tabla), cierres, cierre)]),
   ) as Readonly<Record<TablaLeida, Filas | null>>;
   const leida = (tabla: TablaLeida): Filas => leidas[tabla] ?? db.listado(tabla);
-  const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
+  const modificaba = (fila: FilaEntrada) =>
+    regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par);
+  // Con meses cerrados, lo que una adenda cambia en el contrato queda en el registro.
+  const conAdenda = registro.slice(lugarDelCierre(registro, cierre.per!)).some(f => f.tabla === "contrato");
+  const contrato = conAdenda
+    ? originalDelCierre(leida("contrato"), leida("modificaciones").filter(modificaba), detalle)
+    : leida("contrato");
+  const deEntonces = new Set(contrato.map(({ cod }) => clave(cod)));
+  const esTardia = (fila: FilaEntrada) =>
+    !deEntonces.has(clave(fila.cod)) || (fila.origen === "Adicional" && !regia("contrato", fila, fila.cod));
   const tardias = new Set(
     leida("contrato")
       .filter(esTardia)
       .map(({ cod }) => clave(cod)),
   );
 
-  const modificaba = (fila: FilaEntrada) =>
-    regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par);
   // El documento va con sus partidas: de él sale su GG propio.
   const documentos = new Set(
     leida("modificaciones")
@@ -287,13 +300,14 @@ function obraAlCerrar(
     (cambioElPrograma(registro, cierre.per!) && !seCorrigioAntes(suya, cierresCerrados({ db })));
   // El cierre lleva la fecha en que terminó el mes, y su programa pudo aprobarse unos días después.
   const suyas = new Set<string>(version && versiones.slice(0, versiones.indexOf(version) + 1).map(v => v.id));
+  const seAproboDespues = despuesDelCierre(registro, cierre.per!, "programa_version", "Aprobada");
   const quedan: Readonly<
     Record<Exclude<TablaDelContrato, "cierre_detalle">, (fila: FilaEntrada) => boolean>
   > = {
     subpresupuestos: ({ id }) => subpresupuestos?.has(id) ?? true,
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
-    programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
+    programa_version: fila => suyas.has(fila.id) || !(posterior(fila.f_aprobacion) || seAproboDespues(fila)),
     modificaciones: modificaba,
     // Uno que se había quitado puede volver, anulado o con otros gastos generales.
     modif_docs: fila => (!susDocumentos && documentos.has(clave(fila.cod))) || docConstaba(fila),
@@ -321,6 +335,7 @@ function obraAlCerrar(
     tabla === "cierre_detalle" ? detalleHasta(filas, cierre) : filas.filter(quedan[tabla]);
   const otras: Partial<Record<string, Filas | null>> = {
     ...leidas,
+    ...(contrato !== db.listado("contrato") && { contrato }),
     ...(!susDocumentos && { modif_docs: documentosDe(leida("modif_docs"), registro, cierre) }),
     ...(version && {
       programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),

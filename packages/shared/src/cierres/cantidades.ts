@@ -20,7 +20,23 @@ export const partidasCerradas = memorizar((detalle, cierres): ReadonlyMap<string
   );
 });
 
-const esDeductivo = (fila: FilaObra): boolean => texto(fila.tipo).startsWith("Deductivo");
+type Registro = { readonly [campo: string]: unknown };
+
+const esDeductivo = (fila: Registro): boolean => texto(fila.tipo).startsWith("Deductivo");
+
+/** Lo que las modificaciones aprobadas agregan o quitan a cada partida. */
+export const modificadoPorPartida = memorizar<[readonly Registro[]], ReadonlyMap<string, number>>(
+  modificaciones => {
+    const porPartida = new Map<string, number>();
+    for (const fila of modificaciones) {
+      if (texto(fila.estado) !== "Aprobado") continue;
+      const par = clave(fila.par);
+      const cant = (numero(fila.cant) ?? 0) * (esDeductivo(fila) ? -1 : 1);
+      porPartida.set(par, (porPartida.get(par) ?? 0) + cant);
+    }
+    return porPartida;
+  },
+);
 
 /** La del contrato con sus modificaciones aprobadas. */
 export function cantidadVigente(
@@ -29,9 +45,7 @@ export function cantidadVigente(
   partida: string,
 ): number {
   const base = contrato.find(f => clave(f.cod) === partida);
-  return modificaciones
-    .filter(f => clave(f.par) === partida && texto(f.estado) === "Aprobado")
-    .reduce((s, f) => s + (numero(f.cant) ?? 0) * (esDeductivo(f) ? -1 : 1), numero(base?.cbase) ?? 0);
+  return (numero(base?.cbase) ?? 0) + (modificadoPorPartida(modificaciones).get(partida) ?? 0);
 }
 
 export const TOLERANCIA_CANTIDAD = 1e-6;

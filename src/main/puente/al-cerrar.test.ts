@@ -1,0 +1,72 @@
+// Los papeles del mes que se acaba de cerrar, después de lo que se registra ese mismo día.
+import { afterEach, expect, it } from "vitest";
+import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import { armar } from "../reportes/armar-de-prueba";
+import type { ClaveCuerpo } from "../reportes/claves";
+import { llenarObra } from "./obra-de-prueba";
+
+let prueba: CanalesDePrueba;
+afterEach(async () => {
+  await prueba.app.cerrarTodo();
+  prueba.escritorio.limpiar();
+});
+
+const INFORMES: readonly ClaveCuerpo[] = [
+  ...(["informe", "informe_supervisor", "infobras", "f12b", "calendario", "adelantos", "cierre"] as const),
+];
+const enContrato = (fila: object) => prueba.pedir("datos:guardar", { tabla: "contrato", filas: [fila] });
+const partidaB = () => prueba.ventana.sesion!.db.listado("contrato").find(({ cod }) => cod === "B")!;
+
+async function conAdenda(cambiar: () => Promise<unknown>): Promise<void> {
+  const adenda = { ambito: "parametros", doc: "Adenda 1", motivo: "Contrato" };
+  await prueba.pedir("contrato:cambios", { ...adenda, confirmado: true });
+  await cambiar();
+  await prueba.pedir("contrato:cambios", { ...adenda, terminar: true });
+}
+
+async function aprobarPrograma(tipo: string): Promise<void> {
+  await prueba.pedir("programa:versiones", { op: "guardar", tipo, doc: "Carta 2" });
+  const { id } = prueba.ventana.sesion!.db.listado("programa_version").at(-1)!;
+  await prueba.pedir("programa:versiones", { op: "aprobar", id, confirmado: true });
+}
+
+const OTRA = {
+  ...{ item: "01.C", cod: "C", desc: "Otra", und: "m3", cbase: 5, pu: 10 },
+  ...{ origen: "Base", doc: "Adenda 1", fecha: "2024-04-02", estado: "Aprobado" },
+};
+
+it.each<[que: string, hacer: () => Promise<unknown>]>([
+  [
+    "otro precio de una partida por ejecutar",
+    () => conAdenda(() => enContrato({ id: partidaB().id, pu: 40 })),
+  ],
+  ["otra cantidad", () => conAdenda(() => enContrato({ id: partidaB().id, cbase: 150 }))],
+  ["una partida más", () => conAdenda(() => enContrato(OTRA))],
+  [
+    "una partida menos",
+    () => conAdenda(() => prueba.pedir("datos:borrar", { tabla: "contrato", ids: [partidaB().id] })),
+  ],
+  ["otro programa", () => aprobarPrograma("Actualizado por modificación")],
+  ["un programa acelerado", () => aprobarPrograma("Acelerado (R 207)")],
+])("no los cambia %s", async (_, hacer) => {
+  prueba = await canalesDePrueba();
+  const avance = {
+    ref: "AV-1",
+    fecha: "2024-03-20",
+    par: "A",
+    cant: 30,
+    estado: "Aprobado",
+    doc: "P",
+  } as const;
+  const proyecto = { regimen: "Ley 32069", bloq_planos: "No" } as const;
+  llenarObra(await prueba.abrirObra(), { proyecto: [proyecto], avances: [avance] });
+  await prueba.pedir("ops:cerrarPeriodo", {});
+  const papeles = async () => {
+    const dicen: string[] = [];
+    for (const clave of INFORMES) dicen.push((await armar(prueba.ventana.motor!, clave)).cuerpo);
+    return dicen;
+  };
+  const antes = await papeles();
+  await hacer();
+  expect(await papeles()).toEqual(antes);
+});
