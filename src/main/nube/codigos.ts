@@ -48,6 +48,8 @@ export function traerEnUso(
 /** Como vuelve al contrato lo que un cierre ya no admite: no se paga hasta que se apruebe con su documento. */
 const POR_DOCUMENTAR = { origen: "Adicional", estado: "Borrador" };
 
+const EN_ESPERA = "sync_lineas_en_espera";
+
 interface Linea {
   cita: string;
   campo: string;
@@ -55,6 +57,9 @@ interface Linea {
   /** La fila que nombra para quien la escribió. */
   id: string;
 }
+
+const claveDe = (tabla: string, cita: string, campo: string, fila: FilaObra): string =>
+  [tabla, cita, campo, fila.id, clave(fila[campo])].join(" ");
 
 export class CodigosCruzados {
   #aqui: LoDeAqui | undefined;
@@ -67,12 +72,16 @@ export class CodigosCruzados {
   readonly #volvieron = new Set<string>();
   /** Las que otro borra, como estaban aquí. */
   readonly #vivas = new Map<string, FilaSellada>();
+  /** La fila de cada línea que un mes cerrado no deja ir con ella a su nuevo código: la sigue si se reabre. */
+  #enEspera: ReadonlyMap<string, string>;
 
   constructor(
     private readonly db: ObraDb,
     /** La partida irá con su título a otro subpresupuesto: el que tiene no está en uso. */
     private readonly cambiaDeSubpresupuesto: (partida: FilaObra) => boolean,
-  ) {}
+  ) {
+    this.#enEspera = new Map(JSON.parse(db.getLocal(EN_ESPERA) ?? "[]"));
+  }
 
   /** Cuando la nube contesta, antes de tomar lo que diga. */
   antes(): void {
@@ -135,7 +144,7 @@ export class CodigosCruzados {
   arreglar(): string[] {
     const { db } = this;
     const aqui = this.#aqui;
-    if (!aqui || this.#llegaron.size === 0) return [];
+    if (!aqui || this.#llegaron.size + this.#enEspera.size === 0) return [];
     const puede = editables(db);
     const tocadas = new Set<string>();
     const tocar: Tocar = (tabla, hacer) => {
@@ -143,6 +152,7 @@ export class CodigosCruzados {
       hacer();
       tocadas.add(tabla);
     };
+    const enEspera = new Map<string, string>();
     db.transaccion(() => {
       const libres = new CodigosLibres(db);
       const nombres = new MismoNombre(db, aqui, this.#llegaron, libres, puede, tocar);
@@ -153,9 +163,11 @@ export class CodigosCruzados {
         if (!tieneCitas(tabla)) continue;
         this.#enUso(tabla, libres, tocar);
         this.#conOtroCodigo(tabla, libres, tocar);
-        this.#seguir(tabla, tocar);
+        this.#seguir(tabla, tocar, enEspera);
       }
     });
+    this.#enEspera = enEspera;
+    db.anotarLocal(EN_ESPERA, enEspera.size > 0 ? JSON.stringify([...enEspera]) : null);
     return [...tocadas];
   }
 
@@ -165,12 +177,17 @@ export class CodigosCruzados {
     const igual = this.#hoy(tabla) === aqui.vista(tabla);
     for (const [cita, campo] of NOMBRAN[tabla]) {
       const llegaron = this.#llegaron.get(cita);
-      if (igual && !llegaron && aqui.entretanto.size === 0) continue;
+      if (igual && !llegaron && aqui.entretanto.size + this.#enEspera.size === 0) continue;
       for (const [codigo, lineas] of agrupadas(this.db, cita, campo)) {
         if (!codigo) continue;
         const duena = aqui.duena(tabla, codigo);
         const sigue = duena && clave(this.#hoy(tabla).fila(duena.id)?.cod) === codigo;
         for (const fila of lineas) {
+          const esperaba = this.#enEspera.get(claveDe(tabla, cita, campo, fila));
+          if (esperaba && this.#hoy(tabla).fila(esperaba)) {
+            yield { cita, campo, fila, id: esperaba };
+            continue;
+          }
           if (sigue && !llegaron?.has(fila.id) && !aqui.entretanto.has(fila.id)) continue;
           // La que vuelve después de borrada está como aquí.
           const llego = this.#vivas.has(fila.id) ? undefined : llegaron?.get(fila.id);
@@ -204,7 +221,7 @@ export class CodigosCruzados {
   }
 
   /** Cada línea va con la suya. */
-  #seguir(tabla: Citada, tocar: Tocar): void {
+  #seguir(tabla: Citada, tocar: Tocar, enEspera: Map<string, string>): void {
     const ahora = this.#hoy(tabla);
     const nuevas = new Map(
       NOMBRAN[tabla].map(([cita]) => [cita as string, new Set(this.db.creadasSinSubir(cita))]),
@@ -221,7 +238,11 @@ export class CodigosCruzados {
       // Lo que se presentó en un mes cerrado queda como estaba.
       const sePresento = () =>
         !llevaLoSuyo(tabla) && porQueSeNiega(this.db, cita, fila, { ...fila, [campo]: cod }) !== null;
-      if (espera || (!esNueva && sePresento())) continue;
+      if (espera) continue;
+      if (!esNueva && sePresento()) {
+        enEspera.set(claveDe(tabla, cita, campo, fila), id);
+        continue;
+      }
       // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
       const conocida = !esNueva && this.db.pendienteDe(cita, fila.id);
       tocar(cita, () =>
