@@ -34,6 +34,11 @@ const MURO = { item: "09.01", cod: "AD2-01", desc: "Muro de contención", und: "
 const TOPOGRAFO = { tipo: "Variable", desc: "Topógrafo", cant: 1, pu: 3000 };
 const AVANCE = { par: "03.02", cant: 5, fecha: "2026-05-28", doc: "Planilla 06" };
 const ADELANTO = { tipo: "Directo", numero: "2", monto: 1000, fecha: "2026-06-10" };
+const DE_MATERIALES = { tipo: "Materiales", monto: 1000, fecha: "2026-06-10" };
+const MAYOR = { num: "MM-01-1", tipo: "Mayor metrado", par: "03.02", cant: 5, doc: "MM-01" };
+const SIN_CARTA = { tipo: "Otra penalidad", supuesto: "Sin EPP", per: 4, fecha: "2026-06-10", monto: 300 };
+const LLUVIA = { cod: "AP-01", f_ini: "2026-04-01", f_fin: "2026-04-05" };
+const GASTOS = { cod: "MGG-01", amp: "AP-01", desde: "2026-04-01" };
 const FACTURA = { ref: "CO-12", doc: "Factura 1300", importe: 3100, fecha: "2026-07-20" };
 const YESO = { doc: "F001-77 Yeso", tipo: "Material", importe: 900, fecha: "2026-07-06" };
 it.each([
@@ -55,7 +60,19 @@ it.each([
   ["avances", AVANCE, AVANCE, ["Avances: 03.02"]],
   ["avances", AVANCE, { ...AVANCE, cant: 7 }, []],
   ["adelantos", ADELANTO, { ...ADELANTO, fecha: "2026-06-11" }, ["Adelantos: Directo"]],
+  ["adelantos", DE_MATERIALES, { ...DE_MATERIALES, numero: "1" }, ["Adelantos: Materiales"]],
   ["gg_desagregado", TOPOGRAFO, TOPOGRAFO, ["Desagregado de gastos generales: Topógrafo"]],
+  ["modificaciones", MAYOR, { ...MAYOR, num: "MM-01-2" }, ["Modificaciones: 03.02"]],
+  ["penalidades", SIN_CARTA, { ...SIN_CARTA, fecha: "2026-06-11" }, ["Penalidades: Sin EPP"]],
+  ["ampliaciones", LLUVIA, { ...LLUVIA, f_ini: "2026-04-02" }, ["Ampliaciones de plazo: AP-01, AP-02"]],
+  ["mgg", GASTOS, { ...GASTOS, desde: "2026-04-02" }, ["Mayores gastos generales: MGG-01, MGG-02"]],
+  [
+    "regularizaciones",
+    { origen: 1, cobro: 3 },
+    { origen: 1, cobro: 3 },
+    ["Regularizaciones del reajuste: 1"],
+  ],
+  ["recepcion", { f_solicitud: "2026-06-01" }, { f_solicitud: "2026-06-02" }, ["Recepción de obra"]],
 ])(
   "lo mismo registrado por dos en %s con una diferencia queda dos veces, y se avisa",
   async (tabla, suyo, otro, aviso) => {

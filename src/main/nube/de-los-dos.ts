@@ -12,46 +12,31 @@ import { type NombreTabla, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { mesDePlanilla } from "../db/planilla-del-mes";
 import type { Memoria } from "./a-medias";
+import { DE_LO_MISMO, type Manera } from "./de-lo-mismo";
 import { nombreCon } from "./repetidas";
 
-/** Con qué se reconoce que dos filas son de lo mismo. */
-const DE_LO_MISMO: Partial<Record<NombreTabla, readonly (readonly string[])[]>> = {
-  metrados: [["par"]],
-  apu: [["par"]],
-  avances: [["par", "cant"], [LUGAR]],
-  contrato: [["item", "doc"]],
-  gg_desagregado: [["desc"]],
-  cuenta_mancomunada: [
-    ["doc", "ingreso"],
-    ["doc", "egreso"],
-  ],
-  adelantos: [["tipo", "numero"]],
-  penalidades: [["supuesto", "doc"]],
-  mgg_comprobantes: [["numero", "emisor"]],
-  mcd_comprobantes: [["doc", "mcd"]],
-  costos: [["ref"], ["doc", "importe"], ["fecha", "tipo", "importe"]],
-  cobros: [["ref"], ["doc", "importe"], ["per", "concepto", "importe"]],
-};
 const TABLAS = Object.keys(DE_LO_MISMO) as NombreTabla[];
 const esDeEstas = (tabla: string): tabla is NombreTabla => Object.hasOwn(DE_LO_MISMO, tabla);
+const A_LA_VISTA = 20;
+/** No nombra a nada. */
+const FECHA = /^\d{4}-\d{2}-\d{2}/;
 
-type Modo = readonly string[];
 type Grupos = ReadonlyMap<string | null, readonly FilaObra[]>;
 
 const mesDe = ({ fecha }: Readonly<Record<string, unknown>>): string =>
   texto(fecha).slice(0, "2026-01".length);
-const nombreDe = (modo: Modo, fila: FilaObra): string | null =>
-  modo.includes(LUGAR) ? lugarDe("avances", fila as DatosSync) || null : nombreCon(modo, fila);
-const agrupadas = memorizar((filas: readonly FilaObra[], modos: readonly Modo[]): readonly Grupos[] =>
-  modos.map(modo => {
-    const grupos = agruparPor(filas, fila => nombreDe(modo, fila));
+const nombreDe = (manera: Manera, fila: FilaObra): string | null =>
+  manera.includes(LUGAR) ? lugarDe("avances", fila as DatosSync) || null : nombreCon(manera, fila);
+const agrupadas = memorizar((filas: readonly FilaObra[], maneras: readonly Manera[]): readonly Grupos[] =>
+  maneras.map(manera => {
+    const grupos = agruparPor(filas, fila => nombreDe(manera, fila));
     grupos.delete(null);
     return grupos;
   }),
 );
 /** Un avance es parte de lo que se hizo en el mes; el de su planilla, todo. */
-const sonDeLoMismo = (modo: Modo, ...filas: readonly FilaObra[]): boolean =>
-  !modo.includes(LUGAR) || filas.some(({ id }) => mesDePlanilla(id));
+const sonDeLoMismo = (manera: Manera, ...filas: readonly FilaObra[]): boolean =>
+  !manera.includes(LUGAR) || filas.some(({ id }) => mesDePlanilla(id));
 
 export class DeLosDos {
   readonly #deAqui = new Set<string>();
@@ -80,9 +65,9 @@ export class DeLosDos {
   citasDe(tabla: string, id: string): Citas {
     if (!esDeEstas(tabla) || !this.#deAqui.has(id)) return {};
     const fila: FilaObra | null = this.db.obtener(tabla, id);
-    const modos = DE_LO_MISMO[tabla]!;
+    const maneras = DE_LO_MISMO[tabla]!;
     const grupos = this.#grupos(tabla).map(
-      (suyos, i) => (fila && suyos.get(nombreDe(modos[i]!, fila))) ?? [],
+      (suyos, i) => (fila && suyos.get(nombreDe(maneras[i]!, fila))) ?? [],
     );
     const visto = unir(...grupos.map(grupo => this.#vistoEn(tabla, grupo)));
     return visto ? { [LUGAR]: visto } : {};
@@ -111,25 +96,29 @@ export class DeLosDos {
 
   /** No cambia nada: solo lo dice. */
   arreglar(): string[] {
-    for (const tabla of this.#llegaron.size > 0 ? TABLAS : []) {
-      const modos = DE_LO_MISMO[tabla]!;
+    const llego = (tabla: NombreTabla) => this.db.listado(tabla).some(({ id }) => this.#llegaron.has(id));
+    for (const tabla of this.#llegaron.size > 0 ? TABLAS.filter(llego) : []) {
+      const maneras = DE_LO_MISMO[tabla]!;
       const comunes = this.#grupos(tabla).flatMap((grupos, i) =>
-        [...grupos.values()].flatMap(filas => this.#deVarios(tabla, modos[i]!, filas)),
+        [...grupos.values()].flatMap(filas => this.#deVarios(tabla, maneras[i]!, filas)),
       );
+      if (comunes.length === 0) continue;
       const nombres = comunes.map(fila =>
-        modos
+        maneras
           .flat()
           .map(campo => texto(fila[campo]))
-          .find(Boolean),
+          .find(valor => valor && !FECHA.test(valor)),
       );
-      if (comunes.length > 0)
-        this.avisos.push(`${TABLES[tabla].label}: ${[...new Set(nombres)].sort().join(", ")}`);
+      const todos = [...new Set(nombres)].filter(Boolean).sort();
+      const resto = todos.length > A_LA_VISTA ? ` y ${todos.length - A_LA_VISTA} más` : "";
+      const cuales = todos.slice(0, A_LA_VISTA).join(", ") + resto;
+      this.avisos.push([TABLES[tabla].label, cuales].filter(Boolean).join(": "));
     }
     return [];
   }
 
   /** De lo mismo, lo que alguien escribió aquí y lo que llegó de quien no lo veía. */
-  #deVarios(tabla: NombreTabla, modo: Modo, filas: readonly FilaObra[]): FilaObra[] {
+  #deVarios(tabla: NombreTabla, manera: Manera, filas: readonly FilaObra[]): FilaObra[] {
     const llegaron = filas.filter(({ id }) => this.#llegaron.has(id));
     if (llegaron.length === 0) return [];
     return filas.flatMap(fila => {
@@ -137,7 +126,8 @@ export class DeLosDos {
       if (!this.db.esPropio(desde)) return [];
       const sinVerla = llegaron.filter(
         otra =>
-          sonDeLoMismo(modo, fila, otra) && !conoce({ hlc: this.#llegaron.get(otra.id)! }, LAS_DEMAS, desde),
+          sonDeLoMismo(manera, fila, otra) &&
+          !conoce({ hlc: this.#llegaron.get(otra.id)! }, LAS_DEMAS, desde),
       );
       return sinVerla.length > 0 ? [fila, ...sinVerla] : [];
     });
