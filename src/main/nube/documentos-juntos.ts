@@ -48,12 +48,12 @@ export class DocumentosJuntos {
       const [cod, otro] = [suyo, id].map(cual => clave(db.obtenerDb(tabla, cual)?.cod));
       // Si son dos, uno tomó otro código.
       if (!cod || cod !== otro) continue;
-      const lineas = NOMBRAN[tabla].flatMap(([cita, campo]) =>
-        (agrupadas(db, cita, campo).get(cod) ?? []).map(fila => ({ cita, id: fila.id })),
-      );
-      const esDeAqui = ({ cita, id }: (typeof lineas)[number]) =>
-        db.esPropio(db.escritaEn(cita, id, LAS_DEMAS));
-      if (!lineas.some(linea => this.#lineas.has(linea.id)) || !lineas.some(esDeAqui)) continue;
+      const hayDeAmbos = NOMBRAN[tabla].some(([cita, campo]) => {
+        const lineas = agrupadas(db, cita, campo).get(cod) ?? [];
+        const esDeAqui = (linea: FilaObra) => db.esPropio(db.escritaEn(cita, linea.id, LAS_DEMAS));
+        return lineas.some(linea => this.#lineas.has(linea.id)) && lineas.some(esDeAqui);
+      });
+      if (!hayDeAmbos) continue;
       const [queda] = agrupadas(db, tabla, "cod").get(cod) ?? [];
       const nombre = [queda?.cod, (queda as FilaObra | undefined)?.desc].map(texto).join(" ").trim();
       juntos.add(`${TABLES[tabla].label}: ${nombre}`);
