@@ -1,3 +1,5 @@
+import { randomUUID } from "node:crypto";
+import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { expect, it } from "vitest";
 import { dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import { operarPeriodo } from "../servicios/ejecucion/avances-periodo-operar";
@@ -119,3 +121,29 @@ it.each<[caso: string, deAna: (persona: Persona) => unknown, deBeto: (persona: P
     expect(dicen).toEqual([["Avances: C-1"], ["Avances: C-1"]]);
   }
 });
+
+it.each([
+  [true, []],
+  [false, ["Avances: C-1"]],
+])(
+  "del parte de campo que otro envía a lo que se midió en el mes (ya subido: %s) se avisa %j",
+  async (subio, avisos) => {
+    const { servidor, ana, luego } = await dosPersonas(({ db }) => {
+      db.escribir("proyecto", { id: "proyecto", inicio: LUNES, plazo: 90, corte: 1 });
+      db.escribir("contrato", { item: "01", cod: "C-1", desc: "Losa", und: "m3", cbase: 90, pu: 5 });
+    });
+    const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
+    const actividad = crear("A1", { partida: "C-1", unidad: "m3" });
+    const datos = { actividad, responsable, fecha: LUNES, cantidad: 8, horas: 8, horasEquipo: 0 };
+    const id = obra.guardar("partes", { ...datos, evidencia: "Foto" });
+    obra.operar("confirmar_parte", { id });
+    const enNube = servidor.obras.get("puente")!;
+    enNube.gestion = obra.g;
+    luego(() => medir(ana, 7, 1));
+    if (subio) await ana.subir();
+    const pedido = { id: randomUUID(), revision: obra.g.revision, accion: "marcar_avance", datos: { id } };
+    luego(() => servidor.atender("POST", "/api/v1/obras/puente/gestion", JSON.stringify(pedido), "beto"));
+    expect((await luego(ana.subir)).deLosDos).toEqual(avisos);
+    expect(ana.sesion.db.contar("avances")).toBe(2);
+  },
+);

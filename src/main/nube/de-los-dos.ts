@@ -1,6 +1,7 @@
 // Dos personas midieron a la vez la misma partida, o registraron el mismo pago o adicional: quedan las filas de ambas, y
 // alguien tiene que revisarlas. Lo leen las dos: la que subió primero puede ser quien cierre el mes.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -17,6 +18,7 @@ import { nombreCon } from "./repetidas";
 
 const TABLAS = Object.keys(DE_LO_MISMO) as NombreTabla[];
 const esDeEstas = (tabla: string): tabla is NombreTabla => Object.hasOwn(DE_LO_MISMO, tabla);
+const DE_UN_PARTE = referenciaDe({ id: "" });
 const A_LA_VISTA = 20;
 /** No nombra a nada. */
 const FECHA = /^\d{4}-\d{2}-\d{2}/;
@@ -125,11 +127,15 @@ export class DeLosDos {
       const desde = llegaron.includes(fila) ? "" : this.#desde(tabla, fila.id);
       if (!this.db.esPropio(desde)) return [];
       const sinVerla = llegaron.filter(
-        otra =>
-          sonDeLoMismo(manera, fila, otra) &&
-          !conoce({ hlc: this.#llegaron.get(otra.id)! }, LAS_DEMAS, desde),
+        otra => sonDeLoMismo(manera, fila, otra) && !this.#laVeia(otra, fila, desde),
       );
       return sinVerla.length > 0 ? [fila, ...sinVerla] : [];
     });
   }
+
+  /** El avance de un parte de campo lo escribe el servidor, que tenía todo lo que ya había subido. */
+  #laVeia = (otra: FilaObra, fila: FilaObra, desde: SelloHlc): boolean =>
+    otra.id.startsWith(DE_UN_PARTE)
+      ? !this.#deAqui.has(fila.id)
+      : conoce({ hlc: this.#llegaron.get(otra.id)! }, LAS_DEMAS, desde);
 }
