@@ -15,7 +15,7 @@ import { comprobarRolDeEscritura } from "../db/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { conPlazo } from "../nube/antes-de-cerrar";
 import type { AppVantrel } from "../programa/app";
-import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
+import { exigirMismaObra, exigirRolGestion, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
 import { obraDelCorte } from "../puente/al-cerrar";
 import { informeSemanal } from "../reportes/informes/gestion/informe-semanal-pdf";
@@ -74,13 +74,6 @@ const vista = (p: Pedido, aviso?: string) => ({
   /** Puntos que la obra va por encima del programa valorizado. */
   segunContrato: segunContrato(p.motor.resultado()),
 });
-
-/** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
-function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): void {
-  if (v.rolPendiente) comprobarRolDeEscritura(v);
-  const motivo = permisoGestion(v.rol, accion, tabla);
-  if (motivo) throw new ErrorUsuario(motivo, "rol");
-}
 
 async function ejecutar(
   { s, compartida, autor }: Pedido,
@@ -145,7 +138,7 @@ async function leer(p: Pedido) {
 async function operar(p: Pedido) {
   const { etiqueta, ...datos } = p.datos;
   const operacion = datos as unknown as OperacionGestion;
-  exigirEdicion(p, operacion);
+  exigirRolGestion(p.v, operacion);
   if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.ponerAlDia(p.s, p.v);
   const antes = leerGestion(p.s);
   const despues = await ejecutar(p, operacion);
@@ -157,7 +150,7 @@ async function operar(p: Pedido) {
 async function historial(p: Pedido) {
   const que: SentidoHistorial = p.datos.que === "rehacer" ? "rehacer" : "deshacer";
   const operacion = comandoHistorial(p.s, leerGestion(p.s), que);
-  exigirEdicion(p, operacion);
+  exigirRolGestion(p.v, operacion);
   try {
     await ejecutar(p, operacion);
   } catch (error) {
@@ -192,7 +185,7 @@ async function catalogoInsumos(p: Pedido) {
       tabla: "materiales",
       datos,
     } as const;
-    exigirEdicion(p, operacion);
+    exigirRolGestion(p.v, operacion);
     g = await ejecutarEnSerie(p, operacion);
   }
   exigirMismaObra(p);
@@ -201,7 +194,7 @@ async function catalogoInsumos(p: Pedido) {
 
 /** Con `previa` nada se escribe: la respuesta nombra lo que se crearía. */
 async function sembrar(p: Pedido) {
-  exigirEdicion(p, { accion: "guardar", tabla: "personas" });
+  exigirRolGestion(p.v, { accion: "guardar", tabla: "personas" });
   const modo = (["campo", "todo"] as const).find(m => m === p.datos.modo) ?? ("lean" satisfies ModoSiembra);
   const g = await leerAlDia(p);
   const sembrarCon = (ejecutar: Ejecutar) =>

@@ -17,13 +17,13 @@ import {
   quitarMiembro,
   subirObra,
 } from "../nube/obras";
-import { conflictoDe, recuperarConflicto } from "../nube/recuperar-conflicto";
+import { conflictoDe, recuperarConflicto, recuperarDeGestion } from "../nube/recuperar-conflicto";
 import { mismaObra, ServicioNube } from "../nube/servicio";
 import type { AppVantrel } from "../programa/app";
-import { conObra, obraDe } from "../programa/guardas";
+import { conObra, exigirRolGestion, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
-import { gestionNube, instalarConexionGestion } from "../servicios/gestion/nube";
-import { listaPerdida, recuperarRegistro } from "../servicios/gestion/nube-perdidos";
+import { instalarConexionGestion } from "../servicios/gestion/nube";
+import { listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { idsDe } from "./datos";
 import type { OpcionesSistema } from "./opciones";
 
@@ -136,20 +136,12 @@ export async function registrarNube(
       const { v, s } = app.sesionDe(remitente);
       const conflicto = conflictoDe(s, id);
       const lista = listaPerdida(conflicto);
-      if (lista) {
-        if (v.rolPendiente) comprobarRolDeEscritura(v);
-        const motivo = permisoGestion(v.rol, "guardar", lista);
-        if (motivo) throw new ErrorUsuario(motivo, "rol");
-        const operacion = recuperarRegistro(lista, conflicto, await gestionNube.traer(s));
-        await gestionNube.operar(s, operacion);
-        s.db.olvidarConflicto(conflicto.id);
-        const [antes, ahora] = [JSON.parse(conflicto.perdedor), operacion.datos].map(({ codigo }) => codigo);
-        if (antes !== ahora)
-          nube.avisar(s, `Otro registro ya usa el código «${antes}»: el suyo volvió como «${ahora}».`);
-      } else {
-        conObra(app, remitente, conflicto.tbl);
-        for (const aviso of recuperarConflicto(s, conflicto)) nube.avisar(s, aviso);
-      }
+      if (lista) exigirRolGestion(v, { accion: "guardar", tabla: lista });
+      else conObra(app, remitente, conflicto.tbl);
+      const avisos = lista
+        ? await recuperarDeGestion(s, lista, conflicto)
+        : recuperarConflicto(s, conflicto);
+      for (const aviso of avisos) nube.avisar(s, aviso);
       return listarConflictos(s);
     },
 

@@ -1,5 +1,6 @@
 // Trae de vuelta lo que se perdió cuando dos equipos cambiaron lo mismo.
 import { esTramite, rechazoDeTramite } from "@marevia/shared/cierres/reapertura";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { texto } from "@marevia/shared/leer";
@@ -28,6 +29,8 @@ import {
   type Versiones,
   versionesDe,
 } from "./lo-perdido";
+import { gestionNube } from "../servicios/gestion/nube";
+import { recuperarRegistro } from "../servicios/gestion/nube-perdidos";
 import { conSuPlanilla } from "./planilla-perdida";
 
 export const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
@@ -96,6 +99,21 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const paso = sesion.historial.siguiente("deshacer");
   if (paso && paso !== anterior) paso.resueltos = resueltos;
   return avisos;
+}
+
+/** Un registro de la gestión de obra, que está en la nube. */
+export async function recuperarDeGestion(
+  sesion: ObraSesion,
+  lista: TablaG,
+  conflicto: FilaConflicto,
+): Promise<string[]> {
+  const operacion = recuperarRegistro(lista, conflicto, await gestionNube.traer(sesion));
+  await gestionNube.operar(sesion, operacion);
+  sesion.db.olvidarConflicto(conflicto.id);
+  const [antes, ahora] = [JSON.parse(conflicto.perdedor), operacion.datos].map(({ codigo }) => codigo);
+  return antes === ahora
+    ? []
+    : [`Otro registro ya usa el código «${antes}»: el suyo volvió como «${ahora}».`];
 }
 
 function bajoElDeHoy(tabla: string, repuesta: FilaParcial, actual: FilaObra): Record<string, string> {

@@ -1,6 +1,6 @@
 // Cuándo se sincroniza cada obra abierta, y cómo está.
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/leer";
 import { ApiError } from "@marevia/shared/nube/cliente";
 import { BORRADA } from "@marevia/shared/nube/combinar";
 import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincronizar";
@@ -20,6 +20,7 @@ import { ConexionNube, MSG_SIN_CONECTAR } from "./conexion";
 import { conflictosResueltos } from "./conflictos";
 import { quitarAvancesAnulados } from "./partes-anulados";
 import { sincronizarObra } from "./sincronizar";
+import { bajarValoresIu } from "./valores-iu";
 
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
@@ -317,24 +318,7 @@ export class ServicioNube extends ConexionNube {
 
   async descargarIndices({ db }: ObraSesion): Promise<{ descargados: number }> {
     if (!this.cuenta) return { descargados: 0 };
-    const proyecto = db.obtener("proyecto", "proyecto");
-    const desde = String(proyecto?.inicio ?? "")
-      .slice(0, 7)
-      .replace("-", "");
-    const areas = { "1992": proyecto?.area_iu, "2025": proyecto?.area_iu25 };
-    const valores = [];
-    for (const [base, area] of Object.entries(areas)) {
-      if (area == null || area === "") continue;
-      const consulta = new URLSearchParams({ base, area: String(area), desde });
-      const { valores: recibidos } = await this.cliente().get(`/api/v1/indices?${consulta}`);
-      for (const v of Array.isArray(recibidos) ? recibidos : []) {
-        if (!esRegistro(v) || typeof v.valor !== "number") continue;
-        const { valor } = v;
-        const [suArea, cod, yyyymm, tipo] = [v.area, v.cod, v.yyyymm, v.tipo].map(String);
-        const fuente = soloTexto(v.fuente) || "Marevia Cloud";
-        valores.push({ base, area: suArea!, cod: cod!, yyyymm: yyyymm!, valor, tipo: tipo!, fuente });
-      }
-    }
+    const valores = await bajarValoresIu(this.cliente(), db);
     return { descargados: this.app.servicios.biblioteca.cargarValoresIu(valores) };
   }
 }

@@ -1,6 +1,8 @@
 // Lo que un manejador comprueba antes de tocar una obra, y lo que repite al responder.
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { comprobarRolDeEscritura } from "../db/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { MSG_SOLO_LECTURA } from "../db/sesion-archivo";
@@ -29,6 +31,16 @@ export function exigirMismaObra({ v, s }: ObraDeVentana): void {
 
 export const exigirRol = ({ rol, rolPendiente }: VentanaObra, tabla: string): void =>
   comprobarRolDeEscritura({ rol, rolPendiente }, tabla);
+
+/** Su rol puede hacer justo eso en la gestión de la obra. */
+export function exigirRolGestion(
+  ventana: VentanaObra,
+  { accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">,
+): void {
+  if (ventana.rolPendiente) comprobarRolDeEscritura(ventana);
+  const motivo = permisoGestion(ventana.rol, accion, tabla);
+  if (motivo) throw new ErrorUsuario(motivo, "rol");
+}
 
 /** Para las operaciones, que escriben tablas cerradas a la edición general. */
 export function conObra(app: AppVantrel, remitente: Invocacion, tabla: string): ObraDeVentana {
