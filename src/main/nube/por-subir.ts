@@ -2,7 +2,7 @@
 // código, lo suyo entraría en la de esa persona.
 import type { EntradaSalida } from "@marevia/shared/nube/almacen";
 import { IGUALES } from "@marevia/shared/nube/combinar";
-import { claveFila } from "@marevia/shared/nube/formato";
+import { claveFila, porOperacion } from "@marevia/shared/nube/formato";
 import { GRUPO_TABLA } from "@marevia/shared/sync/tablas";
 
 type Juntas = readonly EntradaSalida[];
@@ -33,13 +33,3 @@ export function loPrimero(entradas: Juntas, sinLaSuya: (entrada: EntradaSalida) 
 
 const noSeAdelanta = ({ tbl, operacion }: EntradaSalida): boolean =>
   !!operacion || ["cierre", "registro"].includes(GRUPO_TABLA[tbl]!);
-
-function porOperacion(entradas: Juntas): Juntas[] {
-  const juntas: EntradaSalida[][] = [];
-  for (const entrada of entradas) {
-    const previa = juntas.at(-1);
-    if (entrada.operacion && previa?.[0]?.operacion === entrada.operacion) previa.push(entrada);
-    else juntas.push([entrada]);
-  }
-  return juntas;
-}

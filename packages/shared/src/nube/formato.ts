@@ -39,6 +39,17 @@ export interface CambioNube extends FilaNube {
   cierre?: CierreVisto;
 }
 
+/** Los seguidos de una misma operación, juntos; los demás, cada uno solo. */
+export function porOperacion<C extends Pick<CambioNube, "operacion">>(cambios: readonly C[]): C[][] {
+  const juntos: C[][] = [];
+  for (const cambio of cambios) {
+    const previos = juntos.at(-1);
+    if (cambio.operacion && previos?.[0]?.operacion === cambio.operacion) previos.push(cambio);
+    else juntos.push([cambio]);
+  }
+  return juntos;
+}
+
 /** Una fila que no quedó como se envió. */
 export interface AjusteNube extends FilaNube {
   motivo: "combinada" | "rechazada";
