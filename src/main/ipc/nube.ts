@@ -1,9 +1,7 @@
 // Obras compartidas en Marevia Cloud.
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { soloTexto } from "@marevia/shared/leer";
 import type { ConflictoVisible, EstadoBiblioteca, EstadoNube, Miembro, ObraEnNube } from "../../common/nube";
-import { comprobarRolDeEscritura } from "../db/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { registrarBibliotecaNube } from "../nube/biblioteca";
 import { reservarModulo, soltarModulo } from "../nube/bloqueos";
@@ -138,9 +136,7 @@ export async function registrarNube(
       const lista = listaPerdida(conflicto);
       if (lista) exigirRolGestion(v, { accion: "guardar", tabla: lista });
       else conObra(app, remitente, conflicto.tbl);
-      const avisos = lista
-        ? await recuperarDeGestion(s, lista, conflicto)
-        : recuperarConflicto(s, conflicto);
+      const avisos = lista ? await recuperarDeGestion(s, lista, conflicto) : recuperarConflicto(s, conflicto);
       for (const aviso of avisos) nube.avisar(s, aviso);
       return listarConflictos(s);
     },

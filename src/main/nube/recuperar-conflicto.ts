@@ -1,8 +1,8 @@
 // Trae de vuelta lo que se perdió cuando dos equipos cambiaron lo mismo.
 import { esTramite, rechazoDeTramite } from "@marevia/shared/cierres/reapertura";
-import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { texto } from "@marevia/shared/leer";
 import { cerrar, juntaDe } from "@marevia/shared/nube/respuestas";
 import { puedeCerrar } from "@marevia/shared/roles";
@@ -20,6 +20,8 @@ import type { ObraSesion } from "../db/sesion";
 import { exigirBorrable } from "../db/vias-edicion";
 import { quienesSiguenSuPlazo } from "../servicios/ejecucion/plazos-valorizacion";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
+import { gestionNube } from "../servicios/gestion/nube";
+import { recuperarRegistro } from "../servicios/gestion/nube-perdidos";
 import {
   cierreVisto,
   DE_SISTEMA,
@@ -29,8 +31,6 @@ import {
   type Versiones,
   versionesDe,
 } from "./lo-perdido";
-import { gestionNube } from "../servicios/gestion/nube";
-import { recuperarRegistro } from "../servicios/gestion/nube-perdidos";
 import { conSuPlanilla } from "./planilla-perdida";
 
 export const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
