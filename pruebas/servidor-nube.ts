@@ -410,9 +410,14 @@ export class ServidorNube {
   }
 
   #recibir(obra: ObraNube, usuario: string, envioNube: EnvioNube): unknown {
-    const { equipo, epoca, envio, cambios } = envioNube;
+    const { equipo, equipos = [], epoca, envio, cambios } = envioNube;
     const rol = obra.miembros.get(usuario)!;
-    obra.equipos.set(usuario, (obra.equipos.get(usuario) ?? new Set()).add(equipo));
+    // El archivo pudo dárselo otra persona.
+    const deOtros = new Set(
+      [...obra.equipos].flatMap(([otro, suyos]) => (otro === usuario ? [] : [...suyos])),
+    );
+    const suyos = [equipo, ...equipos.filter(uno => !deOtros.has(uno))];
+    obra.equipos.set(usuario, new Set([...(obra.equipos.get(usuario) ?? []), ...suyos]));
     if (epoca !== obra.epoca) {
       throw new Rechazo(
         409,
@@ -493,7 +498,9 @@ export class ServidorNube {
     // Lo que sigue a lo que se aceptó con la fecha adelantada está tan adelante como eso.
     const tope = (cambio: CambioNube) =>
       Math.max(this.ahora() + DIA, parseHlc(obra.filas.get(claveFila(cambio))?.hlc ?? "")?.ms ?? 0);
-    if (cambios.some(cambio => (parseHlc(cambio.hlc)?.ms ?? Infinity) > tope(cambio))) {
+    // La que sube entera ya se había aceptado, quizá con la fecha adelantada.
+    const escritos = cambios.filter(({ base }) => base !== undefined);
+    if (escritos.some(cambio => (parseHlc(cambio.hlc)?.ms ?? Infinity) > tope(cambio))) {
       return "El cambio está fechado en el futuro.";
     }
     // Lo que ya estaba aplicado se repite sin efecto, aunque hoy no se aceptaría.

@@ -60,9 +60,12 @@ export function realinear(db: ConReloj, margen: number): number {
   db.reloj = db.crearReloj(limite);
   const { nuevos, vigentes } = resellarCola(db, limite, enCurso);
   const reselladas: Sellada[] = [];
+  const yaSubio = db.registraOutbox && db.getLocal("cloud_epoca") !== null;
   for (const fila of filas) {
     const { tbl, id, hlc } = fila;
     const enCola = nuevos.get(nombre(fila));
+    // Sube otra vez a un servidor que volvió a un respaldo: los demás la tienen con ese sello.
+    if (!enCola && yaSubio) continue;
     const sello = enCola ?? db.reloj.tick();
     if (!enCola) db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE tbl = ? AND row_id = ?", sello, tbl, id);
     db.sql.ejecutar(`UPDATE "${tbl}" SET hlc = ? WHERE id = ?`, sello, id);
@@ -103,8 +106,8 @@ function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio) {
   );
   for (const { seq, tbl, id, valor } of cola) {
     if (enCurso.seqs.has(seq)) continue;
-    const { hlc: anterior, previa, sigue } = JSON.parse(valor) as InstantaneaOutbox;
-    if (anterior <= limite) continue;
+    const { hlc: anterior, previa, sigue, confirmada } = JSON.parse(valor) as InstantaneaOutbox;
+    if (anterior <= limite || confirmada) continue;
     // Sigue a lo que su autor había visto, aunque la nube lo aceptara con la fecha adelantada.
     const vistos = JSON.stringify(previa)?.match(SELLO) ?? [];
     const hlc = sigue ? anterior : db.reloj.tick(nuevos.get(nombre({ tbl, id })) ?? vistos.sort().at(-1));

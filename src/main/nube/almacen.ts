@@ -146,6 +146,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
 
   return {
     equipo: db.nodeId,
+    get equipos() {
+      return equipos;
+    },
     ahora: () => db.now(),
     tambienSuyos(otros) {
       const todos = [...new Set([...equipos, ...otros])];

@@ -43,6 +43,12 @@ it.each([
   "Ana sube, Beto sube, Ana escribe cant 5 a1, Ana sube, Beto escribe cant 7 a1, Beto sube, Ana estrena",
   // También si el servidor vuelve a antes de que escribiera en aquel.
   "Servidor respalda, Ana cierra 5, Carla escribe cant 3 a2, Carla estrena, Servidor vuelve",
+  // También si se escribió en un archivo que siguió en otro equipo antes de subir.
+  "Ana sube, Beto escribe cant 5 a1, Beto muda, Beto estrena, Servidor adelanta 0.01, Ana escribe cant 7 a1",
+  // La obra que se escribió con la fecha adelantada sube entera a un servidor que volvió a un respaldo.
+  "Servidor respalda, Ana sube, Servidor vuelve, Servidor adelanta -40, Ana cierra 22",
+  // Con la misma fecha, para que lo borrado después siga borrado.
+  "Ana sube, Servidor adelanta -40, Ana borra a1, Servidor respalda, Servidor vuelve, Ana cierra 3, Ana sube 2 antes",
   // Quien borró una fila que el servidor perdió, y ya no puede borrarla, sabe que vuelve.
   "Servidor respalda, Ana sube, Carla sube, Servidor vuelve, Carla borra p3, Ana nombra Carla supervisor, Carla sube",
   // Lo que se creó, se borró y vuelve después de subir es nuevo.

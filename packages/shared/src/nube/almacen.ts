@@ -37,7 +37,8 @@ export interface FilaApartada {
 export interface Almacen {
   readonly equipo: string;
   ahora(): number;
-  /** En qué equipos escribió la misma cuenta: de lo que se pierda, también esto se le dice aquí. */
+  /** En cuáles escribió la misma cuenta: de lo que se pierda, también esto se le dice aquí. */
+  readonly equipos?: readonly string[];
   tambienSuyos?(equipos: readonly string[]): void;
   /** Falla si la base se cerró mientras se esperaba al servidor. */
   exigirAbierto(): void;

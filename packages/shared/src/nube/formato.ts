@@ -59,6 +59,8 @@ export interface AjusteNube extends FilaNube {
 
 export interface EnvioNube {
   equipo: string;
+  /** Todos en los que escribió la misma cuenta, que se sepa. */
+  equipos?: readonly string[] | undefined;
   /** La del servidor a que se dirige: uno que volvió a un respaldo entre tanto espera la obra entera. */
   epoca: string;
   envio: string;

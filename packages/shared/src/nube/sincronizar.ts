@@ -178,6 +178,7 @@ export class SyncClient {
       if (!previo) almacen.anotarEnvio(envio);
       const cuerpo: EnvioNube = {
         equipo: envio.equipo ?? almacen.equipo,
+        equipos: almacen.equipos,
         epoca,
         envio: envio.envio,
         visto: envio.visto,
