@@ -13,7 +13,7 @@ import {
   type Renombrados,
   segunOtros,
 } from "./codigos-de-hoy";
-import { dejarNumerosEnEspera, llevaNumero, numerosEnEspera } from "./codigos-libres";
+import { vuelvenConSuNumero } from "./codigos-libres";
 import { deCorrido } from "./en-tramos";
 import type { FilaDb } from "./filas-db";
 import { ganchosPuerta } from "./ganchos";
@@ -187,12 +187,10 @@ export class Historial {
       yield;
     }
     llevarLineas(db, agregadas);
-    // Vuelven con su número de antes, que otra persona pudo usar.
-    const vuelven = cambios.filter(
-      ({ tbl, antes, despues }) => llevaNumero(tbl) && !(sentido === "deshacer" ? despues : antes),
+    vuelvenConSuNumero(
+      db,
+      cambios.filter(({ antes, despues }) => !(sentido === "deshacer" ? despues : antes)),
     );
-    if (entreVarios && vuelven.length > 0)
-      dejarNumerosEnEspera(db, [...numerosEnEspera(db), ...vuelven.map(({ id }) => id)]);
     const siguen = ganchosPuerta().seguirSustentos(db, paso.cambios);
     for (const cambio of siguen) {
       const { tbl, id, antes: actual, despues: hasta } = cambio;

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { siguienteRefAvance } from "../servicios/ejecucion/avances-periodo-operar";
-import { listarConflictos } from "./conflictos";
+import { listarConflictos, recuperarConflicto } from "./conflictos";
 import { MOTIVO_OTRO_NUMERO } from "./numeradas";
 
 it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sabe", async () => {
@@ -104,6 +104,11 @@ it.each([
     "Ana anota, Ana deshace, Beto anota, Beto sube, Ana sube, Ana rehace",
     "CDI-001 Beto, CDI-002 Ana",
   ],
+  [
+    "se recupera cuando otro ya usó su número",
+    "Ana anota, Ana sube, Beto sube, Ana corrige, Beto borra, Beto anota, Beto sube, Ana sube, Ana recupera",
+    "CDI-001 Ana, CDI-002 Beto",
+  ],
 ])("lo que %s también queda con su número, y lo sabe quien lo escribió", async (_, guion, quedan) => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
   const renumeradas: string[] = [];
@@ -115,9 +120,12 @@ it.each([
     anota: ({ sesion }, titulo) =>
       sesion.guardarFilas("bitacora", [{ ref: "CDI-001", fecha: "2024-03-31", titulo }]),
     corrige: ({ sesion }, quien) => {
-      const { id } = sesion.db.listado("bitacora").find(({ titulo }) => titulo !== quien)!;
+      const asientos = sesion.db.listado("bitacora");
+      const { id } = asientos.find(({ titulo }) => titulo !== quien) ?? asientos[0]!;
       sesion.guardarFilas("bitacora", [{ id, hechos: "Lluvia" }]);
     },
+    borra: ({ sesion }) => sesion.borrarFilas("bitacora", [sesion.db.listado("bitacora")[0]!.id]),
+    recupera: ({ sesion }) => recuperarConflicto(sesion, sesion.db.conflictos()[0]!),
     deshace: ({ sesion }) => sesion.deshacer(),
     rehace: ({ sesion }) => sesion.rehacer(),
     cierra: ({ sesion: { db } }) =>

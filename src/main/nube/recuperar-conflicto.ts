@@ -10,6 +10,7 @@ import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { isTableName, sustentadaPor, TABLES } from "../../common/schema/index";
 import { quedaSinElla } from "../db/citas";
+import { vuelvenConSuNumero } from "../db/codigos-libres";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { comprobarRolDeEscritura, lectorDe } from "../db/permisos";
@@ -91,6 +92,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
   } else if (repuesta) sesion.guardarFilas(tabla, [vuelve?.registro ?? repuesta], etiqueta, arrastra);
   else if (actual) sesion.borrarFilas(tabla, [fila], etiqueta);
+  if (vuelve) vuelvenConSuNumero(db, [{ tbl: tabla, id: fila }]);
   // De un mismo dato faltaba lo último: lo anterior no vuelve a la lista.
   const anteriores = db.conflictosDe(tabla, fila).filter(otro => versionesDe(db, otro).superada);
   const resueltos = [conflicto, ...anteriores, ...(vuelve?.resueltos ?? [])];
