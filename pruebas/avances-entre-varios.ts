@@ -123,6 +123,28 @@ export class Persona {
     });
   };
 
+  /** Lo que cambia al deshacer todo lo suyo y rehacerlo. A un mes cerrado se le puede quitar un borrador, y no agregar. */
+  malRehecho(): string[] {
+    const { sesion } = this;
+    const cerrados = new Set(sesion.db.listado("cierres").map(({ per }) => per));
+    const deCerrado = ({ fecha, deleted }: Avance) => !deleted && cerrados.has(mesDe(fecha));
+    const quietos = new Set(this.avances().flatMap(fila => (deCerrado(fila) ? fila.id : [])));
+    const abiertos = () =>
+      this.avances()
+        .filter(({ id, deleted }) => !deleted && !quietos.has(id))
+        .map(({ id, cant, suma, fecha, estado }) => [id, cant, suma, fecha, estado].join(" "))
+        .sort();
+    // Lo que ya había deshecho.
+    while (sesion.rehacer());
+    const antes = abiertos();
+    while (sesion.deshacer());
+    while (sesion.rehacer());
+    const despues = abiertos();
+    return isDeepStrictEqual(antes, despues)
+      ? []
+      : [`Al deshacer y rehacer, ${this.nombre} pasa de ${antes.join(", ")} a ${despues.join(", ")}`];
+  }
+
   /** El primer avance del mes, y las filas de su planilla. */
   #primero(per: number) {
     const { db } = this.sesion;
@@ -348,6 +370,7 @@ export async function jugarAvances(SQL: MotorSql, guion: readonly string[]): Pro
       ...(partida.servidor.obras.get("puente")!.seq === subido
         ? []
         : ["Se corrigen uno al otro sin terminar"]),
+      ...partida.personas.flatMap(persona => persona.malRehecho()),
     ];
   } finally {
     for (const { sesion } of partida.personas) await sesion.cerrar({ guardar: false });

@@ -5,12 +5,13 @@ import { autorDe, loEscrito } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
-import { ocupanLoQueVuelve, quitadasEnUso } from "./lo-que-se-queda";
+import { ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
 import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
 import { agrupadas, codigoDe, llevaLoSuyo, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
+import { tablaSustentoDe } from "./vias-edicion";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
 
@@ -101,7 +102,13 @@ export function segunOtros(
   const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
     codigoDe(alReves ? antes : despues) ? [] : id,
   );
-  const ajenas = new Set([...enUso, ...renombradas, ...conLineas, ...siguenABorradas(db, cambios)]);
+  const ajenas = new Set([
+    ...enUso,
+    ...renombradas,
+    ...conLineas,
+    ...siguenABorradas(db, cambios),
+    ...planillasDeOtro(db, cambios, alReves),
+  ]);
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();
   const libres = new CodigosLibres(db);
   for (const { tbl, id, antes, despues } of cambios) {
@@ -128,8 +135,10 @@ export function segunOtros(
 /** El número o el ítem que el programa le dio después, si el paso no lo tocaba: nadie cambió la fila. */
 function conLoQueCambioSolo(db: ObraDb, cambio: CambioFila): CambioFila {
   const { tbl, id, antes, despues } = cambio;
+  // La cantidad que suma una planilla es de quienes midieron en ella.
+  const suma = tablaSustentoDe(tbl) && "cant";
   const solas = Object.entries(db.sellosDe(tbl, id) ?? {}).flatMap(([columna, sello]) =>
-    autorDe(sello) === NADIE ? columna : [],
+    autorDe(sello) === NADIE && columna !== suma ? columna : [],
   );
   const hoy = solas.length > 0 ? (db.obtener(tbl, id) as FilaObra | null) : null;
   if (!hoy) return cambio;

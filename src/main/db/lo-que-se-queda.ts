@@ -5,9 +5,11 @@ import { BORRADA, loEscrito } from "@marevia/shared/nube/combinar";
 import { soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
+import { sustentadaPor } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
 import { agrupadas, codigoDe, NOMBRAN, SIGUEN, sigueAUnCodigo, tieneCitas } from "./seguir-codigos";
 import { lugarDe } from "./titulo-de-entonces";
+import { tablaSustentoDe } from "./vias-edicion";
 
 /** Se quedan enteras: cada partida, con su título, sus líneas y sus recursos. */
 export function quitadasEnUso(
@@ -104,6 +106,16 @@ function sigueNombrada(
         const escrito = Object.values(sellos ?? { [campo]: hlc }).map(loEscrito);
         return escrito.some(sello => sello > desde && !db.esPropio(sello));
       }),
+  );
+}
+
+/** Las filas de la planilla de un registro que volvería con ellas, y que alguien ya escribió de nuevo. */
+export function planillasDeOtro(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): string[] {
+  const vuelven = cambios.filter(({ antes, despues }) => !(alReves ? despues : antes));
+  const estan = ({ tbl, id }: CambioFila) => !!tablaSustentoDe(tbl) && !!db.obtener(tbl, id);
+  const registros = new Set(vuelven.filter(estan).map(({ id }) => id));
+  return vuelven.flatMap(({ tbl, id, antes, despues }) =>
+    sustentadaPor(tbl) && registros.has(texto((alReves ? antes : despues)?.reg)) ? id : [],
   );
 }
 

@@ -333,6 +333,15 @@ it.each([
   "Beto mide 1 989, Beto corta, Beto mueve 1 3, Ana sube, Ana corrige 1 367, Beto aprueba 3",
   // Tampoco si quien la había aprobado se desdijo antes de cambiarla.
   "Ana escribe 1 469230, Carla mide 1 525828, Carla aprueba 1, Carla sube, Carla deshace, Ana aprueba 1, Carla agrega 1 68048",
+  // La fila medida que otros quitan, reponen y quitan otra vez la lee quien la midió.
+  "Ana mide 2 981, Carla mide 2 365, Ana sube, Beto sube, Beto mueve 2 1, Carla sube, Carla retira 2, Beto sube",
+  // Rehacer no aprueba otra cantidad, ni trae la planilla, si no fue eso lo que se deshizo.
+  "Beto escribe 3 452, Beto aprueba 3, Ana escribe 3 643",
+  "Beto mide 1 168, Ana escribe 1 469",
+  // Deshacer un avance no quita lo que otra persona midió en él.
+  "Ana escribe 2 10, Ana agrega 2 21, Ana sube, Ana mueve 2 1, Beto sube, Beto corrige 2 175, Beto quita 2",
+  // Deshacer un borrado no lleva su planilla al avance que después se escribió en su lugar.
+  "Beto mide 1 245, Beto retira 1, Beto escribe 1 823, Ana escribe 1 365, Beto escribe 1 847, Beto sube",
   // La aprobación de otra cantidad se pierde, aunque el servidor ya no recuerde haberlo dicho.
   "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
 ])("%s", async guion => {

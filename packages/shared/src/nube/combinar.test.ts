@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { fmtHlc } from "../hlc";
-import { combinar, perdidasDe } from "./combinar";
+import { combinar, conoce, perdidasDe } from "./combinar";
 import type { CambioNube, Citas, FilaNube } from "./formato";
 
 const sello = (ms: number, equipo: string) => fmtHlc(ms, 0, equipo);
@@ -46,6 +46,22 @@ it.each([
   const avance: FilaNube = { tbl: "avances", id, deleted: 0, hlc: sello(1, "nube"), data: linea("C-1", 2) };
   const quitado: FilaNube = { ...avance, deleted: 1, hlc: sello(2, "beto"), sellos };
   expect(perdidasDe(avance, quitado, "ana")).toEqual(perdidas);
+});
+
+it.each([
+  ["ana", "beto"],
+  ["beto", "ana"],
+])("de una fila que borran dos se sabe de los dos, suba primero quien suba: %s", (primero, segundo) => {
+  const cuando: Record<string, number> = { ana: 2, beto: 3 };
+  const borrada = (quien: string): CambioNube => ({
+    ...{ tbl: "planilla_avance", id: "a", deleted: 1, hlc: sello(cuando[quien]!, quien) },
+    ...{ data: { reg: "v" }, base: { reg: "v" }, sellos: { "*": sello(1, "carla") } },
+  });
+  const queda = combinar(borrada(primero), borrada(segundo), () => sello(9, "nube"));
+  expect(["ana", "beto"].map(quien => conoce(queda!, "deleted", sello(cuando[quien]!, quien)))).toEqual([
+    true,
+    true,
+  ]);
 });
 
 it.each([0, 1] as const)(

@@ -206,7 +206,8 @@ const nombranLoMismo = ({ citas = {} }: FilaNube, enviada: FilaNube): boolean =>
 /** Vale el último borrado: lo que alguien escribió entre los dos no la trae de vuelta. */
 function borradaDosVeces(actual: FilaNube, enviada: FilaNube): FilaNube | null {
   const [suyo, mio] = [historiaDe(actual, BORRADA), historiaDe(enviada, BORRADA)];
-  if (mio <= suyo) return null;
+  if (estaEn(suyo, primero(mio))) return null;
+  const fin = unir(mio, suyo);
   // De una fila de planilla, lo que los dos veían de su registro.
   const deSuRegistro = lugarDe(actual.tbl, actual.data) ? [] : [actual, enviada];
   const visto = unir(...deSuRegistro.map(fila => historiaDe(fila, LUGAR)));
@@ -216,8 +217,8 @@ function borradaDosVeces(actual: FilaNube, enviada: FilaNube): FilaNube | null {
     sellos: {
       ...todosLosSellos(actual),
       // Si la quitó quien no la conocía, sigue así.
-      ...(seQuitoSinVer(actual) && { [LAS_DEMAS]: primero(mio) }),
-      [BORRADA]: unir(mio, suyo),
+      ...(seQuitoSinVer(actual) && { [LAS_DEMAS]: primero(fin) }),
+      [BORRADA]: fin,
       ...(visto && { [LUGAR]: visto }),
     },
   };
