@@ -42,12 +42,13 @@ class Residente extends Persona {
   readonly acciones: Persona["acciones"] = {
     empieza: inicio => this.#guardar("proyecto", { id: "proyecto", inicio, plazo: 300 }),
     crea: (cod = "", n = "") => {
-      if (this.#con(cod)) return;
+      const id = `fila-${n}`;
+      if (this.#con(cod) || this.db.obtener(this.#tabla(cod), id)) return;
       const propio =
         this.#tabla(cod) === "contrato"
           ? { desc: `Muro ${n}`, und: "m3", pu: Number(n), origen: "Adicional", ...APROBADA }
           : { f_ini: `2026-05-${10 + (Math.trunc(Number(n)) % 20)}`, dias_apr: Number(n) };
-      this.#guardar(this.#tabla(cod), { id: `fila-${n}`, cod, ...propio });
+      this.#guardar(this.#tabla(cod), { id, cod, ...propio });
     },
     valora: (cod = "", n) => {
       const fila = this.#con(cod);
