@@ -3,8 +3,9 @@ import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { siguienteRefAvance } from "../servicios/ejecucion/avances-periodo-operar";
-import { listarConflictos, recuperarConflicto } from "./conflictos";
+import { listarConflictos } from "./conflictos";
 import { MOTIVO_OTRO_NUMERO } from "./numeradas";
+import { recuperarConflicto } from "./recuperar-conflicto";
 
 it("cada avance y cada asiento queda con su número, y quien lo pudo citar lo sabe", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
