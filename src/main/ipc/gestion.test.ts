@@ -7,7 +7,7 @@ import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-
 import type { ObraSesion } from "../db/sesion";
 import { MSG_SIN_CONECTAR } from "../nube/conexion";
 import type { Vistas } from "../puente/vistas";
-import { instalarConexionGestion } from "../servicios/gestion/nube";
+import { instalarConexionGestion } from "../servicios/gestion/nube-enlace";
 import { leerGestion, ponerGestion } from "../servicios/gestion/servicio";
 import type { VistaGestion } from "../servicios/gestion/vista";
 import type { RespuestasGestion } from "./gestion";

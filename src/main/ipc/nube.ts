@@ -20,7 +20,7 @@ import { mismaObra, ServicioNube } from "../nube/servicio";
 import type { AppVantrel } from "../programa/app";
 import { conObra, exigirRolGestion, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
-import { instalarConexionGestion } from "../servicios/gestion/nube";
+import { instalarConexionGestion } from "../servicios/gestion/nube-enlace";
 import { listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { idsDe } from "./datos";
 import type { OpcionesSistema } from "./opciones";

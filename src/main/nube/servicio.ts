@@ -12,7 +12,7 @@ import type { ObraSesion } from "../db/sesion";
 import type { Reemplazado } from "../db/sin-ver";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
-import { FALTAN_EVIDENCIAS } from "../servicios/gestion/nube";
+import { FALTAN_EVIDENCIAS } from "../servicios/gestion/nube-evidencias";
 import { MOTIVO_VOLVERA } from "../servicios/gestion/nube-perdidos";
 import { avisosAlSincronizar } from "./avisos-al-sincronizar";
 import { nombreDe, rotuloDe, visible } from "./como-se-lee";

@@ -11,7 +11,8 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { FilaConflicto } from "../../db/remotas";
 import { ObraSesion } from "../../db/sesion";
 import { adjuntarEvidencia, guardarEvidencia, listarEvidencias, sha256DeBytes } from "./evidencias";
-import { gestionNube, instalarConexionGestion } from "./nube";
+import { gestionNube } from "./nube";
+import { instalarConexionGestion } from "./nube-enlace";
 import { comoVuelve, recuperarRegistro } from "./nube-perdidos";
 import { ejecutarGestion, leerGestion } from "./servicio";
 

@@ -1,7 +1,7 @@
 // La gestión de una obra compartida: el servidor tiene la que vale, aplica cada operación y aquí queda una copia.
 import { randomUUID } from "node:crypto";
-import { base64Decode, base64Encode } from "@marevia/shared/codec";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { base64Encode } from "@marevia/shared/codec";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import {
   consultaDe,
   juntar,
@@ -12,41 +12,28 @@ import {
   ultimaOperacion,
 } from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, deId, huellaPlan, porId } from "@marevia/shared/gestion/modelo";
-import { esTablaG, NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { MSG_OTRA_VENTANA } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
-import { permisoGestion, reponeGestion } from "@marevia/shared/gestion/permisos";
+import { reponeGestion } from "@marevia/shared/gestion/permisos";
 import { sembradosDeMas } from "@marevia/shared/gestion/sembrados";
 import { vinculoAvance } from "@marevia/shared/gestion/vinculos";
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
-import { ApiError, MSG_SIN_RED } from "@marevia/shared/nube/cliente";
-import { sinVedados } from "../../db/archivos";
+import { soloTexto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
+import { leerArchivoElegido, sha256DeBytes } from "./evidencias";
+import { campo, type Enlace, enlazar, MSG_SIN_GESTION } from "./nube-enlace";
 import {
-  guardarEvidencia,
-  leerArchivoElegido,
-  MAX_ARCHIVO,
-  sha256DeBytes,
-  TIPOS_EVIDENCIA,
-  type TipoEvidencia,
-} from "./evidencias";
+  bajarEvidencias,
+  comandoEvidencia,
+  evidenciasEnNube,
+  Faltantes,
+  subirEvidencias,
+} from "./nube-evidencias";
 import { anotarPerdidos, MOTIVO_DE_NUBE, MOTIVO_VOLVERA, olvidarVueltos } from "./nube-perdidos";
 import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
 import { registrarPlanDeNube } from "./servicio-historial";
 
-/** Lo que hace falta del servicio en la nube. */
-interface ConexionGestion {
-  get(ruta: string): Promise<unknown>;
-  post(ruta: string, cuerpo: unknown): Promise<unknown>;
-  /** Trae a la obra las filas que cambiaron en el servidor. */
-  pull(): Promise<unknown>;
-  /** Se lo dice a quien tiene la obra abierta. */
-  avisar(texto: string): void;
-}
-
-const MSG_SIN_GESTION =
-  "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
 const MSG_OTRA_PERSONA =
   "Otra persona actualizó esta obra y no se hizo lo que usted pidió. Revise lo que cambió y, si todavía corresponde, vuelva a intentar.";
 const MSG_EN_SERIE =
@@ -62,20 +49,17 @@ const MSG_JUNTAS =
 const MSG_CHOQUES =
   "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron los de ambos, los de aquí con otro código si ya estaba usado; de lo que ambos cambiaron quedó lo de la nube, y lo de aquí está en Nube → Conflictos y en un respaldo de la obra.";
 
-type Conectar = (sesion: ObraSesion) => ConexionGestion;
-
-let conectar: Conectar = () => {
-  throw new ErrorUsuario(MSG_SIN_RED, "red");
-};
-export const instalarConexionGestion = (propia: Conectar): void => void (conectar = propia);
-
 // ——— La copia local ———
 
 /**
  * Deja en la obra el documento del servidor. Lo que solo estaba aquí se aparta y se dice. `deNube` es el que había en
  * el servidor si ese se juntó con el de aquí.
  */
-function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = documento): DocumentoGestion {
+function copiar(
+  { sesion, avisar }: Enlace,
+  documento: DocumentoGestion,
+  deNube = documento,
+): DocumentoGestion {
   if (sesion.estaCerrada) return documento;
   const local = leerGestion(sesion);
   // No con el texto recibido: al leerlo se ordena y se completa.
@@ -129,15 +113,12 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = docume
     if (otroPlan) registrarPlanDeNube(sesion, local, documento);
     const apartada = repone ? MSG_APARTADA : MSG_FALTAN;
     const texto = deNube === documento ? apartada : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
-    conectar(sesion).avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));
+    avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));
   }
   return documento;
 }
 
 // ——— Lo que viaja ———
-
-const campo = (respuesta: unknown, nombre: string): unknown =>
-  esRegistro(respuesta) ? respuesta[nombre] : undefined;
 
 /** Nulo si el servidor todavía no tiene la gestión de la obra. Una respuesta sin ella no dice nada. */
 function gestionDe(respuesta: unknown): DocumentoGestion | null {
@@ -152,36 +133,16 @@ function exigirGestion(respuesta: unknown): DocumentoGestion {
   return documento;
 }
 
-interface Enlace extends ConexionGestion {
-  sesion: ObraSesion;
-  base: string;
-}
-
-async function enlazar(sesion: ObraSesion): Promise<Enlace> {
-  if (sesion.estaCerrada || sesion.soloLectura || sesion.cerrojoPerdido) {
-    throw new ErrorUsuario("La obra está cerrada o en solo lectura.");
-  }
-  const conexion = conectar(sesion);
-  const obra = encodeURIComponent(sesion.db.meta().cloud_obra_id ?? "");
-  return {
-    sesion,
-    base: `/api/v1/obras/${obra}/gestion`,
-    get: ruta => conexion.get(ruta),
-    post: (ruta, cuerpo) => conexion.post(ruta, cuerpo),
-    pull: () => conexion.pull(),
-    avisar: texto => conexion.avisar(texto),
-  };
-}
-
 /**
  * Lo que este equipo sabe y la nube no, sube; si también ella sabe algo más, se juntan. A quien su rol no le deja cambiar
  * todos los registros le queda la de la nube.
  */
 async function conciliar(
-  { sesion, base, post }: Enlace,
+  enlace: Enlace,
   local: DocumentoGestion,
   deNube: DocumentoGestion | null,
 ): Promise<DocumentoGestion> {
+  const { sesion, base, post } = enlace;
   const subir = async (gestion: DocumentoGestion) => {
     const documento = exigirGestion(await post(`${base}/iniciar`, gestion));
     // También si otro registró algo mientras tanto: la próxima vez sube con eso.
@@ -190,173 +151,11 @@ async function conciliar(
   };
   if (sesion.estaCerrada) return deNube ?? local;
   const repone = reponeGestion(sesion.db.rolGuardado().rol);
-  if (deNube && (!repone || !leFaltan(deNube, local))) return copiar(sesion, deNube);
+  if (deNube && (!repone || !leFaltan(deNube, local))) return copiar(enlace, deNube);
   if (!repone && local.auditoria.length === 0) return local;
-  if (!deNube || !leFaltan(local, deNube)) return copiar(sesion, await subir(local));
+  if (!deNube || !leFaltan(local, deNube)) return copiar(enlace, await subir(local));
   const juntas = juntar(deNube, local, { id: randomUUID(), fecha: new Date().toISOString() });
-  return juntas ? copiar(sesion, await subir(juntas), deNube) : copiar(sesion, deNube);
-}
-
-/** El código del error cuando los registros están al día y falta pasar alguna evidencia. */
-export const FALTAN_EVIDENCIAS = "evidencias";
-const A_LA_VISTA = 5;
-
-/** Las que no pasaron: cuál es cada una y por qué. */
-class Faltantes {
-  readonly #cuales: string[] = [];
-  #motivo = "";
-
-  /** Una no detiene a las demás. Sin conexión, o si la obra ya es otra, no pasaría ninguna. */
-  anotar(error: unknown, cual: string, tabla: unknown, registro = ""): void {
-    const suya = error instanceof ErrorUsuario && error.codigo !== "sin_obra";
-    if (!suya || (error instanceof ApiError && error.status === 0)) throw error;
-    const lista = esTablaG(tabla) ? NOMBRES_G[tabla].pantalla : "";
-    const donde = [lista, registro].filter(Boolean).join(" ");
-    this.#cuales.push(donde ? `${cual} (${donde})` : cual);
-    this.#motivo ||= mensajeDe(error);
-  }
-
-  exigirNinguna(): void {
-    const cuales = this.#cuales.slice(0, A_LA_VISTA);
-    if (cuales.length === 0) return;
-    const otras = this.#cuales.length - cuales.length;
-    if (otras > 0) cuales.push(`y ${otras} más`);
-    throw new ErrorUsuario(
-      `Los registros de gestión de obra están al día, pero falta pasar evidencias: ${cuales.join(", ")}. ${this.#motivo}`,
-      FALTAN_EVIDENCIAS,
-    );
-  }
-}
-
-interface EnNube {
-  id: string;
-  sha256: string;
-}
-async function evidenciasEnNube({ get, base }: Enlace): Promise<readonly EnNube[]> {
-  const archivos = campo(await get(`${base}/evidencias`), "archivos");
-  if (!Array.isArray(archivos)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
-  return archivos;
-}
-
-/**
- * La trae si falta, y dice si llegó. Los datos vienen del servidor: se guardan con la misma forma que los de un archivo
- * elegido.
- */
-async function bajarEvidencia({ sesion, base, get }: Enlace, { id, sha256 }: EnNube): Promise<boolean> {
-  if (sesion.estaCerrada) return false;
-  const local = sesion.db.sql.valor(
-    "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
-    id,
-  );
-  if (local === sha256) return false;
-  const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
-  const bytes = base64Decode(soloTexto(campo(e, "bytes")));
-  const huella = soloTexto(campo(e, "sha256"));
-  const [tabla, mime] = [campo(e, "tabla"), soloTexto(campo(e, "mime"))];
-  const integra =
-    bytes.length <= MAX_ARCHIVO &&
-    sha256DeBytes(bytes) === huella &&
-    esTablaG(tabla) &&
-    Object.hasOwn(TIPOS_EVIDENCIA, mime);
-  const nombre = sinVedados(soloTexto(campo(e, "nombre")), "_");
-  if (!integra) {
-    throw new ErrorUsuario(
-      `En el servidor, «${nombre}» no coincide con su firma de integridad: avise a quien lo administra.`,
-    );
-  }
-  if (sesion.estaCerrada) return false;
-  guardarEvidencia(sesion, {
-    id,
-    tabla,
-    registro: soloTexto(campo(e, "registro")),
-    nombre,
-    mime: mime as TipoEvidencia,
-    sha256: huella,
-    bytes,
-    fecha: soloTexto(campo(e, "fecha")),
-  });
-  return true;
-}
-
-async function bajarEvidencias(
-  enlace: Enlace,
-  { auditoria }: DocumentoGestion,
-  enNube: readonly EnNube[],
-  faltantes: Faltantes,
-): Promise<void> {
-  const { sesion } = enlace;
-  let llegaron = false;
-  try {
-    for (const una of enNube) {
-      try {
-        if (await bajarEvidencia(enlace, una)) llegaron = true;
-      } catch (error) {
-        const { autor = "otra persona", detalle } = auditoria.find(({ id }) => id === una.id) ?? {};
-        faltantes.anotar(error, `una de ${autor}`, detalle);
-      }
-    }
-  } finally {
-    if (llegaron && !sesion.estaCerrada) sesion.emit("cambio", { tablas: [], remoto: true });
-  }
-}
-
-const comandoEvidencia = (
-  id: string,
-  revision: number,
-  tabla: TablaG,
-  registro: string,
-  nombre: string,
-): OperacionGestion => ({
-  id,
-  revision,
-  accion: "adjuntar_evidencia",
-  tabla,
-  datos: { id: registro, nombre },
-});
-
-/** Dice si alguna llevó también su constancia: la gestión de la nube ya no es esta. */
-async function subirEvidencias(
-  { sesion, base, post }: Enlace,
-  copia: DocumentoGestion,
-  yaEstan: readonly EnNube[],
-  faltantes: Faltantes,
-): Promise<boolean> {
-  const { sql } = sesion.db;
-  if (sesion.estaCerrada || permisoGestion(sesion.db.rolGuardado().rol, "adjuntar_evidencia")) return false;
-  let { revision } = copia;
-  const enNube = new Set(yaEstan.map(({ id }) => id));
-  const adjuntas = new Set(
-    copia.auditoria.filter(a => a.accion === "adjuntar_evidencia").map(({ id }) => id),
-  );
-  // Uno vacío es el que faltó al abrir un respaldo.
-  const aqui =
-    "SELECT id, tabla, registro, length(bytes) AS pesa FROM gestion_archivos WHERE pesa > 0 ORDER BY pesa";
-  /** La que no entró por su tamaño: las más pesadas no se envían para nada. */
-  let noCabe: { pesa: number; error: unknown } | undefined;
-  for (const [id, tabla, registro, pesa] of sql.listas(aqui) as [string, TablaG, string, number][]) {
-    const suyo = deId<{ id: string; codigo?: string }>(copia[tabla], registro);
-    // Un respaldo del servidor pudo llevarse la constancia y dejar aquí el archivo.
-    if (enNube.has(id) || !(adjuntas.has(id) || suyo)) continue;
-    const fila = sql.fila("SELECT nombre, mime, bytes FROM gestion_archivos WHERE id = ?", id)!;
-    const nombre = String(fila.nombre);
-    try {
-      if (noCabe && pesa > noCabe.pesa) throw noCabe.error;
-      const respuesta = await post(`${base}/evidencias`, {
-        comando: comandoEvidencia(id, revision, tabla, registro, nombre),
-        nombre,
-        mime: fila.mime,
-        bytes: base64Encode(fila.bytes as Uint8Array),
-      });
-      const subida = campo(campo(respuesta, "gestion"), "revision");
-      if (typeof subida !== "number") throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
-      revision = subida;
-    } catch (error) {
-      faltantes.anotar(error, `«${nombre}»`, tabla, suyo?.codigo);
-      if (error instanceof ApiError && error.status === 413) noCabe ??= { pesa, error };
-    }
-    if (sesion.estaCerrada) return false;
-  }
-  return revision !== copia.revision;
+  return juntas ? copiar(enlace, await subir(juntas), deNube) : copiar(enlace, deNube);
 }
 
 // ——— Las órdenes, una tras otra por sesión ———
