@@ -11,6 +11,15 @@ import { ORIGEN_EJEMPLO } from "../servicios/biblioteca/biblioteca-semilla";
 const esSuya = (tabla: string): tabla is TablaBiblioteca =>
   (TABLAS_BIBLIOTECA as readonly string[]).includes(tabla);
 
+const DE_EJEMPLO = `origen IS '${ORIGEN_EJEMPLO}'`;
+/** Las partidas de ejemplo no suben: su fecha es la de la instalación y taparían las corregidas. */
+const SUBEN: Partial<Record<TablaBiblioteca, string>> = {
+  bib_recursos: `NOT ${DE_EJEMPLO}`,
+  bib_partidas: `NOT ${DE_EJEMPLO}`,
+  bib_apu: `par NOT IN (SELECT cod FROM bib_partidas WHERE ${DE_EJEMPLO} AND cod IS NOT NULL)`,
+  iu_valores: "true",
+};
+
 type Guardada = FilaSql & { id: string; hlc: string; deleted: number };
 
 export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almacen {
@@ -79,21 +88,13 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
       marca("cursor", "0");
     },
 
-    /** Las partidas de ejemplo no suben: su fecha es la de la instalación y taparían las corregidas. */
     encolarTodo: () =>
       base.transaccion(() => {
         base.guion("DELETE FROM outbox");
-        for (const tabla of TABLAS_BIBLIOTECA) {
-          if (tabla === "iu_catalogo") continue;
-          const ajenas =
-            tabla === "iu_valores"
-              ? "1"
-              : tabla === "bib_apu"
-                ? "par NOT IN (SELECT cod FROM bib_partidas WHERE origen = ? AND cod IS NOT NULL)"
-                : "origen IS NOT ?";
-          const consulta = `INSERT INTO outbox (tbl, row_id, hlc) SELECT '${tabla}', id, hlc FROM ${tabla} WHERE ${ajenas}`;
-          base.ejecutar(consulta, ...(tabla === "iu_valores" ? [] : [ORIGEN_EJEMPLO]));
-        }
+        for (const [tabla, cuales] of Object.entries(SUBEN))
+          base.guion(
+            `INSERT INTO outbox (tbl, row_id, hlc) SELECT '${tabla}', id, hlc FROM ${tabla} WHERE ${cuales}`,
+          );
         biblioteca.sucio = true;
       }),
 
