@@ -12,6 +12,9 @@ export const TABLAS_EDITABLES: readonly NombreTabla[] = TABLE_NAMES.filter(nombr
   return !soloOperaciones && !soloAgregar;
 });
 
+const editables: ReadonlySet<string> = new Set(TABLAS_EDITABLES);
+export const esEditable = (tabla: string): tabla is NombreTabla => editables.has(tabla);
+
 /** Las que admiten archivos en cada fila. */
 export const TABLAS_CON_SUSTENTOS: ReadonlySet<string> = new Set<NombreTabla>([
   "recursos",

@@ -4,7 +4,7 @@ import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/pol
 import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
+import { esEditable } from "../../common/schema/index";
 import {
   lineasAgregadas,
   llevarLineas,
@@ -54,8 +54,7 @@ interface Paso extends PasoEntreVarios {
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
-  const { soloOperaciones, soloAgregar }: DefTabla = TABLES[tbl as NombreTabla];
-  if (soloOperaciones || soloAgregar) return false;
+  if (!esEditable(tbl)) return false;
   // Guardar lo que ya estaba dejaría un paso que no deshace nada, y borraría los que se podían rehacer.
   return !antes || !despues || !mismaFila(antes, despues);
 };

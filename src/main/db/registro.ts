@@ -4,7 +4,7 @@ import { numero } from "@marevia/shared/leer";
 import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
 import type { CambioFila } from "@marevia/shared/tipos";
 import { ahoraLocalIso } from "../../common/hora-local";
-import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
+import { esEditable } from "../../common/schema/index";
 import { type NotaRegistro, notasDe } from "./notas-registro";
 import type { ObraDb } from "./obra-db";
 import { autorDe } from "./permisos";
@@ -42,9 +42,7 @@ export function anotarCambiosProtegidos(
   cambios: readonly CambioFila[],
   { como }: { como?: Como } = {},
 ): void {
-  if (!cambios.length || !isTableName(tabla)) return;
-  const { soloAgregar, soloOperaciones }: DefTabla = TABLES[tabla];
-  if (!soloAgregar && !soloOperaciones) escribir(db, notasDe(db, tabla, cambios), { como });
+  if (cambios.length > 0 && esEditable(tabla)) escribir(db, notasDe(db, tabla, cambios), { como });
 }
 
 type FilaLimpia = { id?: string; [campo: string]: unknown };

@@ -9,7 +9,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
-import { fieldOf, isTableName, sustentadaPor, TABLES } from "../../common/schema/index";
+import { esEditable, fieldOf, isTableName, sustentadaPor, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { periodosCerrados } from "../db/reglas";
@@ -50,7 +50,7 @@ import { MOTIVO_OTRO_NUMERO, perdioSuNumero } from "./numeradas";
 import { DE_OTROS } from "./otra-vez";
 import { MOTIVO_ANULADO, retiradosConSuParte } from "./partes-anulados";
 import { MOTIVO_MEDIDA, MOTIVO_OTRO_MES } from "./planillas";
-import { comoCerrarDeNuevo, DE_CIERRE, noLoAdmite } from "./recuperar-conflicto";
+import { comoCerrarDeNuevo, noLoAdmite } from "./recuperar-conflicto";
 import { MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
 
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
@@ -61,7 +61,7 @@ const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los ci
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
 const MSG_SIN_REGISTRO = "Lo que esta planilla medía ya no está: recupérelo primero, o mídalo otra vez.";
 const MSG_SIN_FILA =
-  "La fila que sustentaba ya no está. Si vuelve, vuelve con ella; si no, adjúntelo en otra.";
+  "La fila que sustentaba ya no está. Si alguien la recupera, este archivo vuelve con ella; si no, adjúntelo en otra.";
 const MSG_DE_OTRA =
   "Lo que nombraba ya no está, y ese código es hoy de otra fila. Si hace falta, regístrelo de nuevo donde corresponda.";
 const MSG_LA_BORRO_OTRO =
@@ -244,7 +244,6 @@ interface Perdida {
   datos: DatosSync;
 }
 
-const esEditable = (tabla: string): boolean => isTableName(tabla) && !DE_CIERRE.includes(tabla);
 const yaSeDijo = ({ origen }: FilaConflicto): boolean => SIN_VUELTA.includes(origen ?? "");
 const sinVuelta = (conflicto: FilaConflicto): boolean => yaSeDijo(conflicto) || esDeMas(conflicto);
 

@@ -1,17 +1,14 @@
 // Lo que llega de la nube entra como está en los demás equipos; lo que una hoja no admitiría, además se dice.
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
-import { fieldOf, isTableName, TABLES } from "../../common/schema/index";
+import { esEditable, fieldOf, TABLES } from "../../common/schema/index";
 import { validarValorTipado } from "../../common/valores";
 import type { ObraDb } from "../db/obra-db";
 import { nombreDe } from "./como-se-lee";
 
-/** Las escribe el cierre, no una persona. */
-const SIN_HOJA: readonly string[] = ["cierres", "cierre_detalle", "registro", "adjuntos"];
-
 /** Una frase por cada valor recibido que cambia algo y no valdría escrito a mano. */
 export function observar(db: ObraDb, { tbl, id, deleted, data }: FilaNube): string[] {
-  if (deleted || !data || !isTableName(tbl) || SIN_HOJA.includes(tbl)) return [];
+  if (deleted || !data || !esEditable(tbl) || tbl === "adjuntos") return [];
   const previa = db.obtener(tbl, id) as Record<string, unknown> | null;
   return Object.entries(jsonAFila(data)).flatMap(([columna, valor]) => {
     const campo = fieldOf(tbl, columna);

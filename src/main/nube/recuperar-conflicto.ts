@@ -8,7 +8,7 @@ import { cerrar, juntaDe } from "@marevia/shared/nube/respuestas";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { isTableName, sustentadaPor, TABLES } from "../../common/schema/index";
+import { esEditable, sustentadaPor, TABLES } from "../../common/schema/index";
 import { quedaSinElla } from "../db/citas";
 import { vuelvenConSuNumero } from "../db/codigos-libres";
 import type { FilaParcial } from "../db/filas-db";
@@ -34,7 +34,6 @@ import {
 } from "./lo-perdido";
 import { conSuPlanilla } from "./planilla-perdida";
 
-export const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 /** Su rol pudo cambiar después de cerrarlo. */
 export const comoCerrarDeNuevo = (db: ObraDb): string =>
   puedeCerrar(db.rolGuardado().rol ?? "admin")
@@ -60,7 +59,7 @@ export function conflictoDe({ db }: ObraSesion, id: unknown): FilaConflicto {
 /** Vuelve solo lo que se perdió, por la misma vía que una edición: con sus reglas y con deshacer. Da lo que conviene saber. */
 export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto): string[] {
   const { tbl: tabla, row_id: fila } = conflicto;
-  if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(comoCerrarDeNuevo(sesion.db));
+  if (!esEditable(tabla)) throw new ErrorUsuario(comoCerrarDeNuevo(sesion.db));
   const { db } = sesion;
   const todas = versionesDe(db, conflicto);
   const actual = filaQueRecibe(db, conflicto, todas);
@@ -72,7 +71,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const hoy = actual && filaAbierta(tabla, actual);
   for (const columna of hoy ? versiones.difieren : [])
     if (hoy![columna] === todas.gana[columna]) db.sinVer.seConserva(tabla, actual!.id, columna);
-  const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
+  const etiqueta = `Recuperar en ${TABLES[tabla].label}`;
   const sola = porReponer(tabla, fila, versiones, actual);
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
   const repuesta = sola && { ...sola, ...bajoElOtro };
