@@ -35,6 +35,8 @@ const OTRA = {
   ...{ origen: "Base", doc: "Adenda 1", fecha: "2024-04-02", estado: "Aprobado" },
 };
 
+const ACELERADO = "Acelerado (R 207)";
+
 it.each<[que: string, hacer: () => Promise<unknown>]>([
   [
     "otro precio de una partida por ejecutar",
@@ -47,7 +49,7 @@ it.each<[que: string, hacer: () => Promise<unknown>]>([
     () => conAdenda(() => prueba.pedir("datos:borrar", { tabla: "contrato", ids: [partidaB().id] })),
   ],
   ["otro programa", () => aprobarPrograma("Actualizado por modificación")],
-  ["un programa acelerado", () => aprobarPrograma("Acelerado (R 207)")],
+  ["un programa acelerado", () => aprobarPrograma(ACELERADO)],
 ])("no los cambia %s", async (_, hacer) => {
   prueba = await canalesDePrueba();
   const avance = {
@@ -69,4 +71,18 @@ it.each<[que: string, hacer: () => Promise<unknown>]>([
   const antes = await papeles();
   await hacer();
   expect(await papeles()).toEqual(antes);
+});
+
+it("el mes que se controló con un programa acelerado lo sigue diciendo cuando se aprueba otro", async () => {
+  prueba = await canalesDePrueba();
+  llenarObra(await prueba.abrirObra(), { proyecto: [{ regimen: "Ley 32069", bloq_planos: "No" }] });
+  await aprobarPrograma(ACELERADO);
+  await prueba.pedir("ops:cerrarPeriodo", {});
+  const papeles = async () => (await armar(prueba.ventana.motor!, "calendario")).cuerpo;
+  const antes = await papeles();
+  expect(antes).toContain("AC-1 (aprobado el");
+  for (const tipo of [ACELERADO, "Actualizado por modificación"]) {
+    await aprobarPrograma(tipo);
+    expect(await papeles()).toBe(antes);
+  }
 });

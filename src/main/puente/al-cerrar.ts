@@ -18,7 +18,7 @@ import { esAnotacionDeCierre, valorRegistro } from "@marevia/shared/cierres/anot
 import { fueUsado, leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { mesAaaamm, mesDelPeriodo } from "@marevia/shared/cierres/calendario";
 import { ubicador } from "@marevia/shared/cierres/partidas";
-import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
+import { esAcelerado, seAprobo } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import type { Fila, NombreTabla } from "../../common/schema/index";
@@ -192,12 +192,22 @@ function tramosDelCierre(sesion: Lectura, per: number): Filas | null {
   return guardado.map((tramo, i) => Object.freeze({ ...vacio, ...tramo, id: `cerrado-${i}`, ord: i + 1 }));
 }
 
-/** Las versiones cuando regía esa. */
-const versionesCon = memorizar((version: VersionPrograma, versiones: readonly VersionPrograma[]) => {
-  const estado = (v: VersionPrograma) =>
-    v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
-  return versiones.map(v => Object.freeze({ ...v, estado: estado(v) }));
-});
+const NINGUNA = Object.freeze({}) as VersionPrograma;
+
+/** Las versiones cuando regían ese programa y ese acelerado; null si son los de hoy. */
+const versionesCon = memorizar(
+  (version: VersionPrograma, acelerado: VersionPrograma, versiones: readonly VersionPrograma[]) => {
+    const seConoce = (v: VersionPrograma) => esAcelerado(v) || version !== NINGUNA;
+    const estado = (v: VersionPrograma) =>
+      v === version || v === acelerado
+        ? "Aprobada"
+        : v.estado === "Aprobada" && seConoce(v)
+          ? "Reemplazada"
+          : v.estado;
+    if (versiones.every(v => v.estado === estado(v))) return null;
+    return versiones.map(v => Object.freeze({ ...v, estado: estado(v) }));
+  },
+);
 
 /** Null si desde esa fecha no cambió nada del contrato ni se cerró otro mes. */
 function obraAlCerrar(
@@ -301,13 +311,19 @@ function obraAlCerrar(
   // El cierre lleva la fecha en que terminó el mes, y su programa pudo aprobarse unos días después.
   const suyas = new Set<string>(version && versiones.slice(0, versiones.indexOf(version) + 1).map(v => v.id));
   const seAproboDespues = despuesDelCierre(registro, cierre.per!, "programa_version", "Aprobada");
+  const constabaVersion = (v: FilaEntrada) =>
+    suyas.has(v.id) || !(posterior(v.f_aprobacion) || seAproboDespues(v));
+  const acelerado = versiones
+    .filter(v => esAcelerado(v) && seAprobo(v) && constabaVersion(v) && !seAproboDespues(v))
+    .toSorted((a, b) => texto(a.f_aprobacion).localeCompare(texto(b.f_aprobacion)))
+    .at(-1);
   const quedan: Readonly<
     Record<Exclude<TablaDelContrato, "cierre_detalle">, (fila: FilaEntrada) => boolean>
   > = {
     subpresupuestos: ({ id }) => subpresupuestos?.has(id) ?? true,
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
-    programa_version: fila => suyas.has(fila.id) || !(posterior(fila.f_aprobacion) || seAproboDespues(fila)),
+    programa_version: constabaVersion,
     modificaciones: modificaba,
     // Uno que se había quitado puede volver, anulado o con otros gastos generales.
     modif_docs: fila => (!susDocumentos && documentos.has(clave(fila.cod))) || docConstaba(fila),
@@ -337,9 +353,7 @@ function obraAlCerrar(
     ...leidas,
     ...(contrato !== db.listado("contrato") && { contrato }),
     ...(!susDocumentos && { modif_docs: documentosDe(leida("modif_docs"), registro, cierre) }),
-    ...(version && {
-      programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
-    }),
+    programa_version: versionesCon(version ?? NINGUNA, acelerado ?? NINGUNA, versiones),
     programa:
       version && salioConElDe(version)
         ? tramosDe(version, db.listado("programa"))

@@ -162,15 +162,15 @@ function cuadroMontos(c: CtxReporte, { doc, inc, enTramite, tot }: DatosExpedien
   const redondeo = r2(
     (numero(vigente.tot) ?? 0) - (numero(original.tot) ?? 0) - sumPA - sumMM + sumPDV + reducciones.total,
   );
-  const menos = (monto: number) => (monto === 0 ? f2(0) : `−${f2(monto)}`);
+  const conSigno = (monto: number) => (monto < 0 ? `−${f2(-monto)}` : f2(Math.abs(monto)));
   return cifras([
     ["Contrato original (con IGV)", f2(original.tot)],
     ["Adicionales aprobados", f2(sumPA)],
     ...(enTramite ? [[`${doc} en trámite (si se aprobara)`, f2(tot)] as const] : []),
     ["Mayores metrados aprobados", f2(sumMM)],
-    ["Deductivos vinculados aprobados", menos(sumPDV)],
-    ["Reducciones", menos(reducciones.total)],
-    ...(esRedondeo(redondeo) ? [[DIFERENCIA_REDONDEO, f2(redondeo)] as const] : []),
+    ["Deductivos vinculados aprobados", conSigno(-sumPDV)],
+    ["Reducciones", conSigno(-reducciones.total)],
+    ...(esRedondeo(redondeo) ? [[DIFERENCIA_REDONDEO, conSigno(redondeo)] as const] : []),
     ...mayores(c),
     ["Contrato vigente (con IGV, según el programa)", f2(vigente.tot), "tot"],
     ["Reajustes valorizados (dato aparte, fuera de la incidencia)", f2(reajustes)],
