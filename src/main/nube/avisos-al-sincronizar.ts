@@ -87,10 +87,11 @@ function rechazado(sesion: ObraSesion, { rechazos }: ResultadoObra, abierto?: nu
   // Lo que se deshizo antes de saber que no quedó no se perdió.
   if (!abierto && motivos.length === 0) return [];
   const detalle = (motivos.length > 0 ? motivos : rechazos).join("\n");
+  const despues = comoCerrarDeNuevo(sesion.db);
   return abierto
     ? [
         [
-          `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. ${comoCerrarDeNuevo(sesion.db)}`,
+          `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez.${detalle.includes(despues) ? "" : ` ${despues}`}`,
           detalle,
         ],
       ]

@@ -416,11 +416,14 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
   otro.db.escribir("avances", { par: "01", cant: 5 });
   await otro.sincronizar();
   sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado", neto: 1234.5 }));
-  const avisos = oirAvisos();
+  const avisos = vi.spyOn(p.app, "aviso");
   await p.pedir("sync:ahora");
   expect(sesion.db.listado("cierres")).toEqual([]);
-  expect(avisos()).toEqual([
-    "La nube no aceptó el cierre del período 1, que quedó abierto otra vez. Revise el período y vuelva a cerrarlo.",
+  expect(avisos.mock.calls.map(([, , texto, detalle]) => [texto, detalle])).toEqual([
+    [
+      "La nube no aceptó el cierre del período 1, que quedó abierto otra vez.",
+      "Otro equipo registró cambios que ese cierre no incluye. Revise el período y vuelva a cerrarlo.",
+    ],
   ]);
   expect(await p.pedir("sync:conflictos")).toMatchObject([
     {

@@ -15,7 +15,7 @@ interface ConexionGestion {
 }
 
 export const MSG_SIN_GESTION =
-  "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
+  "El servidor no respondió con la gestión de la obra. La de este equipo sigue como estaba; intente de nuevo.";
 
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
