@@ -180,8 +180,14 @@ function mueveLoDeOtro(
   // El presupuesto quedaría dividido a medias.
   if (cambios.some(({ tbl, id }) => tbl === "subpresupuestos" && enUso.has(id))) return true;
   const ids = new Set(cambios.flatMap(({ id }) => (enUso.has(id) ? [] : id)));
+  const quitados = new Set(
+    cambios.flatMap(({ tbl, antes, despues }) =>
+      tbl === "subpresupuestos" && !(alReves ? antes : despues) ? codigoDe(antes ?? despues) || [] : [],
+    ),
+  );
   return (db.listado("partidas") as readonly FilaObra[]).some(fila => {
     if (ids.has(fila.id)) return false;
+    if (quitados.has(clave(fila.subp))) return true;
     const debajo = dejados.has(lugarDe(fila, padreDe(texto(fila.item))));
     if (!debajo && !tomados.has(lugarDe(fila))) return false;
     const sello = db.escritaEn("partidas", fila.id, "item");
