@@ -452,12 +452,16 @@ it.each([
   // Ni a medias.
   "Carla baja 0, Ana sube 1 Carla baja 0, Carla sube, Carla deshace",
   "Carla pega P4 22, Beto pega P4 24, Carla sube, Beto sube, Beto baja 2, Carla sube, Beto sube, Carla baja 1, Carla sube, Carla deshace",
+  // Ni la división que otro también hizo, con un capítulo suyo: quedaría sin su subpresupuesto.
+  "Ana pega P3 5, Beto divide, Ana divide, Ana sube, Beto sube, Beto deshace",
   // Quien recibió las partidas divididas, y no los subpresupuestos, puede dividirlas otra vez.
   "Servidor respalda, Servidor vuelve, Carla divide, Carla sube, Ana sube 3 despues, Ana divide",
   // La que se borró vuelve a su capítulo, aunque el servidor lo olvidara y el capítulo esté ya en otro subpresupuesto.
   "Ana borra P1, Servidor respalda, Ana sube, Servidor vuelve, Beto analiza P1 R1 28, Beto sube 5 vacia, Ana divide",
   // También si vuelve porque otro le cambiaba el código.
   "Ana borra P1, Beto intercambia P2 P1, Beto sube, Ana divide",
+  // También la que el servidor olvida antes de que la conozca quien dividió.
+  "Servidor respalda, Servidor vuelve, Ana teclea P4 10, Beto divide, Ana sube, Beto sube 3 antes, Ana borra P2, Ana sube 4 Servidor vuelve, Beto sube 3 Beto crea P3 67",
 ])("%s", async guion => {
   expect(await jugarPresupuesto(SQL, guion.split(", "))).toEqual([]);
 });

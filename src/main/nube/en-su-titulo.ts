@@ -17,6 +17,7 @@ import { traerEnUso } from "./codigos";
 import { MISMO_ITEM, vistaDeHoy } from "./lo-de-aqui";
 
 const TITULO = "Título";
+const EN_ESPERA = "sync_titulos_en_espera";
 const itemDelTitulo = (fila: Readonly<Record<string, unknown>> | null): string => padreDe(texto(fila?.item));
 const nivelDe = ({ item }: FilaObra): number => texto(item).split(".").length;
 
@@ -43,8 +44,11 @@ export class EnSuTitulo {
   readonly #llegaron = new Map<string, string>();
   /** De cada título que otro borró, las que dejó sin él. */
   readonly #dejadas = new Map<string, string>();
+  /** De un título que llega movido, las que no fueron con él: quien lo movió las llevará cuando las conozca. */
+  readonly #eranDe = new Map<string, Suyo>();
   readonly memoria: Memoria = {
     titulosDePartidas: this.#titulos,
+    partidasDeTitulosMovidos: this.#eranDe,
     partidasDeOtroLugar: this.#llegaron,
     partidasSinTitulo: this.#dejadas,
   };
@@ -63,6 +67,7 @@ export class EnSuTitulo {
   antes(): void {
     this.#nuevas = new Set(this.db.creadasSinSubir("partidas"));
     this.#habia = new Map(this.#conItem().map(fila => [fila.id, fila]));
+    for (const [id, suyo] of JSON.parse(this.db.getLocal(EN_ESPERA) ?? "[]")) this.#eranDe.set(id, suyo);
     this.#anotarBorradas();
   }
 
@@ -95,6 +100,11 @@ export class EnSuTitulo {
       filas.flatMap(({ tbl, id, data }) => (tbl === "partidas" ? [[id, data?.item]] : [])),
     );
     const otras = this.db.listado("partidas").filter(({ id, item }) => estaban.get(id) !== item);
+    // Su título pudo moverse con lo que ya llegó.
+    for (const { id } of otras) {
+      const suyo = this.#titulos.has(id) ? undefined : this.#deAntes(id);
+      if (suyo) this.#titulos.set(id, suyo);
+    }
     this.#anotar(otras);
     // Y la que aquí se borró puede volver.
     for (const fila of filas)
@@ -123,6 +133,8 @@ export class EnSuTitulo {
   #titulosDeAntes: ReadonlyMap<string, FilaObra> | undefined;
   /** El título en que estaba aquí. */
   #deAntes(id: string): Suyo | undefined {
+    const era = this.#eranDe.get(id);
+    if (era) return era;
     this.#titulosDeAntes ??= titulosPorLugar([...this.#habia.values()]);
     const fila = this.#habia.get(id);
     const item = itemDelTitulo(fila ?? null);
@@ -135,6 +147,7 @@ export class EnSuTitulo {
     const { tbl, id, deleted, data, citas } = fila;
     if (tbl !== "partidas") return;
     const aqui = this.#fila(id);
+    if (aqui?.tipo === TITULO && (deleted || lugarDe(aqui) !== lugarDe(data))) this.#recordarLasDe(id);
     if (deleted) {
       if (citas?.[IGUALES]) this.#dejadas.set(id, citas[IGUALES]);
       // Si alguien trabajaba en ella, vuelve con su título.
@@ -143,6 +156,16 @@ export class EnSuTitulo {
     } else if (!aqui || lugarDe(aqui) !== lugarDe(data)) {
       this.#llegaron.set(id, citas?.[IGUALES] ?? "");
       this.#anotarComoLlego(fila);
+    }
+  }
+
+  #debajo: ReadonlyMap<string, readonly FilaObra[]> | undefined;
+  #recordarLasDe(titulo: string): void {
+    this.#debajo ??= debajoDe([...this.#habia.values()]);
+    const era = this.#habia.get(titulo);
+    for (const { id } of (era && this.#debajo.get(lugarDe(era))) || []) {
+      const suyo = this.#deAntes(id);
+      if (suyo?.[0] === titulo) this.#eranDe.set(id, suyo);
     }
   }
 
@@ -176,8 +199,24 @@ export class EnSuTitulo {
     if (previo) traerEnUso(this.db, "partidas", titulo, "item", cambios);
   }
 
+  /** Mientras no vayan con él: si el servidor las olvida, ya no se sabría cuál era. */
+  #recordarEnEspera(): void {
+    if (this.#eranDe.size === 0) return;
+    const esperan = [...this.#eranDe].filter(([id, [titulo, antes]]) => {
+      const fila = this.#fila(id);
+      return fila && itemDelTitulo(fila) === antes && lugarDe(this.#titulo(titulo)) !== lugarDe(fila, antes);
+    });
+    this.db.anotarLocal(EN_ESPERA, esperan.length > 0 ? JSON.stringify(esperan) : null);
+  }
+
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
+    const cambiadas = this.#arreglar();
+    this.#recordarEnEspera();
+    return cambiadas;
+  }
+
+  #arreglar(): string[] {
     const { db } = this;
     if (this.#titulos.size + this.#llegaron.size === 0 || !editables(db)("partidas")) return [];
     const movidas = new Set<string>();
