@@ -84,7 +84,7 @@ export function segunOtros(
   db: ObraDb,
   paso: PasoEntreVarios,
   sentido: "deshacer" | "rehacer",
-): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string> } {
+): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string>; seCerro?: string } {
   const { sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
   const cambios = paso.cambios.map(cambio => conLoQueCambioSolo(db, cambio));
@@ -94,10 +94,11 @@ export function segunOtros(
   if (
     (renombradas.length > 0 && sePasanCodigos(cambios)) ||
     ocupanLoQueVuelve(cambios, alReves, enUso) ||
-    mueveLoDeOtro(db, cambios, alReves, enUso) ||
-    dejaLoCerrado(db, cambios, alReves)
+    mueveLoDeOtro(db, cambios, alReves, enUso)
   )
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
+  const seCerro = loQueSeCerro(db, cambios, alReves);
+  if (seCerro) return { cambios, ajenas: new Set(), seCerro };
   // Sin código, nadie vería lo que otra persona le puso.
   const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
     codigoDe(alReves ? antes : despues) ? [] : id,
@@ -195,25 +196,23 @@ function mueveLoDeOtro(
   });
 }
 
-/** Le quita su código a una fila que algo nombra en un mes que otra persona cerró después: eso no la seguiría. */
-function dejaLoCerrado(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): boolean {
-  if (periodosCerrados(db).size === 0) return false;
+/** Por qué no se le quita su código a una fila que algo nombra en un mes que otra persona cerró después: eso no la seguiría. */
+function loQueSeCerro(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): string | undefined {
+  if (periodosCerrados(db).size === 0) return undefined;
   const propias = new Set(cambios.map(({ id }) => id));
-  return cambios.some(({ tbl, id, antes, despues }) => {
+  for (const { tbl, id, antes, despues } of cambios) {
     const codigo = codigoDe(db.obtener(tbl, id) as FilaObra | null);
     const seQueda = codigo === codigoDe(alReves ? antes : despues);
-    if (!codigo || seQueda || !tieneCitas(tbl) || llevaLoSuyo(tbl)) return false;
+    if (!codigo || seQueda || !tieneCitas(tbl) || llevaLoSuyo(tbl)) continue;
     const desde = db.escritaEn(tbl, id, "cod");
-    return NOMBRAN[tbl].some(([cita, campo]) =>
-      agrupadas(db, cita, campo)
-        .get(codigo)
-        ?.some(
-          linea =>
-            (propias.has(linea.id) || db.selloDe(cita, linea.id, campo) > desde) &&
-            porQueSeNiega(db, cita, linea, null) !== null,
-        ),
-    );
-  });
+    for (const [cita, campo] of NOMBRAN[tbl])
+      for (const linea of agrupadas(db, cita, campo).get(codigo) ?? []) {
+        const laSigue = propias.has(linea.id) || db.selloDe(cita, linea.id, campo) > desde;
+        const motivo = laSigue && porQueSeNiega(db, cita, linea, null);
+        if (motivo) return motivo;
+      }
+  }
+  return undefined;
 }
 
 /** Alguna tomó el código que otra dejaba en el mismo paso. */

@@ -178,8 +178,11 @@ export class Historial {
       const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
       const actual = intacta ? desde : guardada && viva(guardada);
       const estados = { actual, guardada, desde, hasta };
-      const { resultado, cambia } =
-        ajenas.has(cambio.id) || quedaron?.has(cambio.id) ? AJENO : aplicar(db, cambio, estados, sentido);
+      const { resultado, cambia } = entreVarios?.seCerro
+        ? { resultado: { bloqueo: entreVarios.seCerro }, cambia: false }
+        : ajenas.has(cambio.id) || quedaron?.has(cambio.id)
+          ? AJENO
+          : aplicar(db, cambio, estados, sentido);
       resultados.push(resultado);
       if (cambia) cambiaron.add(cambio.id);
       db.nadieEscribio(cambio.tbl, cambio.id, siguieron(cambio));

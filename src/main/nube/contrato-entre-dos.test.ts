@@ -259,6 +259,20 @@ it.each([
   },
 );
 
+it("deshacer no quita la partida que otro ya valorizó en un mes cerrado, y se lee por qué", async () => {
+  const { ana, beto, luego, alDia } = await obra();
+  luego(() => registrar(ana, "muro", "Muro", 25));
+  luego(() => medir(ana, "AD-02", 3));
+  await alDia();
+  luego(() => cerrar(beto));
+  await alDia();
+  for (const _ of ["la cantidad", "la partida"])
+    expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))!.bloqueados.join()).toMatch(
+      /período 1 está cerrado/,
+    );
+  expect(pagado(ana)).toBe(pagado(beto));
+});
+
 it("lo que se rehace después va con su partida, aunque tomara otro código", async () => {
   const { ana, beto, luego, alDia } = await obra();
   luego(() => agregar(ana, "a", "Muro", 25, 0));
