@@ -80,7 +80,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   const arrastra = () => [
     ...siguenSuPlazo(),
     ...(vuelve?.planilla ?? []),
-    ...(actual && repuesta?.cod ? lineasCon(db, tabla, actual, texto(repuesta.cod)) : []),
+    ...conElCodigo(db, tabla, actual, repuesta),
   ];
   const anterior = sesion.historial.siguiente("deshacer");
   let avisos = [
@@ -101,6 +101,10 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   if (paso && paso !== anterior) paso.resueltos = resueltos;
   return avisos;
 }
+
+/** Lo que nombra a la fila va con ella al código que recupera. */
+const conElCodigo = (db: ObraDb, tabla: string, actual: FilaObra | null, repuesta: FilaParcial | null) =>
+  actual && repuesta?.cod ? lineasCon(db, tabla, actual, texto(repuesta.cod)) : [];
 
 /** Un registro de la gestión de obra, que está en la nube. */
 export async function recuperarDeGestion(
@@ -178,6 +182,16 @@ export function noLoAdmite(
     verificarPeriodos(sesion.db, tabla, [{ tbl: tabla, id: fila?.id ?? id, antes: fila, despues }], {
       deshacer: true,
     });
+    for (const { tabla: cita, filas } of conElCodigo(sesion.db, tabla, fila, repuesta))
+      verificarPeriodos(
+        sesion.db,
+        cita,
+        filas.map(linea => {
+          const antes = sesion.db.obtener(cita, linea.id!) as FilaObra;
+          return { tbl: cita, id: antes.id, antes, despues: { ...antes, ...linea } as FilaObra };
+        }),
+        { deshacer: true },
+      );
     // Se presentó o se cobró ese cierre, y no otro.
     const cambio = { tbl: tabla, id, antes: fila, despues };
     return esTramite(tabla) ? rechazoDeTramite(lectorDe(sesion.db), cambio, cierreVisto(versiones)) : null;
