@@ -4,9 +4,12 @@ import { LUGAR } from "@marevia/shared/nube/combinar";
 import type { NombreTabla } from "../../common/schema/index";
 
 export type Manera = readonly string[];
+/** El título en que está una partida: la misma descripción puede repetirse en otro. */
+export const TITULO = "titulo";
 
 export const DE_LO_MISMO: Partial<Record<NombreTabla, readonly Manera[]>> = {
   // El presupuesto
+  partidas: [["cod"], ["desc", TITULO]],
   metrados: [["par"]],
   apu: [["par"]],
   apu_oferta: [["par"]],
@@ -16,7 +19,10 @@ export const DE_LO_MISMO: Partial<Record<NombreTabla, readonly Manera[]>> = {
   ppto_conceptos: [["desc"]],
   inv_componentes: [["comp"]],
   // El contrato
-  contrato: [["item", "doc"]],
+  contrato: [
+    ["item", "doc"],
+    ["desc", "doc"],
+  ],
   modif_docs: [["cod"], ["resolucion"], ["f_necesidad"], ["f_presenta"]],
   modificaciones: [
     ["par", "doc"],

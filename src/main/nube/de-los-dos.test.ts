@@ -33,6 +33,7 @@ it.each([1, 2, 3, 4, 5, 6])(
 
 const PAGO = { ref: "CB-4", per: 3, concepto: "Valorización", importe: 10654.69, fecha: "2026-07-20" };
 const MURO = { item: "09.01", cod: "AD2-01", desc: "Muro de contención", und: "m3", doc: "AD-02" };
+const ZANJA = { item: "03.01", cod: "Z-1", desc: "Zanja", tipo: "Partida", und: "m3" };
 const TOPOGRAFO = { tipo: "Variable", desc: "Topógrafo", cant: 1, pu: 3000 };
 const AVANCE = { par: "03.02", cant: 5, fecha: "2026-05-28", doc: "Planilla 06" };
 const ADELANTO = { tipo: "Directo", numero: "2", monto: 1000, fecha: "2026-06-10" };
@@ -59,6 +60,8 @@ it.each([
   ["costos", YESO, { ...YESO, doc: "F001-78 Cal", fecha: "2026-07-07" }, []],
   ["contrato", MURO, { ...MURO, desc: "Muro de contencion" }, ["Contrato: 09.01"]],
   ["contrato", MURO, { ...MURO, item: "09.02", desc: "Relleno" }, []],
+  ["partidas", ZANJA, ZANJA, ["Partidas: Z-1, Z-1-2"]],
+  ["partidas", ZANJA, { ...ZANJA, cod: "Z-2", item: "04.01" }, []],
   ["avances", AVANCE, AVANCE, ["Avances: 03.02"]],
   ["avances", AVANCE, { ...AVANCE, cant: 7 }, []],
   ["adelantos", ADELANTO, { ...ADELANTO, fecha: "2026-06-11" }, ["Adelantos: Directo"]],

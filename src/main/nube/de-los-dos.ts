@@ -9,11 +9,12 @@ import { conoce, LAS_DEMAS, LUGAR, lugarDe, unir } from "@marevia/shared/nube/co
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { padreDe } from "../../common/metrados-planilla";
 import { type NombreTabla, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { mesDePlanilla } from "../db/planilla-del-mes";
 import type { Memoria } from "./a-medias";
-import { DE_LO_MISMO, type Manera } from "./de-lo-mismo";
+import { DE_LO_MISMO, type Manera, TITULO } from "./de-lo-mismo";
 import { nombreCon } from "./repetidas";
 
 const TABLAS = Object.keys(DE_LO_MISMO) as NombreTabla[];
@@ -27,8 +28,15 @@ type Grupos = ReadonlyMap<string | null, readonly FilaObra[]>;
 
 const mesDe = ({ fecha }: Readonly<Record<string, unknown>>): string =>
   texto(fecha).slice(0, "2026-01".length);
-const nombreDe = (manera: Manera, fila: FilaObra): string | null =>
-  manera.includes(LUGAR) ? lugarDe("avances", fila as DatosSync) || null : nombreCon(manera, fila);
+/** Lo que no es una columna. */
+const CALCULADAS: Readonly<Record<string, (fila: FilaObra) => string>> = {
+  [LUGAR]: avance => lugarDe("avances", avance as DatosSync),
+  [TITULO]: ({ subp, item }) => `en ${texto(subp)} ${padreDe(texto(item))}`,
+};
+function nombreDe(manera: Manera, fila: FilaObra): string | null {
+  const calculadas = manera.flatMap(campo => (CALCULADAS[campo] ? [[campo, CALCULADAS[campo](fila)]] : []));
+  return nombreCon(manera, calculadas.length > 0 ? { ...fila, ...Object.fromEntries(calculadas) } : fila);
+}
 const agrupadas = memorizar((filas: readonly FilaObra[], maneras: readonly Manera[]): readonly Grupos[] =>
   maneras.map(manera => {
     const grupos = agruparPor(filas, fila => nombreDe(manera, fila));
