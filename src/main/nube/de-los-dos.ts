@@ -1,52 +1,24 @@
 // Dos personas midieron a la vez la misma partida, o registraron el mismo pago o adicional: quedan las filas de ambas, y
 // alguien tiene que revisarlas. Lo leen las dos: la que subió primero puede ser quien cierre el mes.
-import { agruparPor } from "@marevia/shared/agrupar-por";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import { conoce, LAS_DEMAS, LUGAR, lugarDe, unir } from "@marevia/shared/nube/combinar";
+import { conoce, LAS_DEMAS, LUGAR, unir } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
-import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { padreDe } from "../../common/metrados-planilla";
 import { type NombreTabla, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
-import { mesDePlanilla } from "../db/planilla-del-mes";
 import type { Memoria } from "./a-medias";
-import { DE_LO_MISMO, type Manera, TITULO } from "./de-lo-mismo";
-import { nombreCon } from "./repetidas";
+import { DE_LO_MISMO, esDeEstas, iguales, type Manera, nombreDe, sonDeLoMismo } from "./de-lo-mismo";
 
 const TABLAS = Object.keys(DE_LO_MISMO) as NombreTabla[];
-const esDeEstas = (tabla: string): tabla is NombreTabla => Object.hasOwn(DE_LO_MISMO, tabla);
 const DE_UN_PARTE = referenciaDe({ id: "" });
 const A_LA_VISTA = 20;
 /** No nombra a nada. */
 const FECHA = /^\d{4}-\d{2}-\d{2}/;
 
-type Grupos = ReadonlyMap<string | null, readonly FilaObra[]>;
-
 const mesDe = ({ fecha }: Readonly<Record<string, unknown>>): string =>
   texto(fecha).slice(0, "2026-01".length);
-/** Lo que no es una columna. */
-const CALCULADAS: Readonly<Record<string, (fila: FilaObra) => string>> = {
-  [LUGAR]: avance => lugarDe("avances", avance as DatosSync),
-  [TITULO]: ({ subp, item }) => `en ${texto(subp)} ${padreDe(texto(item))}`,
-};
-function nombreDe(manera: Manera, fila: FilaObra): string | null {
-  const calculadas = manera.flatMap(campo => (CALCULADAS[campo] ? [[campo, CALCULADAS[campo](fila)]] : []));
-  return nombreCon(manera, calculadas.length > 0 ? { ...fila, ...Object.fromEntries(calculadas) } : fila);
-}
-const agrupadas = memorizar((filas: readonly FilaObra[], maneras: readonly Manera[]): readonly Grupos[] =>
-  maneras.map(manera => {
-    const grupos = agruparPor(filas, fila => nombreDe(manera, fila));
-    grupos.delete(null);
-    return grupos;
-  }),
-);
-/** Un avance es parte de lo que se hizo en el mes; el de su planilla, todo. */
-const sonDeLoMismo = (manera: Manera, ...filas: readonly FilaObra[]): boolean =>
-  !manera.includes(LUGAR) || filas.some(({ id }) => mesDePlanilla(id));
 
 export class DeLosDos {
   readonly #deAqui = new Set<string>();
@@ -73,29 +45,29 @@ export class DeLosDos {
 
   /** De una que va a subir, lo último que cada persona había puesto aquí de lo mismo. */
   citasDe(tabla: string, id: string): Citas {
-    if (!esDeEstas(tabla) || !this.#deAqui.has(id)) return {};
-    const fila: FilaObra | null = this.db.obtener(tabla, id);
-    const maneras = DE_LO_MISMO[tabla]!;
-    const grupos = this.#grupos(tabla).map(
-      (suyos, i) => (fila && suyos.get(nombreDe(maneras[i]!, fila))) ?? [],
-    );
-    const visto = unir(...grupos.map(grupo => this.#vistoEn(tabla, grupo)));
+    const fila: FilaObra | null =
+      esDeEstas(tabla) && this.#deAqui.has(id) ? this.db.obtener(tabla, id) : null;
+    const visto =
+      fila && unir(...this.#nombres(tabla, fila).map(nombre => this.#vistoEn(tabla, fila, ...nombre)));
     return visto ? { [LUGAR]: visto } : {};
   }
 
-  readonly #vistos = new WeakMap<readonly FilaObra[], string>();
-  #vistoEn(tabla: NombreTabla, grupo: readonly FilaObra[]): string {
-    let visto = this.#vistos.get(grupo);
-    if (visto === undefined) {
-      const ajenas = grupo.filter(({ id }) => !this.#deAqui.has(id) && !this.#llegaron.has(id));
-      visto = unir(...ajenas.map(({ id }) => this.#desde(tabla, id)));
-      this.#vistos.set(grupo, visto);
-    }
+  #nombres = (tabla: string, fila: FilaObra): [manera: Manera, nombre: string][] =>
+    DE_LO_MISMO[tabla as NombreTabla]!.flatMap(manera => {
+      const nombre = nombreDe(manera, fila);
+      return nombre === null ? [] : [[manera, [tabla, manera, nombre].join("\0")]];
+    });
+
+  readonly #vistos = new Map<string, string>();
+  #vistoEn(tabla: string, fila: FilaObra, manera: Manera, nombre: string): string {
+    const ajenas = () =>
+      iguales(this.db, tabla, manera, fila).filter(
+        ({ id }) => !this.#deAqui.has(id) && !this.#llegaron.has(id),
+      );
+    const visto = this.#vistos.get(nombre) ?? unir(...ajenas().map(({ id }) => this.#desde(tabla, id)));
+    this.#vistos.set(nombre, visto);
     return visto;
   }
-
-  #grupos = (tabla: NombreTabla): readonly Grupos[] =>
-    agrupadas(this.db.listado(tabla) as readonly FilaObra[], DE_LO_MISMO[tabla]!);
 
   /** Cuándo la puso alguien donde está. */
   #desde = (tabla: string, id: string): SelloHlc =>
@@ -106,11 +78,18 @@ export class DeLosDos {
 
   /** No cambia nada: solo lo dice. */
   arreglar(): string[] {
-    const llego = (tabla: NombreTabla) => this.db.listado(tabla).some(({ id }) => this.#llegaron.has(id));
-    for (const tabla of this.#llegaron.size > 0 ? TABLAS.filter(llego) : []) {
+    for (const tabla of this.#llegaron.size > 0 ? TABLAS : []) {
       const maneras = DE_LO_MISMO[tabla]!;
-      const comunes = this.#grupos(tabla).flatMap((grupos, i) =>
-        [...grupos.values()].flatMap(filas => this.#deVarios(tabla, maneras[i]!, filas)),
+      const llegaron = (this.db.listado(tabla) as readonly FilaObra[]).filter(({ id }) =>
+        this.#llegaron.has(id),
+      );
+      const grupos = new Map(
+        llegaron.flatMap(fila =>
+          this.#nombres(tabla, fila).map(([manera, nombre]) => [nombre, { manera, fila }]),
+        ),
+      );
+      const comunes = [...grupos.values()].flatMap(({ manera, fila }) =>
+        this.#deVarios(tabla, manera, iguales(this.db, tabla, manera, fila)),
       );
       if (comunes.length === 0) continue;
       const nombres = comunes.map(fila =>

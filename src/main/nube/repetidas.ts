@@ -45,7 +45,7 @@ const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
   liq_conceptos: ["concepto", "monto"],
 };
 /** Los que son el número de un papel: cada uno lo escribe a su manera. */
-const NUMEROS: readonly string[] = ["numero", "doc", "garantia", "adelanto", "resolucion"];
+export const NUMEROS: readonly string[] = ["numero", "doc", "garantia", "adelanto", "resolucion"];
 const leer = (columna: string, valor: unknown): string =>
   (NUMEROS.includes(columna) ? numeroDocumento : clave)(valor);
 /** Lo que nombra un papel por su número. */
