@@ -28,6 +28,8 @@ it.each([1, 2, 3, 4, 5, 6])(
       renumeradas: ["Bitácora: CDI-001 ahora es CDI-002"],
     });
     expect(await beto.subir()).toMatchObject({ deLosDos: [], renumeradas: [] });
+    expect(await ana.subir()).toMatchObject({ deLosDos: ["Metrados: C-1"] });
+    expect(await ana.subir()).toMatchObject({ deLosDos: [] });
   },
 );
 
