@@ -12,16 +12,16 @@ import { agrupadas } from "../db/seguir-codigos";
 import { NUMEROS, nombreCon } from "./repetidas";
 
 export type Manera = readonly string[];
-/** El título en que está una partida: la misma descripción puede repetirse en otro. */
-const TITULO = "titulo";
+/** En qué presupuesto y título está: la misma descripción puede repetirse en otro. */
+const DENTRO = "dentro";
 
 export const DE_LO_MISMO: Partial<Record<NombreTabla, readonly Manera[]>> = {
   // El presupuesto
-  partidas: [["cod"], ["desc", TITULO]],
+  partidas: [["cod"], ["desc", DENTRO]],
   metrados: [["par"]],
   apu: [["par"]],
   apu_oferta: [["par"]],
-  gg_desagregado: [["desc"]],
+  gg_desagregado: [["desc", DENTRO]],
   mo_categorias: [["cat"]],
   mo_componentes: [["comp"]],
   ppto_conceptos: [["desc"]],
@@ -98,7 +98,7 @@ export const esDeEstas = (tabla: string): tabla is NombreTabla => Object.hasOwn(
 /** Lo que no es una columna. */
 const CALCULADAS: Readonly<Record<string, (fila: FilaObra) => string>> = {
   [LUGAR]: avance => lugarDe("avances", avance as DatosSync),
-  [TITULO]: ({ subp, item }) => `en ${texto(subp)} ${padreDe(texto(item))}`,
+  [DENTRO]: ({ subp, pres, item }) => `en ${texto(subp ?? pres)} ${padreDe(texto(item))}`,
 };
 
 /** Nulo si le falta un dato. */

@@ -69,6 +69,7 @@ it.each([
   ["adelantos", ADELANTO, { ...ADELANTO, fecha: "2026-06-11" }, ["Adelantos: Directo"]],
   ["adelantos", DE_MATERIALES, { ...DE_MATERIALES, numero: "1" }, ["Adelantos: Materiales"]],
   ["gg_desagregado", TOPOGRAFO, TOPOGRAFO, ["Desagregado de gastos generales: Topógrafo"]],
+  ["gg_desagregado", TOPOGRAFO, { ...TOPOGRAFO, pres: "002" }, []],
   ["modificaciones", MAYOR, { ...MAYOR, num: "MM-01-2" }, ["Modificaciones: 03.02"]],
   ["penalidades", SIN_CARTA, { ...SIN_CARTA, fecha: "2026-06-11" }, ["Penalidades: Sin EPP"]],
   ["ampliaciones", LLUVIA, { ...LLUVIA, f_ini: "2026-04-02" }, ["Ampliaciones de plazo: AP-01, AP-02"]],
