@@ -33,7 +33,7 @@ class Equipo {
   }
 
   /** El archivo como estaba: lo que se pierde si el programa se cae sin guardar. */
-  reabrir(imagen: Uint8Array): void {
+  volverA(imagen: Uint8Array): void {
     this.db = ObraDb.abrir(motor, imagen, {
       nodeId: this.nombre,
       appVersion: "1",
@@ -55,7 +55,7 @@ class Equipo {
     });
   }
 
-  reabrir1(): void {
+  reabrirMes(): void {
     ahora += MINUTO;
     this.db.transaccion(() => {
       this.db.borrar("cierre_detalle", "d1");
@@ -73,6 +73,13 @@ class Equipo {
       origen,
     }));
 }
+
+/** En ese orden, uno tras otro. */
+async function suben(...equipos: readonly Equipo[]): Promise<void> {
+  for (const equipo of equipos) await equipo.sincronizar();
+}
+/** El de la partida, como lo ve cada uno. */
+const metrados = () => [a, b].map(equipo => equipo.fila("p")?.metd);
 
 beforeAll(async () => void (motor = await cargarSql()));
 beforeEach(async () => {
@@ -94,7 +101,7 @@ describe("dos equipos editan sin conexión", () => {
   it("columnas distintas de una fila: los dos quedan con ambas y nada se pierde", async () => {
     a.editar("p", { desc: "Losa aligerada" });
     b.editar("p", { metd: 12 });
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    await suben(a, b, a);
     for (const equipo of [a, b]) {
       expect(equipo.fila("p")).toMatchObject({ desc: "Losa aligerada", metd: 12 });
       expect([equipo.conflictos(), equipo.db.contarPendientes()]).toEqual([[], 0]);
@@ -108,12 +115,12 @@ describe("dos equipos editan sin conexión", () => {
     const [antes, despues] = quien === "último" ? [a, b] : [b, a];
     antes.editar("p", { desc: "Vieja", metd: 11 });
     despues.editar("p", { desc: "Nueva" });
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    await suben(a, b, a);
     expect([a, b].map(e => [e.fila("p")?.desc, e.fila("p")?.metd])).toEqual([
       ["Nueva", 11],
       ["Nueva", 11],
     ]);
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     // Lo sabe quien lo perdió, y nadie más.
     const perdidos = antes.conflictos();
     expect([perdidos.length, despues.conflictos().length]).toEqual([1, 0]);
@@ -131,7 +138,7 @@ describe("dos equipos editan sin conexión", () => {
       a.editar("p", { metd: 11 });
       if (subido) await a.sincronizar();
       const otro = new Equipo("cccc", "aaaa");
-      otro.reabrir(a.db.exportar());
+      otro.volverA(a.db.exportar());
       b.editar("p", { metd: 12 });
       await b.sincronizar();
       otro.editar("p", { desc: "Losa aligerada" });
@@ -151,11 +158,11 @@ describe("dos equipos editan sin conexión", () => {
     const otro = new Equipo("cccc", "aaaa");
     a.editar("p", { metd: 11 });
     b.editar("p", { metd: 12 });
-    for (const equipo of [...orden(otro), otro, otro]) await equipo.sincronizar();
+    await suben(...orden(otro), otro, otro);
     expect(otro.conflictos()).toMatchObject([{ gana: { metd: 12 }, pierde: { metd: 11 } }]);
     // Lo que ya se leyó no espera al siguiente.
     const nuevo = new Equipo("dddd", "aaaa");
-    for (const equipo of [nuevo, b]) await equipo.sincronizar();
+    await suben(nuevo, b);
     expect([nuevo, b].map(({ conflictos }) => conflictos())).toEqual([[], []]);
   });
 
@@ -164,7 +171,7 @@ describe("dos equipos editan sin conexión", () => {
     b.editar("proyecto", { corte: 2 }, "proyecto");
     expect(b.db.contarPendientes()).toBe(0);
     a.editar("proyecto", { corte: 6, plazo: 310 }, "proyecto");
-    for (const equipo of [b, a, b, a]) await equipo.sincronizar();
+    await suben(b, a, b, a);
     expect([corte(a), corte(b), b.fila("proyecto", "proyecto")!.plazo]).toEqual([6, 2, 310]);
     expect([...a.conflictos(), ...b.conflictos()]).toEqual([]);
 
@@ -178,7 +185,7 @@ describe("dos equipos editan sin conexión", () => {
     const instantanea = { hlc, deleted: 0, data: { ...proyecto, corte: 4 }, base: proyecto };
     b.db.setLocal(`sync_fila:${ultimo}`, JSON.stringify(instantanea));
     a.cerrar(1);
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    await suben(b, a, b);
     expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([1, 1]);
     expect([corte(a), corte(b), ...a.conflictos(), ...b.conflictos()]).toEqual([6, 2]);
   });
@@ -187,7 +194,7 @@ describe("dos equipos editan sin conexión", () => {
     a.editar("p", { metd: 11 });
     b.editar("p", { metd: 20 });
     a.editar("p", { desc: "Losa maciza" });
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    await suben(b, a, b);
     for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ metd: 20, desc: "Losa maciza" });
     expect([a.conflictos().map(c => c.pierde.metd), b.conflictos()]).toEqual([[11], []]);
   });
@@ -196,8 +203,8 @@ describe("dos equipos editan sin conexión", () => {
     a.editar("p", { metd: 25 });
     b.editar("p", { metd: 99 });
     b.editar("p", { metd: 10 });
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([25, 25]);
+    await suben(b, a, b);
+    expect(metrados()).toEqual([25, 25]);
   });
 
   it.each([false, true])(
@@ -207,8 +214,8 @@ describe("dos equipos editan sin conexión", () => {
       if (subido) await a.sincronizar();
       b.editar("p", { metd: 20 });
       a.editar("p", { metd: 12 });
-      for (const equipo of [b, a, b]) await equipo.sincronizar();
-      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([12, 12]);
+      await suben(b, a, b);
+      expect(metrados()).toEqual([12, 12]);
       expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
     },
   );
@@ -221,15 +228,15 @@ describe("dos equipos editan sin conexión", () => {
       a.db.escribir("registro", { id: "r", accion: "Penalidad" });
     });
     a.editar("p", { metd: 10 });
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+    await suben(b, a, b);
+    expect(metrados()).toEqual([10, 10]);
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
   });
 
   it("dos filas de igual posición salen en el mismo orden en los dos, también al reescribir una", async () => {
     for (const id of ["y", "x"]) a.editar(id, { ord: 7 });
     b.editar("w", { ord: 7 });
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    await suben(a, b, a);
     const orden = () =>
       [a, b].map(({ db }) =>
         db
@@ -248,8 +255,8 @@ describe("dos equipos editan sin conexión", () => {
     ahora += MINUTO;
     a.db.borrar("partidas", "p");
     b.editar("p", { metd: 12 });
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([12, 12]);
+    await suben(a, b, a);
+    expect(metrados()).toEqual([12, 12]);
     expect([...a.conflictos(), ...b.conflictos()].map(c => c.pierde.borrada)).toEqual([1]);
   });
 
@@ -261,8 +268,8 @@ describe("dos equipos editan sin conexión", () => {
     await b.sincronizar();
     b.editar("p", { ...fila, metd: 11 });
     a.editar("p", { metd: 17 });
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([17, 17]);
+    await suben(b, a, b);
+    expect(metrados()).toEqual([17, 17]);
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [11]]);
   });
 
@@ -273,10 +280,10 @@ describe("dos equipos editan sin conexión", () => {
     const deA = a.fila("p")!;
     await a.sincronizar();
     a.db.borrar("partidas", "p");
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     a.editar("p", deA);
     b.editar("p", deB);
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     expect([a.fila("p")?.desc, b.fila("p")?.desc]).toEqual(["Losa", "Losa"]);
     expect([a.conflictos().map(c => c.pierde.desc), b.conflictos()]).toEqual([["Losa maciza"], []]);
   });
@@ -313,7 +320,7 @@ describe("un período cerrado", () => {
 
   it("no se cierra si el anterior no valió, aunque lo suyo no lo cambiara otro", async () => {
     a.editar("v", { fecha: "2026-02-10", cant: 5 }, "avances");
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     a.editar("v", { cant: 6 }, "avances");
     await a.sincronizar();
     b.cerrar(1);
@@ -326,20 +333,20 @@ describe("un período cerrado", () => {
   it("se reabre aunque otro siguiera trabajando, salvo que ya cerrara el siguiente", async () => {
     a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
     a.cerrar(1);
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     b.editar("w", { fecha: "2026-02-10", cant: 8 }, "avances");
     await b.sincronizar();
-    a.reabrir1();
+    a.reabrirMes();
     a.editar("v", { cant: 6 }, "avances");
     expect((await a.sincronizar()).rechazos).toEqual([]);
     await b.sincronizar();
     expect([b.fila("c1", "cierres"), b.fila("v", "avances")?.cant]).toEqual([null, 6]);
 
     b.cerrar(1);
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     b.cerrar(2);
     await b.sincronizar();
-    a.reabrir1();
+    a.reabrirMes();
     expect((await a.sincronizar()).rechazos).toEqual([expect.stringContaining("período posterior")]);
     expect(a.db.listado("cierres").map(({ per }) => per)).toEqual([1, 2]);
   });
@@ -356,7 +363,7 @@ describe("un período cerrado", () => {
 
   it("cerrado en un servidor que volvió a un respaldo, se sabe todo lo que perdió una fila suya", async () => {
     a.editar("v", { fecha: "2026-01-10", cant: 5, doc: "1" }, "avances");
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     const copia = servidor.copiar();
     b.editar("v", { doc: "de B" }, "avances");
     b.editar("v", { cant: 57 }, "avances");
@@ -364,7 +371,7 @@ describe("un período cerrado", () => {
     a.editar("v", { doc: "de A" }, "avances");
     a.cerrar(1);
     servidor.restaurar(copia);
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     expect(b.fila("v", "avances")).toMatchObject({ cant: 5, doc: "de A" });
     expect(b.conflictos().map(c => [c.pierde.cant, c.pierde.doc])).toEqual([[57, "de B"]]);
   });
@@ -372,18 +379,18 @@ describe("un período cerrado", () => {
   it("cerrado allí sin el avance que uno borró y un tercero tocó después, lo sabe quien lo había corregido", async () => {
     const c = new Equipo("cccc");
     a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     const copia = servidor.copiar();
     a.editar("v", { cant: 57 }, "avances");
     ahora += MINUTO;
     b.db.borrar("avances", "v");
-    for (const equipo of [a, c]) await equipo.sincronizar();
+    await suben(a, c);
     c.editar("v", { doc: "de C" }, "avances");
-    for (const equipo of [c, a]) await equipo.sincronizar();
+    await suben(c, a);
     servidor.restaurar(copia);
     await b.sincronizar();
     b.cerrar(1);
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     expect([a, b].map(equipo => equipo.fila("v", "avances"))).toEqual([null, null]);
     expect(a.conflictos().map(({ pierde }) => pierde.cant)).toEqual([57]);
   });
@@ -393,7 +400,7 @@ describe("un período cerrado", () => {
     b.editar("v", { fecha: "2026-03-10", cant: 12 }, "avances");
     a.editar("v", { fecha: "2026-01-10" }, "avances");
     b.cerrar(1);
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     expect(a.fila("v", "avances")).toMatchObject({ fecha: "2026-03-10", cant: 12 });
     expect(a.conflictos().map(c => c.pierde)).toMatchObject([{ fecha: "2026-01-10", cant: 11 }]);
   });
@@ -464,7 +471,7 @@ describe("la conexión se corta", () => {
     await b.sincronizar();
     b.editar("v", { fecha: "2026-02-10", cant: 3 }, "avances");
     await b.sincronizar();
-    a.reabrir(imagen);
+    a.volverA(imagen);
     await a.sincronizar();
     expect([a.fila("p")?.metd, a.fila("v", "avances")?.cant, a.fila("c1", "cierres")?.estado]).toEqual([
       12,
@@ -487,14 +494,14 @@ it.each([
     const sinSaberlo = a.db.exportar();
     await a.sincronizar();
     await b.sincronizar();
-    a.reabrir(sinSaberlo);
+    a.volverA(sinSaberlo);
     const cambiar = (momento: number) =>
       cambia.includes(momento) && b.editar("v", { cant: momento }, "avances");
     cambiar(1);
     ahora += MINUTO;
     a.db.borrar("avances", "v");
     cambiar(3);
-    for (const equipo of [b, a, b, a]) await equipo.sincronizar();
+    await suben(b, a, b, a);
     const quedan = cambia.includes(3) ? [{ id: "v", cant: 3 }] : [];
     for (const { db } of [a, b]) {
       expect(db.listado("avances")).toMatchObject(quedan);
@@ -512,7 +519,7 @@ it.each([0, 1, 2, 3])(
     const anterior = a.db.exportar();
     /** Antes de sincronizar, o mientras sube y baja. */
     const alSincronizar = async (cerrar: () => void) => {
-      a.reabrir(anterior);
+      a.volverA(anterior);
       a.editar("p", { desc: "Losa aligerada" });
       let pedidos = 0;
       if (pedido === 0) cerrar();
@@ -532,7 +539,7 @@ it.each([0, 1, 2, 3])(
     await alSincronizar(() =>
       a.db.transaccion(() => a.db.escribir("cierres", { id: "otro", per: 1, estado: "Cerrado" })),
     );
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     expect([a, b].map(({ db }) => db.listado("cierres").map(({ id }) => id))).toEqual([["c1"], ["c1"]]);
   },
 );
@@ -603,7 +610,7 @@ describe("lo que no cuadra", () => {
       ++van === pedido ? Response.json({}) : servidor.conexion(...p);
     await expect(a.sincronizar(conVacia)).rejects.toThrow("llegó incompleta");
     b.editar("p", { desc: "Otra" });
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    await suben(b, a, b);
     for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ metd: 12, desc: "Otra" });
   });
 
@@ -631,9 +638,9 @@ describe("lo que no cuadra", () => {
     a.editar("p", { metd: 11 });
     a.editar("p", { desc: "Losa maciza" });
     a.desfase = 0;
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     b.editar("p", { metd: 12 });
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     for (const equipo of [a, b]) {
       expect(equipo.fila("p")).toMatchObject({ metd: 12, desc: "Losa maciza" });
       expect(equipo.conflictos()).toEqual([]);
@@ -649,12 +656,12 @@ describe("lo que no cuadra", () => {
     await a.sincronizar();
     b.editar("p", { und: "m2" });
     ahora -= adelanto;
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     a.editar("p", { metd: 12 });
     b.editar("q", { metd: 6 });
     b.editar("p", { metd: 13 });
     b.db.borrar("avances", "v");
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    await suben(a, b, a);
     for (const equipo of [a, b]) {
       expect(equipo.fila("p")).toMatchObject({ metd: 13, desc: "Losa maciza", und: "m2" });
       expect([equipo.fila("q")!.metd, equipo.db.contar("avances")]).toEqual([6, 0]);
@@ -682,10 +689,10 @@ describe("lo que no cuadra", () => {
     const copia = servidor.copiar();
     a.editar("p", { metd: 12 });
     b.editar("q", { cod: "02" });
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    await suben(a, b, a);
     servidor.restaurar(copia);
     b.editar("q", { desc: "Nueva" });
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    await suben(a, b, a);
     for (const equipo of [a, b]) {
       expect([equipo.fila("p")?.metd, equipo.fila("q")?.desc]).toEqual([12, "Nueva"]);
       expect(equipo.conflictos()).toEqual([]);
@@ -695,12 +702,12 @@ describe("lo que no cuadra", () => {
   it("quien quitó un sustento y ya no puede escribir sabe que vuelve si el servidor lo había olvidado", async () => {
     const respaldo = servidor.copiar();
     b.editar("pdf", { ref_tbl: "partidas", ref_id: "p", nombre: "plano.pdf" }, "adjuntos");
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     ahora += MINUTO;
     b.db.borrar("adjuntos", "pdf");
     servidor.restaurar(respaldo);
     servidor.obras.get("puente")!.miembros.set("bbbb", "lector");
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    await suben(b, a, b);
     expect(b.fila("pdf", "adjuntos")).not.toBeNull();
     expect(b.conflictos()).toMatchObject([{ fila: "adjuntos pdf", pierde: { borrada: 1 } }]);
   });
@@ -712,11 +719,11 @@ describe("lo que no cuadra", () => {
     const guardada = a.db.exportar();
     a.editar("p", { metd: 30 });
     await a.sincronizar();
-    a.reabrir(guardada);
+    a.volverA(guardada);
     await a.sincronizar();
     servidor.restaurar(copia);
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([30, 30]);
+    await suben(a, b, a);
+    expect(metrados()).toEqual([30, 30]);
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
   });
 
@@ -730,12 +737,12 @@ describe("lo que no cuadra", () => {
       const fila = a.fila("p")!;
       ahora += MINUTO;
       a.db.borrar("partidas", "p");
-      for (const equipo of [a, b]) await equipo.sincronizar();
+      await suben(a, b);
       a.editar("p", fila);
       if (sube) await a.sincronizar();
       servidor.restaurar(copia);
-      for (const equipo of [a, b, a]) await equipo.sincronizar();
-      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+      await suben(a, b, a);
+      expect(metrados()).toEqual([10, 10]);
     },
   );
 
@@ -745,10 +752,10 @@ describe("lo que no cuadra", () => {
     a.editar("p", { metd: 99 });
     a.editar("p", { metd: 10 });
     a.editar("p", { und: "m2" });
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     servidor.restaurar(copia);
-    for (const equipo of [b, a, b]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([20, 20]);
+    await suben(b, a, b);
+    expect(metrados()).toEqual([20, 20]);
   });
 
   it.each([
@@ -767,8 +774,8 @@ describe("lo que no cuadra", () => {
       b.editar("p", { metd: Number(b.fila("p")!.metd) + 1 });
       await b.sincronizar();
     }
-    for (const equipo of [a, b]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([22, 22]);
+    await suben(a, b);
+    expect(metrados()).toEqual([22, 22]);
     expect([a.conflictos().map(c => c.pierde.metd), b.conflictos()]).toEqual([perdidos, []]);
   });
 
@@ -785,7 +792,7 @@ describe("lo que no cuadra", () => {
       })
       .catch(() => {});
     servidor.restaurar(copia);
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ desc: "Losa maciza", metd: 27 });
   });
 
@@ -802,8 +809,8 @@ describe("lo que no cuadra", () => {
     for (const _ of [1, 2]) {
       const copia = servidor.copiar();
       servidor.restaurar(copia);
-      for (const equipo of [a, b]) await equipo.sincronizar();
-      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+      await suben(a, b);
+      expect(metrados()).toEqual([10, 10]);
     }
   });
 
@@ -812,24 +819,24 @@ describe("lo que no cuadra", () => {
     await a.sincronizar();
     const copia = servidor.copiar();
     a.editar("p", { metd: 34 });
-    for (const equipo of [a, b]) await equipo.sincronizar();
+    await suben(a, b);
     a.editar("p", { metd: 19 });
     await a.sincronizar();
     servidor.restaurar(copia);
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([19, 19]);
+    await suben(a, b, a);
+    expect(metrados()).toEqual([19, 19]);
   });
 
   it("una fila borrada que vuelve, porque otro la cambiaba sin saberlo, trae lo que un tercero había escrito", async () => {
     const c = new Equipo("cccc");
-    for (const equipo of [b, c]) await equipo.sincronizar();
+    await suben(b, c);
     b.editar("p", { und: "m3" });
-    for (const equipo of [b, a]) await equipo.sincronizar();
+    await suben(b, a);
     ahora += MINUTO;
     a.db.borrar("partidas", "p");
     await a.sincronizar();
     c.editar("p", { metd: 12 });
-    for (const equipo of [c, a, b]) await equipo.sincronizar();
+    await suben(c, a, b);
     for (const equipo of [a, b, c]) expect(equipo.fila("p")).toMatchObject({ und: "m3", metd: 12 });
   });
 
