@@ -1,7 +1,7 @@
 // El enlace de una fórmula en base julio de 1992 con los índices que se publican desde enero de 2026.
 
+import { claveFormula, formulasUsadas } from "@marevia/shared/cierres/formulas";
 import { hayCierres } from "@marevia/shared/cierres/politica";
-import { claveFormula, formulasUsadas } from "@marevia/shared/cierres/reajuste";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { areaIuValida } from "@marevia/shared/iu";
 import { cifra } from "../../../common/formato-num";

@@ -1,3 +1,0 @@
-// La fórmula y los índices con períodos cerrados.
-export { claveFormula, formulasUsadas } from "./formulas";
-export { periodosConIndicesFijos } from "./indices";
