@@ -2,9 +2,10 @@
 
 import { diaDe } from "@marevia/shared/cierres/calendario";
 import { camposCambiados } from "@marevia/shared/cierres/comparar";
-import { reglasDocumentosAprobados } from "@marevia/shared/cierres/contrato";
-import { reglasPeriodos, reglasSubpresupuestos } from "@marevia/shared/cierres/periodos";
+import { reglasDocumentosAprobados } from "@marevia/shared/cierres/documentos";
+import { reglasPeriodos } from "@marevia/shared/cierres/periodos";
 import { periodoDeFecha, periodosConCierre, reglasGeneralesCierres } from "@marevia/shared/cierres/politica";
+import { reglasSubpresupuestos } from "@marevia/shared/cierres/subpresupuestos";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
 import { ErrorPeriodoCerrado } from "./errores";
 import { type GanchosPuerta, ganchosPuerta } from "./ganchos";

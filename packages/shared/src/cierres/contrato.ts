@@ -29,7 +29,6 @@ export {
   OPERACIONES_PERMISO,
   valorRegistro,
 } from "./anotaciones";
-export { reglasDocumentosAprobados } from "./documentos";
 
 /** Los estados en que un documento ya obliga. */
 export const ESTADOS_APROBACION: Readonly<Record<string, readonly string[]>> = {

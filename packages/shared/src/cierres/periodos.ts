@@ -17,8 +17,6 @@ import {
   ultimoDe,
 } from "./politica";
 
-export { reglasSubpresupuestos } from "./subpresupuestos";
-
 type Cambios = readonly CambioFila[];
 type Regla = (lector: LectorObra, cambios: Cambios, cerrados: Periodos, permisos: PermisosRegla) => void;
 
