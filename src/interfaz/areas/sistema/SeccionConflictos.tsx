@@ -41,8 +41,53 @@ const ID = "nube-conflictos";
 const ACCIONES = {
   recuperar: { rotulo: "Recuperar", hecho: "Se recuperó lo que se había perdido." },
   borrar: { rotulo: "Volver a borrar", hecho: "Se volvió a borrar." },
-  aprobar: { rotulo: "Aprobar", hecho: "Avance aprobado." },
+  aprobar: { rotulo: "Aprobar", hecho: "Quedó aprobado." },
 } as const;
+
+interface PropsConflicto {
+  conflicto: ConflictoVisible;
+  alRecuperar: () => Promise<void>;
+}
+
+/** Sus datos y, debajo y a todo el ancho, por qué se perdieron. */
+function Conflicto({ conflicto, alRecuperar }: PropsConflicto) {
+  const { fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
+  const { rotulo } = ACCIONES[accion];
+  const [primero, ...demas] = campos;
+  const entera = demas.length > 0 && demas.every(({ quedo }) => !quedo);
+  const otros = entera ? [] : demas;
+  const alto = 2 + otros.length;
+  return (
+    <tbody>
+      <tr>
+        <td className="justa" rowSpan={alto}>
+          {fechaHora(fecha)}
+        </td>
+        <td rowSpan={alto}>
+          {tabla}
+          <div className="tenue">{fila}</div>
+        </td>
+        {!primero ? <td colSpan={3} /> : entera ? celdaEntera(primero, demas) : celdasDe(primero)}
+      </tr>
+      {otros.map(otro => (
+        <tr key={otro.campo}>{celdasDe(otro)}</tr>
+      ))}
+      <tr>
+        <td colSpan={3}>
+          <div className="nube-motivo">
+            <span>{motivo}</span>
+            {recuperable && (
+              <Boton chico ariaLabel={`${rotulo} ${tabla} ${fila}`} onClick={alRecuperar}>
+                {rotulo}
+              </Boton>
+            )}
+          </div>
+        </td>
+      </tr>
+    </tbody>
+  );
+}
+
 /** Los más recientes bastan casi siempre; el resto se pide. */
 const A_LA_VISTA = 50;
 
@@ -113,47 +158,9 @@ export function SeccionConflictos() {
                 <th>Se perdió</th>
               </tr>
             </thead>
-            {visibles.map(conflicto => {
-              const { id, fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
-              const { rotulo } = ACCIONES[accion];
-              const [primero, ...demas] = campos;
-              const entera = demas.length > 0 && demas.every(({ quedo }) => !quedo);
-              const otros = entera ? [] : demas;
-              const alto = 2 + otros.length;
-              return (
-                <tbody key={id}>
-                  <tr>
-                    <td className="justa" rowSpan={alto}>
-                      {fechaHora(fecha)}
-                    </td>
-                    <td rowSpan={alto}>
-                      {tabla}
-                      <div className="tenue">{fila}</div>
-                    </td>
-                    {!primero ? <td colSpan={3} /> : entera ? celdaEntera(primero, demas) : celdasDe(primero)}
-                  </tr>
-                  {otros.map(otro => (
-                    <tr key={otro.campo}>{celdasDe(otro)}</tr>
-                  ))}
-                  <tr>
-                    <td colSpan={3}>
-                      <div className="nube-motivo">
-                        <span>{motivo}</span>
-                        {recuperable && (
-                          <Boton
-                            chico
-                            ariaLabel={`${rotulo} ${tabla} ${fila}`}
-                            onClick={() => recuperar(conflicto)}
-                          >
-                            {rotulo}
-                          </Boton>
-                        )}
-                      </div>
-                    </td>
-                  </tr>
-                </tbody>
-              );
-            })}
+            {visibles.map(conflicto => (
+              <Conflicto key={conflicto.id} conflicto={conflicto} alRecuperar={() => recuperar(conflicto)} />
+            ))}
           </table>
         </div>
       )}
