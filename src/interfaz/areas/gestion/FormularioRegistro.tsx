@@ -32,6 +32,8 @@ interface PropsCampo {
   ayuda: string;
   /** Lo que otra persona escribió en él mientras el formulario seguía abierto. */
   ajeno?: unknown;
+  /** Dice lo mismo que al abrirse. */
+  intacto: boolean;
   /** Recibe el foco al abrirse. */
   primero: boolean;
   alCambiar: (valor: unknown) => void;
@@ -73,7 +75,17 @@ interface PropsBuscador {
   alCambiar: (valor: unknown) => void;
 }
 
-function Campo({ g, campo, valor, problema: alEnviar, ayuda, ajeno, primero, alCambiar }: PropsCampo) {
+function Campo({
+  g,
+  campo,
+  valor,
+  problema: alEnviar,
+  ayuda,
+  ajeno,
+  intacto,
+  primero,
+  alCambiar,
+}: PropsCampo) {
   const problema = alEnviar ?? (escritoFuera(valor) && problemaDe(campo, valor));
   const { k, l, t = "text", opcional, valor: marcado } = campo;
   const id = useId();
@@ -92,7 +104,8 @@ function Campo({ g, campo, valor, problema: alEnviar, ayuda, ajeno, primero, alC
       {problema}
     </p>
   );
-  const otro = <DeOtro valor={ajeno} tipo={t} rotulo={suyo => opciones?.find(({ v }) => v === suyo)?.l} />;
+  const rotulo = (suyo: string) => opciones?.find(({ v }) => v === suyo)?.l;
+  const otro = <DeOtro valor={ajeno} tipo={t} rotulo={rotulo} intacto={intacto} />;
   if (t === "checkbox") {
     return (
       <label className="marca-casilla ancho">
@@ -232,6 +245,7 @@ export function FormularioRegistro(props: PropsFormulario) {
             problema={problema?.k === campo.k ? problema.mensaje : undefined}
             ayuda={ayudaDeCampo(g, campo, valores)}
             ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
+            intacto={valores[campo.k] === limpio[campo.k]}
             primero={campo === porLlenar}
             alCambiar={valor => {
               fijarValores(antes => ({ ...antes, ...alElegir(campo, valor), [campo.k]: valor }));

@@ -74,6 +74,8 @@ test("al editar se envía lo escrito, y lo que otro guardó mientras tanto queda
     4000,
     undefined,
   ]);
+  // También donde no se escribió: el formulario sigue mostrando lo de antes.
+  expect(escritoPorOtro(obra.g, pedido, valores, "pagado")).toBe(4000);
   obra.operar("guardar", datos, "subcontratos");
   expect(obra.g.subcontratos[0]).toMatchObject({ ...base, proveedor: "Andes SAC", pagado: 4000 });
 });

@@ -253,7 +253,7 @@ export function datosEscritos(
   return { id, ...Object.fromEntries(campos.filter(escrito).map(({ k }) => [k, valores[k]])) };
 }
 
-/** Lo que otra persona puso en un campo que también se cambió aquí: al guardar, queda lo de aquí. */
+/** Lo que otra persona puso en un campo que aquí muestra otra cosa. */
 export function escritoPorOtro(
   g: DocumentoGestion,
   { tabla, datos, vigente }: Mostrado,
@@ -263,7 +263,7 @@ export function escritoPorOtro(
   const registro: ValoresRegistro | undefined =
     vigente?.(g) ?? (tabla && datos.id ? deId<{ id: string }>(g[tabla], String(datos.id)) : undefined);
   const [antes, hoy, mio] = [datos, registro, valores].map(de => de?.[k] ?? "");
-  return registro && hoy !== antes && mio !== antes && hoy !== mio ? hoy : undefined;
+  return registro && hoy !== antes && hoy !== mio ? hoy : undefined;
 }
 
 const vacio = (valor: unknown): boolean => String(valor ?? "").trim() === "";
