@@ -76,6 +76,17 @@ it("lo que se rehace después de que otra persona juntara las dos filas queda, y
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ perdio: "17" }] }]);
 });
 
+it("de la misma penalidad que registraron dos no se perdió quién la aprobó", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 }),
+  );
+  for (const { sesion } of [ana, beto])
+    luego(() => sesion.guardarFilas("penalidades", [{ ...PENALIDAD, monto: 300 }]));
+  await alDia();
+  expect(ana.sesion.db.listado("penalidades")).toHaveLength(1);
+  expect([ana, beto].flatMap(({ sesion }) => listarConflictos(sesion))).toEqual([]);
+});
+
 const PENALIDAD = { tipo: "Otra penalidad", supuesto: "Sin casco", fecha: "2026-05-15" };
 it.each([
   ["costos", COSTO, ["a", "c"], ["b"]],

@@ -104,13 +104,16 @@ function escritoAqui(db: ObraDb, tabla: string, fila: FilaObra): Partial<FilaObr
   return Object.fromEntries(suyas);
 }
 
+/** Nadie los escribió: de un papel que aprobaron dos queda uno. */
+const DEL_PROGRAMA: readonly string[] = ["ord", "aprob_por", "aprob_rol"];
+
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc, escrito]: Sobrante): void {
   // Sin clave única, lo perdido vuelve a la fila que quedó.
   const { id } = tieneClaveUnica(tabla) ? sobra : queda;
   // Lo que dejó vacío no se lo quita a la de otro, y el mismo número escrito de otra manera no se perdió.
   const lleno = Object.entries(escrito).filter(
     ([columna, valor]) =>
-      columna !== "ord" &&
+      !DEL_PROGRAMA.includes(columna) &&
       valor !== null &&
       !(NUMEROS.includes(columna) && leer(columna, valor) === leer(columna, queda[columna])),
   );
