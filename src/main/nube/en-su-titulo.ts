@@ -185,6 +185,11 @@ export class EnSuTitulo {
     return debajo.filter(fila => !this.#llegaron.has(fila.id));
   }
 
+  #seDejo(partida: string, titulo: string): boolean {
+    const dejadas = this.#dejadas.get(titulo) ?? "";
+    return dejadas.split(" ").includes(MISMO_ITEM + partida);
+  }
+
   #titulo(id: string): FilaObra | null {
     const fila = this.#fila(id);
     return fila?.item && fila.tipo === TITULO ? fila : null;
@@ -204,7 +209,8 @@ export class EnSuTitulo {
     if (this.#eranDe.size === 0) return;
     const esperan = [...this.#eranDe].filter(([id, [titulo, antes]]) => {
       const fila = this.#fila(id);
-      return fila && itemDelTitulo(fila) === antes && lugarDe(this.#titulo(titulo)) !== lugarDe(fila, antes);
+      if (!fila || itemDelTitulo(fila) !== antes || this.#seDejo(id, titulo)) return false;
+      return lugarDe(this.#titulo(titulo)) !== lugarDe(fila, antes);
     });
     this.db.anotarLocal(EN_ESPERA, esperan.length > 0 ? JSON.stringify(esperan) : null);
   }
@@ -244,13 +250,7 @@ export class EnSuTitulo {
   #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>, iguales: readonly FilaObra[] = []): boolean {
     const [id, antes, subp] = this.#suyo(fila.id);
     if (!id || itemDelTitulo(fila) !== antes) return false;
-    if (
-      this.#dejadas
-        .get(id)
-        ?.split(" ")
-        .includes(MISMO_ITEM + fila.id)
-    )
-      return false;
+    if (this.#seDejo(fila.id, id)) return false;
     const laTaparon = () => iguales.some(otra => otra !== fila && !this.#seVieron(fila, otra));
     if (!movidas.has(id) && !this.#titulos.has(fila.id) && !laTaparon()) return false;
     const titulo = this.#titulo(id);

@@ -126,11 +126,10 @@ export class Numeradas {
   /** Alguien escribió el número de una viendo la otra: lo repitió a propósito. */
   #seVieron = (una: Numerada, otra: Numerada): boolean =>
     (!una.llego && !otra.llego) || this.#repite(una, otra) || this.#repite(otra, una);
-  #repite = (una: Numerada, otra: Numerada): boolean =>
-    !!this.#repiten
-      .get(una.id)
-      ?.split(" ")
-      .includes(MISMO_ITEM + otra.id);
+  #repite(una: Numerada, otra: Numerada): boolean {
+    const iguales = this.#repiten.get(una.id) ?? "";
+    return iguales.split(" ").includes(MISMO_ITEM + otra.id);
+  }
 
   /** Las de otro que deberían tomar otro número: si antes alguien cierra o reabre el mes, quizá le toca a la de aquí. */
   readonly #enEspera: string[] = [];
