@@ -262,7 +262,11 @@ function exigirAprobable(sesion: ObraSesion, propio: PresupuestoPropio): void {
     proyecto?.version_calculo === "2",
     `En la versión de cálculo 1 el adicional se valoriza con el GG y la fórmula del contrato. Migre la obra a la versión 2 (Proyecto) para aprobarlo con su presupuesto propio (${cita(propio.regimen, "RLGCP 196.1 y 209.2", "RLCE 205.9 y 38.3")}).`,
   );
-  exigir(propio.enContrato === 0, `El adicional ${doc} ya está en Contrato.`);
+  const falta = propio.enContrato < soloPartidas(propio.partidas).length;
+  exigir(
+    propio.enContrato === 0,
+    `El adicional ${doc} ya está en Contrato.${falta ? ` Registre ahí lo que falta, con origen Adicional y documento ${doc}, y su cantidad en Modificaciones.` : ""}`,
+  );
   const faltan = estados.filter(estado => estado.startsWith("Revisar")).map(estado => sinGravedad(estado));
   if (reg && texto(reg.res_fecha) === "")
     faltan.unshift(

@@ -284,6 +284,18 @@ describe("aprobar un adicional", () => {
     expect([sesion.db.contar("contrato"), sesion.db.contar("modificaciones")]).toEqual([2, 0]);
   });
 
+  it("la partida que se agregó después de aprobarlo se registra a mano, y se lee cómo", () => {
+    const sesion = obraConAdicional();
+    operar(sesion, "aprobarAdicional");
+    agregarPartida(sesion, { item: "02", cod: "N-2", subp: "002", rend: 4 }, 10, 20);
+    expect(propio(sesion).est).toContain("1 de 2 partidas del adicional están en Contrato");
+    expect(() => operar(sesion, "aprobarAdicional")).toThrow(
+      "ya está en Contrato. Registre ahí lo que falta, con origen Adicional y documento AD-01,",
+    );
+    escribir(sesion, "contrato", { cod: "N-2", origen: "Adicional", doc: "AD-01", cbase: 0, pu: 20 });
+    expect(propio(sesion)).toMatchObject({ aprobado: true, enContrato: 2 });
+  });
+
   it("en una obra privada lleva su propia utilidad", () => {
     const sesion = obraConAdicional({ regimen: "Privado" });
     escribir(sesion, "subpresupuestos", { id: propio(sesion).id, ut_pct: 0.08 });
