@@ -214,9 +214,14 @@ export abstract class Persona {
   perdido = (): Set<string> =>
     new Set([
       ...this.#leido,
-      ...this.db
-        .conflictos()
-        .flatMap(({ row_id: id, perdedor }) => this.#leer({ ...JSON.parse(perdedor), id })),
+      ...this.db.conflictos().flatMap(({ row_id: id, ganador, perdedor }) => {
+        const [gana, pierde]: Fila[] = [JSON.parse(ganador), JSON.parse(perdedor)];
+        // Lo que las dos versiones tienen igual no se lee como perdido.
+        const perdidas = Object.entries(pierde!).filter(
+          ([columna, valor]) => gana!.borrada || valor !== gana![columna],
+        );
+        return this.#leer({ ...Object.fromEntries(perdidas), id });
+      }),
     ]);
 }
 

@@ -53,6 +53,7 @@ const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(ta
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
 const claveSellos = (tabla: string, id: string): string => ["sync_sellos", tabla, id].join(SEPARADOR);
+const claveIguales = (tabla: string, id: string): string => ["sync_iguales", tabla, id].join(SEPARADOR);
 
 export class ColaDb extends FilasDb {
   reloj: RelojHlc;
@@ -125,6 +126,16 @@ export class ColaDb extends FilasDb {
 
   guardarSellos(tabla: string, id: string, sellos: Sellos | null | undefined): void {
     this.setLocal(claveSellos(tabla, id), sellos ? JSON.stringify(sellos) : null);
+  }
+
+  /** Cuándo se escribió aquí lo que otro, sin saberlo, puso igual después. */
+  protected igualesDe(tabla: string, id: string): Sellos {
+    return this.#getJson<Sellos>(claveIguales(tabla, id)) ?? {};
+  }
+
+  protected guardarIguales(tabla: string, id: string, iguales: Sellos): void {
+    const hay = Object.keys(iguales).length > 0;
+    this.setLocal(claveIguales(tabla, id), hay ? JSON.stringify(iguales) : null);
   }
 
   // ——— Llenar la cola ———

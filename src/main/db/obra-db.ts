@@ -174,17 +174,23 @@ export class ObraDb extends RemotasDb {
 
   /**
    * Deja la fila en ese estado, o la borra, como quien no conocía lo que otros hicieron en ella: la nube se lo dice a
-   * cada uno. Un avance vuelve también a su mes si se lo pide `aSuLugar`.
+   * cada uno. Si solo se `repone` lo que cambió, lo demás sigue siendo de quien lo escribió.
    */
-  ponerSinVer(tabla: string, id: string, estado: FilaObra | null, aSuLugar = false): void {
+  ponerSinVer(tabla: string, id: string, estado: FilaObra | null, repone = false): void {
     const sello = this.selloPara(tabla, id, this.hlcDe(tabla, id));
-    const previa = aSuLugar && estado ? this.obtenerDb(tabla, id) : null;
+    const previa = repone && estado ? this.obtenerDb(tabla, id) : null;
     const escritas = previa
       ? escritasEntre(tabla, { data: filaAJson(previa) }, { data: filaAJson(estado!) })
-      : null;
+      : [];
+    // La que otro borró vuelve entera.
+    const deAntes = previa?.deleted
+      ? { hlc: sello }
+      : { hlc: previa?.hlc ?? "", sellos: this.sellosDe(tabla, id) };
+    const nuevos = Object.fromEntries(escritas.map(columna => [columna, sello]));
+    const sellos = previa && { ...sellosTras(deAntes, [], sello), ...nuevos };
     if (estado) this.upsertRaw(tabla, estado, sello, false);
     else this.marcarBorrada(tabla, id, sello);
-    this.guardarSellos(tabla, id, escritas && sellosTras({ hlc: sello }, escritas, sello));
+    this.guardarSellos(tabla, id, sellos);
     this.outbox(tabla, id, sello, undefined);
     this.version++;
   }

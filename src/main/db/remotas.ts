@@ -105,6 +105,11 @@ export class RemotasDb extends SalidaDb {
     for (const columna of sigue ? distintas : [borrada ? BORRADA : LAS_DEMAS])
       this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
+    const iguales = Object.entries(antes ?? {}).flatMap(([columna, valor]) =>
+      valor === null || columna === "ord" || distintas.includes(columna) ? [] : columna,
+    );
+    const llega = { hlc: sello, sellos };
+    this.guardarIguales(tabla, id, suya && !borrada ? this.#iguales(tabla, id, suya, llega, iguales) : {});
     this.guardarSellos(tabla, id, propios || sellos);
     this.reloj.receive(sello);
     // Un sello nuevo no es un cambio de otro equipo: el mes se cierra igual.
@@ -137,6 +142,28 @@ export class RemotasDb extends SalidaDb {
       columna,
       `${historia.split(" ", 1)[0]} ${unir(historia, historiaDe(llega, columna))}`,
     ]);
+  }
+
+  /**
+   * Lo que se escribió aquí y otro puso igual después, quizá solo al reponer un mes cerrado: si un tercero lo cambia sin
+   * verlo, lo lee también quien lo escribió.
+   */
+  #iguales(tabla: string, id: string, fila: Sellada, llega: Sellada, iguales: readonly string[]): Sellos {
+    const propia = this.conLoPropio(tabla, id, fila);
+    const suyas = iguales
+      .map(columna => [columna, selloDeColumna(propia, columna)] as const)
+      .filter(([columna, sello]) => this.esPropio(sello) && !conoce(llega, columna, sello));
+    return Object.fromEntries(suyas);
+  }
+
+  /** Con lo de aquí delante, en lo que otro puso igual. */
+  conLoPropio(tabla: string, id: string, fila: Sellada): Sellada {
+    const iguales = Object.entries(this.igualesDe(tabla, id))
+      .map(([columna, sello]) => [columna, sello, historiaDe(fila, columna)] as const)
+      .filter(([, , historia]) => !this.esPropio(historia));
+    if (iguales.length === 0) return fila;
+    const delante = iguales.map(([columna, sello, historia]) => [columna, `${sello} ${historia}`]);
+    return { ...fila, sellos: { [LAS_DEMAS]: fila.hlc, ...fila.sellos, ...Object.fromEntries(delante) } };
   }
 
   /** Toma la versión del servidor en las filas que no cambiaron desde que se enviaron. */

@@ -100,7 +100,8 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     const { hlc, deleted } = actual;
     const data = filaAJson(actual.fila);
     const citas = otras && ganchos.nombradasPor?.(tbl, data);
-    return { tbl, id, hlc, deleted, data, sellos: db.sellosDe(tbl, id), ...(citas && { citas }) };
+    const { sellos } = db.conLoPropio(tbl, id, { hlc, deleted, sellos: db.sellosDe(tbl, id) });
+    return { tbl, id, hlc, deleted, data, sellos, ...(citas && { citas }) };
   }
 
   /** Antes de que otra versión ocupe el lugar de la de aquí: quien perdió algo suyo lo lee en sus conflictos. */

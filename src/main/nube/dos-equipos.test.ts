@@ -59,6 +59,9 @@ it.each([
   "Beto escribe desc 14 p3, Beto sube, Beto escribe desc 16 p3, Servidor respalda, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
   "Servidor respalda, Ana cierra 33, Ana sube 2 vacia, Beto escribe doc 42 a2, Servidor vuelve, Beto sube 5 despues",
+  // Quien lo repone no pasa a ser quien escribió lo que tenía: si otro lo cambia después, lo lee su autor.
+  "Beto escribe resp 16 a2, Beto sube, Ana sube, Servidor respalda, Ana cierra 5, Ana sube, Servidor vuelve, Beto escribe doc 20 a2, Beto sube, Ana sube, Ana reabre 30, Carla escribe resp 40 a2",
+  "Beto escribe resp 16 a1, Beto sube, Ana sube, Servidor respalda, Ana cierra 5, Ana sube, Servidor vuelve, Carla escribe resp 20 a1, Carla sube, Ana sube, Ana reabre 30, Carla escribe resp 40 a1",
   // Aunque otro cierre el siguiente antes de que se reponga.
   "Ana sube, Beto sube, Carla sube, Servidor respalda, Carla cierra 39, Carla sube, Servidor vuelve, Ana escribe cant 5 a2, Ana sube, Carla sube 4 vacia, Ana sube, Carla reabre 79, Ana cierra 83",
   "Ana cierra 1, Servidor respalda, Ana sube, Carla sube 3 vacia, Ana reabre 14, Carla cierra 33, Carla sube 5 vacia, Servidor vuelve, Ana escribe resp 49 a3, Ana cierra 52",

@@ -84,8 +84,8 @@ export class MesesPresentados {
   mirarRespaldo(respaldo: readonly FilaNube[]): void {
     const { db } = this;
     for (const { id } of this.#reabiertosSinSaber(respaldo)) this.#reabiertos.add(id);
-    for (const [{ tbl, id, hlc, data }, cambio] of this.#loDeOtros(respaldo)) {
-      db.escribirRemota(tbl, id, hlc, false, data);
+    for (const [{ tbl, id, hlc, deleted, data, sellos }, cambio] of this.#loDeOtros(respaldo)) {
+      db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
       this.#reponer(cambio);
     }
   }

@@ -131,10 +131,15 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
     const sello = selloDeColumna(suya, columna);
     const loTrajo = trajo && sello < vuelta;
     const suyo = deUnParte || equipos.includes(autorDe(sello)) || loTrajo;
+    // Otro pudo escribir después lo mismo: quien vio lo suyo vio ese valor.
+    const iguales = historiaDe(suya, columna)
+      .split(" ")
+      .filter(visto => visto >= sello);
     // Quien la escribió pudo ver lo que tenía, y no que volvió.
     const laVio = historiaDe(queda, columna).split(" ").includes(sello);
     const seSabia =
-      conoce(queda, columna, sello) && (!loTrajo || conoce(queda, laVio ? BORRADA : columna, vuelta));
+      iguales.some(visto => conoce(queda, columna, visto)) &&
+      (!loTrajo || conoce(queda, laVio ? BORRADA : columna, vuelta));
     return suyo && !seSabia;
   };
   // La borró y sigue, o la trajo de vuelta y no está.
