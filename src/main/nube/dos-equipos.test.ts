@@ -338,6 +338,10 @@ it.each([
   "Ana escribe 1 469230, Carla mide 1 525828, Carla aprueba 1, Carla sube, Carla deshace, Ana aprueba 1, Carla agrega 1 68048",
   // La fila medida que otros quitan, reponen y quitan otra vez la lee quien la midió.
   "Ana mide 2 981, Carla mide 2 365, Ana sube, Beto sube, Beto mueve 2 1, Carla sube, Carla retira 2, Beto sube",
+  // Quien la recupera no se lleva lo que otro midió a la vez y se borró con ella.
+  "Beto mide 3 124, Ana mide 3 536, Beto sube, Beto retira 3, Beto sube, Ana sube, Ana recupera",
+  // Que un avance se borrara y volviera no es haber visto la cantidad que reemplaza su planilla.
+  "Ana mide 3 783, Beto escribe 3 718, Ana agrega 3 215, Beto deshace, Ana sube, Carla sube 0 Beto escribe 3 232, Carla corrige 3 849, Beto corta",
   // Rehacer no aprueba otra cantidad, ni trae la planilla, si no fue eso lo que se deshizo.
   "Beto escribe 3 452, Beto aprueba 3, Ana escribe 3 643",
   "Beto mide 1 168, Ana escribe 1 469",

@@ -5,7 +5,12 @@ import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import type { FilasQueSiguen } from "../db/seguir-codigos";
 import { ambitoDe, TABLA_SUSTENTO, valeComoCantidad } from "../servicios/ejecucion/sustentos-ambito";
-import { calcularSustento, type FilaSustento, partidaDe } from "../servicios/ejecucion/sustentos-calculo";
+import {
+  calcularSustento,
+  type FilaSustento,
+  mismaCantidad,
+  partidaDe,
+} from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
 import { quitadasCon } from "./planillas";
 
@@ -28,13 +33,24 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
     const [gana, pierde] = [ganador, perdedor].map(version => JSON.parse(version));
     return tbl === planilla && gana.borrada && !pierde.borrada && pierde.reg === era;
   });
-  const suyas = new Map(quitadasCon(db, ambito, era).map(fila => [fila.id, fila]));
-  for (const { row_id: id, perdedor } of resueltos.toReversed())
-    suyas.set(id, { ...jsonAFila(JSON.parse(perdedor)), id } as unknown as FilaSustento);
+  const quitadas = quitadasCon(db, ambito, era);
+  const perdidas = resueltos
+    .toReversed()
+    .map(
+      ({ row_id: id, perdedor }) => ({ ...jsonAFila(JSON.parse(perdedor)), id }) as unknown as FilaSustento,
+    );
   const reg = registro.id!;
-  const filas = [...suyas.values()].map(fila => ({ ...fila, reg })).sort((a, b) => a.ord - b.ord);
-  const { par } = { ...db.obtener(tabla, reg), ...registro };
-  const { total } = calcularSustento(filas, partidaDe(db, par), proyectoDe({ db }));
+  const { par, cant } = { ...db.obtener(tabla, reg), ...registro };
+  const suma = (filas: readonly FilaSustento[]) =>
+    calcularSustento(filas, partidaDe(db, par), proyectoDe({ db })).total;
+  const juntas = (...filas: readonly FilaSustento[]) =>
+    [...new Map(filas.map(fila => [fila.id, { ...fila, reg }])).values()].sort((a, b) => a.ord - b.ord);
+  const todas = juntas(...quitadas, ...perdidas);
+  // Con él se pudo ir lo que otro midió a la vez: vuelven las que suman la cantidad que se recupera.
+  const filas =
+    [todas, juntas(...perdidas), juntas(...quitadas)].find(filas => mismaCantidad(suma(filas), cant)) ??
+    todas;
+  const total = suma(filas);
   return {
     registro: valeComoCantidad(total, ambito) ? { ...registro, cant: total } : registro,
     planilla: [{ tabla: planilla, filas }],

@@ -181,15 +181,15 @@ function ponerSuma(
     const suyo = { ...queda, [columna]: dueno[columna]!, ...medida };
     db.registrarConflicto(tabla, dueno.id, queda, suyo, null, sello, MOTIVO_SUMA);
   }
-  // Conoce las filas que suma, y no lo que reemplaza.
-  const [, ...vistas] = historiaDe({ hlc, sellos }, "cant").split(" ");
-  const nuevos = { ...sellos, cant: unir(...vistas, ...suman), ...(aprobado && { estado: "" }) };
-  db.guardarSellos(tabla, dueno.id, nuevos);
   // Nadie la escribió ahora: quien borró el avance después de lo último que suma, lo borra.
   const ultima = parseHlc(unir(selloDeColumna({ hlc, sellos }, "cant"), ...suman).split(" ", 1)[0]!);
-  const cuando = ultima ? fmtHlc(ultima.ms + 1, 0, NADIE) : undefined;
+  const cuando = ultima ? fmtHlc(ultima.ms + 1, 0, NADIE) : "";
+  // Conoce las filas que suma, y no lo que reemplaza.
+  const [, ...vistas] = historiaDe({ hlc, sellos }, "cant").split(" ");
+  const nuevos = { ...sellos, cant: unir(cuando, ...vistas, ...suman), ...(aprobado && { estado: cuando }) };
+  db.guardarSellos(tabla, dueno.id, nuevos);
   const cambios = { cant, ...(aprobado && { estado: queda.estado }) };
-  db.corregir(tabla, dueno.id, cambios, true, undefined, cuando);
+  db.corregir(tabla, dueno.id, cambios, true, undefined, cuando || undefined);
 }
 
 function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], motivo: string): void {
