@@ -337,6 +337,19 @@ export class Partida {
     if (accion !== "sube" && accion !== "corta") this.#memoria.anotar(persona, antes, persona.avances());
   }
 
+  /** Todo lo que se le ofrece. Devuelve lo que no pudo. */
+  async recuperaTodo(persona: Persona): Promise<string[]> {
+    const ofrecido = () => listarConflictos(persona.sesion).find(({ recuperable }) => recuperable);
+    for (let previo = ofrecido(); previo; ) {
+      await this.paso(`${persona.nombre} recupera`);
+      const siguiente = ofrecido();
+      if (siguiente?.id === previo.id) return [`${persona.nombre} no puede recuperar ${previo.fila}`];
+      previo = siguiente;
+    }
+    for (let vuelta = 0; vuelta < 3; vuelta++) await this.subenTodos();
+    return [];
+  }
+
   /** Lo que no se cumplió cuando todos están al día. */
   fallos(): string[] {
     const distintas = new Set(
@@ -365,13 +378,12 @@ export async function jugarAvances(SQL: MotorSql, guion: readonly string[]): Pro
     for (let vuelta = 0; vuelta < 3; vuelta++) await partida.subenTodos();
     const subido = partida.servidor.obras.get("puente")!.seq;
     await partida.subenTodos();
-    return [
-      ...partida.fallos(),
-      ...(partida.servidor.obras.get("puente")!.seq === subido
-        ? []
-        : ["Se corrigen uno al otro sin terminar"]),
-      ...partida.personas.flatMap(persona => persona.malRehecho()),
-    ];
+    if (partida.servidor.obras.get("puente")!.seq !== subido) return ["Se corrigen uno al otro sin terminar"];
+    for (const persona of partida.personas) {
+      const fallos = [...partida.fallos(), ...(await partida.recuperaTodo(persona))];
+      if (fallos.length > 0) return fallos;
+    }
+    return [...partida.fallos(), ...partida.personas.flatMap(persona => persona.malRehecho())];
   } finally {
     for (const { sesion } of partida.personas) await sesion.cerrar({ guardar: false });
     // La memoria de una obra cerrada se libera entre un turno y otro del programa.

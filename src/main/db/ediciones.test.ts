@@ -354,12 +354,13 @@ describe("una edición larga se hace aparte", () => {
     await importar();
     const { id } = obra.db.listado("recursos")[1]!;
     obra.db.escribir("recursos", { id, precio: 9 });
-    for (const [sentido, quedan] of [
-      ["deshacer", 1],
-      ["rehacer", 3000],
-      ["deshacer", 1],
+    // Después solo se rehace, y se deshace, lo que se deshizo.
+    for (const [sentido, quedan, ajenos, total] of [
+      ["deshacer", 1, 1, 3000],
+      ["rehacer", 3000, 0, 2999],
+      ["deshacer", 1, 0, 2999],
     ] as const) {
-      expect(await obra.deshacerRehacerAparte(sentido)).toMatchObject({ ajenos: 1, total: 3000 });
+      expect(await obra.deshacerRehacerAparte(sentido)).toMatchObject({ ajenos, total });
       expect(cuantos()).toEqual([quedan, quedan]);
       expect(obra.db.obtener("recursos", id)).toMatchObject({ cod: "R1", precio: 9 });
     }

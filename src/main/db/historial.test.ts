@@ -65,6 +65,15 @@ describe("deshacer", () => {
     },
   );
 
+  it("rehacer no toca lo que no se deshizo, aunque otro lo deje como antes del paso", () => {
+    obra.db.escribir("recursos", { id: "r", desc: "Cemento", precio: 20 });
+    obra.guardarFilas("recursos", [{ id: "r", desc: "Cemento tipo I", precio: 25 }]);
+    obra.db.escribir("recursos", { id: "r", precio: 20 });
+    obra.deshacer();
+    obra.rehacer();
+    expect(recurso()).toMatchObject({ desc: "Cemento tipo I", precio: 20 });
+  });
+
   it("una regla puede impedirlo: el paso desaparece y la obra queda igual", () => {
     obra.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-10" });
     const { ids } = obra.guardarFilas("costos", [{ ref: "C1", fecha: "2026-01-20", importe: 5 }]);

@@ -49,8 +49,8 @@ interface Paso extends PasoEntreVarios {
   codigosEnEspera?: readonly CambioFila[];
   /** Los que dejaron la lista al recuperar lo que se había perdido. */
   resueltos?: readonly FilaConflicto[];
-  /** Las filas que no cambió la última vez: rehacer lo que no se deshizo, o al revés, escribiría en lo de otro. */
-  quedaron?: ReadonlySet<string>;
+  /** Lo que además cambió con su planilla. */
+  siguieron?: readonly CambioFila[];
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
@@ -162,10 +162,9 @@ export class Historial {
     const [de, a] = this.#pilas(sentido);
     const paso = de.at(-1)!;
     const resultados: Resultado[] = [];
-    const cambiaron = new Set<string>();
+    const hechos = new Map<CambioFila, CambioFila>();
     const entreVarios = db.registraOutbox ? segunOtros(db, paso, sentido) : null;
     const { ajenas, cambios } = entreVarios ?? { ajenas: new Set<string>(), cambios: paso.cambios };
-    const { quedaron } = paso;
     paso.cambios = cambios;
     // Otro pudo agregar líneas con el código que se deshace.
     const agregadas = entreVarios ? lineasAgregadas(db, cambios) : [];
@@ -178,13 +177,13 @@ export class Historial {
       const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
       const actual = intacta ? desde : guardada && viva(guardada);
       const estados = { actual, guardada, desde, hasta };
-      const { resultado, cambia } = entreVarios?.seCerro
-        ? { resultado: { bloqueo: entreVarios.seCerro }, cambia: false }
-        : ajenas.has(cambio.id) || quedaron?.has(cambio.id)
+      const { resultado, hecho }: Aplicado = entreVarios?.seCerro
+        ? { resultado: { bloqueo: entreVarios.seCerro } }
+        : ajenas.has(cambio.id)
           ? AJENO
           : aplicar(db, cambio, estados, sentido);
       resultados.push(resultado);
-      if (cambia) cambiaron.add(cambio.id);
+      if (hecho) hechos.set(cambio, hecho);
       db.nadieEscribio(cambio.tbl, cambio.id, siguieron(cambio));
       yield;
     }
@@ -193,11 +192,17 @@ export class Historial {
       db,
       cambios.filter(({ antes, despues }) => !(sentido === "deshacer" ? despues : antes)),
     );
+    const seguir = (cambio: CambioFila) => {
+      const { tbl, id, antes: desde, despues: hasta } = cambio;
+      const guardada = db.obtenerDb(tbl, id);
+      const estados = { actual: guardada && viva(guardada), guardada, desde, hasta };
+      // La cantidad es la que suma su planilla, la escriba quien la escriba.
+      aplicar(db, cambio, estados, sentido, desde && hasta ? () => false : undefined);
+    };
+    for (const cambio of paso.siguieron ?? [])
+      seguir({ ...cambio, antes: cambio.despues, despues: cambio.antes });
     const siguen = ganchosPuerta().seguirSustentos(db, paso.cambios);
-    for (const cambio of siguen) {
-      const { tbl, id, antes: actual, despues: hasta } = cambio;
-      aplicar(db, cambio, { actual, guardada: db.obtenerDb(tbl, id), desde: actual, hasta }, sentido);
-    }
+    for (const cambio of siguen) seguir(cambio);
     for (const conflicto of paso.resueltos ?? []) {
       if (sentido === "deshacer") db.reponerConflicto(conflicto);
       else db.olvidarConflicto(conflicto.id);
@@ -207,11 +212,13 @@ export class Historial {
       const ajenos = resultados.filter(r => r === "ajeno").length;
       de.pop();
       const omitidos = ajenos + bloqueos.length;
-      if (bloqueos.length < resultados.length)
+      // Rehacer lo que no se deshizo, o al revés, escribiría en lo de otro.
+      if (hechos.size > 0)
         a.push({
           ...paso,
+          cambios: cambios.flatMap(cambio => hechos.get(cambio) ?? []),
           versiones: omitidos === 0 && siguen.length === 0 ? versiones : undefined,
-          quedaron: new Set(cambios.flatMap(({ id }) => (cambiaron.has(id) || quedaron?.has(id) ? [] : id))),
+          siguieron: siguen,
         });
       return {
         etiqueta: paso.etiqueta,
@@ -242,9 +249,10 @@ export class Historial {
 type Resultado = "hecho" | "ajeno" | { bloqueo: string };
 interface Aplicado {
   resultado: Resultado;
-  cambia: boolean;
+  /** Lo que cambió de verdad. */
+  hecho?: CambioFila;
 }
-const AJENO: Aplicado = { resultado: "ajeno", cambia: false };
+const AJENO: Aplicado = { resultado: "ajeno" };
 
 interface Estados extends Record<"actual" | "desde" | "hasta", FilaObra | null> {
   guardada: FilaDb | null;
@@ -252,25 +260,31 @@ interface Estados extends Record<"actual" | "desde" | "hasta", FilaObra | null> 
 
 function aplicar(
   db: ObraDb,
-  { tbl, id }: CambioFila,
+  cambio: CambioFila,
   { actual, guardada, desde, hasta }: Estados,
   como: Sentido,
+  deOtro = escritoPorOtro(db, cambio.tbl, cambio.id, !hasta),
 ): Aplicado {
+  const { tbl, id } = cambio;
   if (!actual && !hasta) return AJENO;
   const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
-  if (bloqueo !== null) return { resultado: { bloqueo }, cambia: false };
+  if (bloqueo !== null) return { resultado: { bloqueo } };
 
-  const fila = combinar(tbl, actual, desde, hasta, escritoPorOtro(db, tbl, id, !hasta));
+  const fila = combinar(tbl, actual, desde, hasta, deOtro);
   if (fila.cambia) {
     db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });
   }
-  return { resultado: fila.ajeno ? "ajeno" : "hecho", cambia: fila.cambia };
+  const [antes, despues] = como === "deshacer" ? [fila.estado, actual] : [actual, fila.estado];
+  const hecho = fila.entero ? cambio : { ...cambio, antes, despues };
+  return { resultado: fila.ajeno ? "ajeno" : "hecho", ...(fila.cambia && { hecho }) };
 }
 
 interface Combinada {
   estado: FilaObra | null;
   cambia: boolean;
+  /** Todo lo que el paso tocaba. */
+  entero: boolean;
   /** Otro cambió después algo de lo que este paso tocaba. */
   ajeno: boolean;
 }
@@ -282,13 +296,13 @@ function combinar(
   hasta: FilaObra | null,
   deOtro: (campo: string) => boolean,
 ): Combinada {
-  const ajena: Combinada = { estado: actual, cambia: false, ajeno: true };
+  const ajena: Combinada = { estado: actual, cambia: false, entero: false, ajeno: true };
   if (!hasta) {
     const igualQueEntonces =
       actual && desde && mismaFila(actual, desde, "ord") && !Object.keys(actual).some(deOtro);
-    return igualQueEntonces ? { estado: null, cambia: true, ajeno: false } : ajena;
+    return igualQueEntonces ? { estado: null, cambia: true, entero: true, ajeno: false } : ajena;
   }
-  if (!desde) return actual ? ajena : { estado: hasta, cambia: true, ajeno: false };
+  if (!desde) return actual ? ajena : { estado: hasta, cambia: true, entero: true, ajeno: false };
   if (!actual) return ajena;
   // Cada respuesta de las que viajan juntas se deshace aparte.
   const abierta = (fila: FilaObra) => abrir(tbl, fila as DatosSync);
@@ -300,7 +314,13 @@ function combinar(
   const cambia = suyos.length > 0;
   // Si ya estaba como se pide, lo dejó así otro: no es este paso el que se hizo.
   const ajeno = tocados.some(campo => !cambia || !igual(estado[campo], pedida[campo]));
-  return { cambia, ajeno, estado: cerrar(tbl, estado, hasta as DatosSync, actual as DatosSync) as FilaObra };
+  const entero = suyos.length === tocados.length;
+  return {
+    cambia,
+    entero,
+    ajeno,
+    estado: cerrar(tbl, estado, hasta as DatosSync, actual as DatosSync) as FilaObra,
+  };
 }
 
 /** Las dos tienen todos los campos de su tabla. */
