@@ -184,7 +184,7 @@ export class CodigosCruzados {
         const sigue = duena && clave(this.#hoy(tabla).fila(duena.id)?.cod) === codigo;
         for (const fila of lineas) {
           const esperaba = this.#enEspera.get(claveDe(tabla, cita, campo, fila));
-          if (esperaba && this.#hoy(tabla).fila(esperaba)) {
+          if (esperaba) {
             yield { cita, campo, fila, id: esperaba };
             continue;
           }

@@ -524,6 +524,8 @@ it.each([
   "Beto crea AD-4 15, Beto sube, Ana sube, Beto deshace, Ana gasta AD-4 33, Beto cierra 1000, Beto cierra 1005, Beto sube, Beto reabre 49",
   // Lo de un mes cerrado la sigue cuando se reabre, aunque no lo reabra quien le cambió el código.
   "Ana crea AD-4 1, Ana gasta AD-4 2, Ana sube, Beto sube, Ana cierra 3, Ana cierra 4, Ana sube, Beto nombra AD-4 AD-3, Beto sube, Ana sube, Carla sube, Ana reabre 5",
+  // Ni se borra sin eso, que su autor no sabía que seguía siendo de ella.
+  "Ana crea AD-4 1, Ana gasta AD-4 2, Ana sube, Beto sube, Ana cierra 3, Ana cierra 4, Ana sube, Beto nombra AD-4 AD-3, Beto sube, Beto borra AD-3, Carla sube, Beto reabre 6",
 ])("%s", async guion => {
   expect(await jugarContrato(SQL, guion.split(", "))).toEqual([]);
 });
