@@ -108,16 +108,18 @@ export class DeLosDos {
 
   /** De lo mismo, lo que alguien escribió aquí y lo que llegó de quien no lo veía. */
   #deVarios(tabla: NombreTabla, manera: Manera, filas: readonly FilaObra[]): FilaObra[] {
-    const llegaron = filas.filter(({ id }) => this.#llegaron.has(id));
-    if (llegaron.length === 0) return [];
-    return filas.flatMap(fila => {
-      const desde = llegaron.includes(fila) ? "" : this.#desde(tabla, fila.id);
-      if (!this.db.esPropio(desde)) return [];
-      const sinVerla = llegaron.filter(
-        otra => sonDeLoMismo(manera, fila, otra) && !this.#laVeia(otra, fila, desde),
-      );
-      return sinVerla.length > 0 ? [fila, ...sinVerla] : [];
+    const llego = ({ id }: FilaObra) => this.#llegaron.has(id);
+    const deAqui = filas.flatMap(fila => {
+      const desde = llego(fila) ? "" : this.#desde(tabla, fila.id);
+      return this.db.esPropio(desde) ? [{ fila, desde }] : [];
     });
+    const llegaron = deAqui.length > 0 ? filas.filter(llego) : [];
+    const sinVerse = ({ fila, desde }: (typeof deAqui)[number], otra: FilaObra) =>
+      sonDeLoMismo(manera, fila, otra) && !this.#laVeia(otra, fila, desde);
+    return [
+      ...deAqui.filter(suya => llegaron.some(otra => sinVerse(suya, otra))).map(({ fila }) => fila),
+      ...llegaron.filter(otra => deAqui.some(suya => sinVerse(suya, otra))),
+    ];
   }
 
   /** El avance de un parte de campo lo escribe el servidor, que tenía todo lo que ya había subido. */
