@@ -1,5 +1,6 @@
 // Dos personas midieron a la vez la misma partida, o registraron el mismo pago o adicional: quedan las filas de ambas, y
 // alguien tiene que revisarlas. Lo leen las dos: la que subió primero puede ser quien cierre el mes.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
@@ -12,7 +13,9 @@ import type { Memoria } from "./a-medias";
 import { DE_LO_MISMO, esDeEstas, iguales, type Manera, nombreDe, sonDeLoMismo } from "./de-lo-mismo";
 
 const TABLAS = Object.keys(DE_LO_MISMO) as NombreTabla[];
+/** El avance de un parte de campo lo escribe el servidor, que tenía todo lo que ya había subido. */
 const DE_UN_PARTE = referenciaDe({ id: "" });
+const LO_SUBIDO = "lo subido";
 const A_LA_VISTA = 20;
 /** No nombra a nada. */
 const FECHA = /^\d{4}-\d{2}-\d{2}/;
@@ -40,7 +43,7 @@ export class DeLosDos {
     if (deleted || !esDeEstas(tbl)) return;
     const estaba: FilaObra | null = this.db.obtener(tbl, id);
     if (!estaba || (tbl === "avances" && mesDe(estaba) !== mesDe(data!)))
-      this.#llegaron.set(id, citas?.[LUGAR] ?? "");
+      this.#llegaron.set(id, id.startsWith(DE_UN_PARTE) ? LO_SUBIDO : (citas?.[LUGAR] ?? ""));
   }
 
   /** De una que va a subir, lo último que cada persona había puesto aquí de lo mismo. */
@@ -108,23 +111,22 @@ export class DeLosDos {
 
   /** De lo mismo, lo que alguien escribió aquí y lo que llegó de quien no lo veía. */
   #deVarios(tabla: NombreTabla, manera: Manera, filas: readonly FilaObra[]): FilaObra[] {
-    const llego = ({ id }: FilaObra) => this.#llegaron.has(id);
     const deAqui = filas.flatMap(fila => {
-      const desde = llego(fila) ? "" : this.#desde(tabla, fila.id);
+      const desde = this.#llegaron.has(fila.id) ? "" : this.#desde(tabla, fila.id);
       return this.db.esPropio(desde) ? [{ fila, desde }] : [];
     });
-    const llegaron = deAqui.length > 0 ? filas.filter(llego) : [];
-    const sinVerse = ({ fila, desde }: (typeof deAqui)[number], otra: FilaObra) =>
-      sonDeLoMismo(manera, fila, otra) && !this.#laVeia(otra, fila, desde);
-    return [
-      ...deAqui.filter(suya => llegaron.some(otra => sinVerse(suya, otra))).map(({ fila }) => fila),
-      ...llegaron.filter(otra => deAqui.some(suya => sinVerse(suya, otra))),
-    ];
+    if (deAqui.length === 0) return [];
+    // Lo que se importa son miles, y su autor veía lo mismo en todas.
+    const llegaron = agruparPor(filas, ({ id }) => this.#llegaron.get(id));
+    llegaron.delete(undefined);
+    return [...llegaron].flatMap(([visto, otras]) => {
+      const suyas = deAqui.flatMap(({ fila, desde }) => (this.#seVeia(visto!, fila, desde) ? [] : fila));
+      const conOtra = (unas: readonly FilaObra[], deEstas: readonly FilaObra[]) =>
+        unas.filter(una => deEstas.some(otra => sonDeLoMismo(manera, una, otra)));
+      return [...conOtra(suyas, otras), ...conOtra(otras, suyas)];
+    });
   }
 
-  /** El avance de un parte de campo lo escribe el servidor, que tenía todo lo que ya había subido. */
-  #laVeia = (otra: FilaObra, fila: FilaObra, desde: SelloHlc): boolean =>
-    otra.id.startsWith(DE_UN_PARTE)
-      ? !this.#deAqui.has(fila.id)
-      : conoce({ hlc: this.#llegaron.get(otra.id)! }, LAS_DEMAS, desde);
+  #seVeia = (visto: string, fila: FilaObra, desde: SelloHlc): boolean =>
+    visto === LO_SUBIDO ? !this.#deAqui.has(fila.id) : conoce({ hlc: visto }, LAS_DEMAS, desde);
 }
