@@ -101,15 +101,13 @@ export class RemotasDb extends SalidaDb {
     const distintas = cambiadas(antes, ahora);
     const { hlc, deleted } = actual ?? {};
     const suya = sigue && ({ ...antes, hlc, deleted, sellos: this.sellosDe(tabla, id) } as Sellada);
-    const callados = suya ? this.#callados(suya, { hlc: sello, sellos }, distintas) : [];
+    const llega = { hlc: sello, sellos };
+    const callados = suya ? this.#callados(suya, llega) : [];
     for (const columna of sigue ? distintas : [borrada ? BORRADA : LAS_DEMAS])
       this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
-    const iguales = Object.entries(antes ?? {}).flatMap(([columna, valor]) =>
-      valor === null || columna === "ord" || distintas.includes(columna) ? [] : columna,
-    );
-    const llega = { hlc: sello, sellos };
-    this.guardarIguales(tabla, id, suya && !borrada ? this.#iguales(tabla, id, suya, llega, iguales) : {});
+    const mismas = Object.entries(antes ?? {}).filter(([columna]) => !distintas.includes(columna));
+    this.guardarIguales(tabla, id, suya && !borrada ? this.#iguales(tabla, id, suya, llega, mismas) : {});
     this.guardarSellos(tabla, id, propios || sellos);
     this.reloj.receive(sello);
     // Un sello nuevo no es un cambio de otro equipo: el mes se cierra igual.
@@ -119,39 +117,40 @@ export class RemotasDb extends SalidaDb {
     this.version++;
   }
 
-  /**
-   * Lo que se escribió, se borró o volvió aquí, y llega igual de quien no lo sabía: si otro lo cambia, lo sabrá también
-   * quien lo hizo. De dos que la borraron, los dos.
-   */
-  #callados(fila: Sellada, llega: Sellada, distintas: readonly string[]): [string, string][] {
+  /** Lo que se borró o volvió aquí, y llega igual de quien no lo sabía: de dos que la borraron, lo sabrán los dos. */
+  #callados(fila: Sellada, llega: Sellada): [string, string][] {
     const cuando = selloDeColumna(fila, BORRADA);
-    const alBorrarla = [BORRADA, LUGAR].filter(columna => selloDeColumna(fila, columna) === cuando);
-    const hechos = fila.deleted
-      ? Object.fromEntries(alBorrarla.map(columna => [columna, historiaDe(fila, columna)]))
-      : (fila.sellos ?? {});
-    const suyos = Object.entries(hechos).filter(([columna, historia]) => {
-      if (!(fila.deleted || columna in fila) || distintas.includes(columna) || !this.esPropio(historia))
-        return false;
-      const sello = historia.split(" ", 1)[0]!;
-      // Si otro escribió lo mismo después, es suyo.
-      const esUltimo = columna === BORRADA || sello > selloDeColumna(llega, columna);
-      return fila.deleted || (esUltimo && !conoce(llega, columna, sello));
-    });
+    const columnas = fila.deleted
+      ? [BORRADA, LUGAR].filter(columna => selloDeColumna(fila, columna) === cuando)
+      : fila.sellos?.[BORRADA] && !conoce(llega, BORRADA, cuando)
+        ? [BORRADA]
+        : [];
     // Lo de aquí va delante, y lo del otro ya se vio.
-    return suyos.map(([columna, historia]) => [
-      columna,
-      `${historia.split(" ", 1)[0]} ${unir(historia, historiaDe(llega, columna))}`,
-    ]);
+    return columnas
+      .map(columna => [columna, historiaDe(fila, columna)] as const)
+      .filter(([, historia]) => this.esPropio(historia))
+      .map(([columna, historia]) => [
+        columna,
+        `${historia.split(" ", 1)[0]} ${unir(historia, historiaDe(llega, columna))}`,
+      ]);
   }
 
   /**
    * Lo que se escribió aquí y otro puso igual después, quizá solo al reponer un mes cerrado: si un tercero lo cambia sin
    * verlo, lo lee también quien lo escribió.
    */
-  #iguales(tabla: string, id: string, fila: Sellada, llega: Sellada, iguales: readonly string[]): Sellos {
+  #iguales(
+    tabla: string,
+    id: string,
+    fila: Sellada,
+    llega: Sellada,
+    mismas: readonly [columna: string, valor: unknown][],
+  ): Sellos {
     const propia = this.conLoPropio(tabla, id, fila);
-    const suyas = iguales
-      .map(columna => [columna, selloDeColumna(propia, columna)] as const)
+    const suyas = mismas
+      // Lo que nació vacío no lo escribió nadie.
+      .filter(([columna, valor]) => columna !== "ord" && (valor !== null || fila.sellos?.[columna]))
+      .map(([columna]) => [columna, selloDeColumna(propia, columna)] as const)
       .filter(([columna, sello]) => this.esPropio(sello) && !conoce(llega, columna, sello));
     return Object.fromEntries(suyas);
   }
@@ -160,7 +159,7 @@ export class RemotasDb extends SalidaDb {
   conLoPropio(tabla: string, id: string, fila: Sellada): Sellada {
     const iguales = Object.entries(this.igualesDe(tabla, id))
       .map(([columna, sello]) => [columna, sello, historiaDe(fila, columna)] as const)
-      .filter(([, , historia]) => !this.esPropio(historia));
+      .filter(([, sello, historia]) => !this.esPropio(historia) || historia < sello);
     if (iguales.length === 0) return fila;
     const delante = iguales.map(([columna, sello, historia]) => [columna, `${sello} ${historia}`]);
     return { ...fila, sellos: { [LAS_DEMAS]: fila.hlc, ...fila.sellos, ...Object.fromEntries(delante) } };
