@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import { instalarSha256 } from "@marevia/shared/gestion/huella";
 import { instalarGanchos } from "./db/ganchos";
+import { decidirPerdidas } from "./nube/lo-que-decidio";
 import { verificarAprobacionModificacion } from "./servicios/contrato/incidencia-reglas";
 import { verificarAprobacionIntervenida } from "./servicios/contrato/mayores-reglas";
 import { seguirSustentos, verificarSustentos } from "./servicios/ejecucion/sustentos-reglas";
@@ -14,6 +15,7 @@ export function componer(): void {
     verificarSustentos,
     seguirSustentos,
     ordenesDeLosDos,
+    decidirPerdidas,
     verificarAprobacionModificacion,
     verificarAprobacionIntervenida,
   });

@@ -17,6 +17,7 @@ import {
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
+import { ganchosPuerta } from "./ganchos";
 import type { ResultadoDeshacer, Sentido, Versiones } from "./historial";
 import { completarCatalogoIu } from "./lista-iu";
 import type { ObraDb } from "./obra-db";
@@ -412,7 +413,8 @@ export class SesionEdiciones extends SesionArchivo {
 
   registrarHistorial(etiqueta: string, cambios: readonly CambioFila[], versiones?: Versiones): void {
     if (this.#enOperacion > 0) return;
-    this.historial.registrar(etiqueta, cambios, versiones, titulosDeEntonces(this.db, cambios));
+    const resueltos = ganchosPuerta().decidirPerdidas(this.db, cambios);
+    this.historial.registrar(etiqueta, cambios, versiones, titulosDeEntonces(this.db, cambios), resueltos);
   }
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {

@@ -1,5 +1,6 @@
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
+import type { ConflictoResuelto } from "./remotas";
 
 type Verificacion = (db: ObraDb, tabla: string, cambios: readonly CambioFila[]) => void;
 type VerificacionAlDeshacer = (
@@ -19,6 +20,8 @@ export interface GanchosPuerta {
     filas: readonly FilaObra[],
     esNueva: (fila: FilaObra) => boolean,
   ) => ReadonlyMap<FilaObra, number>;
+  /** Lo que se había perdido y esos cambios deciden. */
+  decidirPerdidas: (db: ObraDb, cambios: readonly CambioFila[]) => ConflictoResuelto[];
   verificarAprobacionModificacion: VerificacionAlDeshacer;
   verificarAprobacionIntervenida: Verificacion;
 }

@@ -21,7 +21,7 @@ import { escritoPorOtro } from "./lo-que-se-queda";
 import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
-import type { FilaConflicto } from "./remotas";
+import type { ConflictoResuelto } from "./remotas";
 import { quienesSiguieron } from "./seguir-codigos";
 import type { TitulosDeEntonces } from "./titulo-de-entonces";
 import { tablaSustentoDe } from "./vias-edicion";
@@ -47,8 +47,8 @@ interface Paso extends PasoEntreVarios {
   versiones?: Versiones;
   /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
   codigosEnEspera?: readonly CambioFila[];
-  /** Los que dejaron la lista al recuperar lo que se había perdido. */
-  resueltos?: readonly FilaConflicto[];
+  /** Los que dejaron la lista al recuperar lo que se había perdido, o al escribir otra cosa en su lugar. */
+  resueltos?: readonly ConflictoResuelto[];
   /** Lo que además cambió con su planilla. */
   siguieron?: readonly CambioFila[];
 }
@@ -87,6 +87,7 @@ export class Historial {
     cambios: readonly (CambioFila | null)[],
     versiones?: Versiones,
     titulos?: TitulosDeEntonces,
+    resueltos?: readonly ConflictoResuelto[],
   ): void {
     const propios = cambios
       .filter(c => c !== null)
@@ -94,7 +95,7 @@ export class Historial {
       .filter(seDeshace);
     if (propios.length === 0) return;
     const { codigosEnEspera } = this;
-    this.#hechos.push({ etiqueta, cambios: propios, versiones, titulos, codigosEnEspera });
+    this.#hechos.push({ etiqueta, cambios: propios, versiones, titulos, codigosEnEspera, resueltos });
     if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
   }
@@ -203,10 +204,7 @@ export class Historial {
       seguir({ ...cambio, antes: cambio.despues, despues: cambio.antes });
     const siguen = ganchosPuerta().seguirSustentos(db, paso.cambios);
     for (const cambio of siguen) seguir(cambio);
-    for (const conflicto of paso.resueltos ?? []) {
-      if (sentido === "deshacer") db.reponerConflicto(conflicto);
-      else db.olvidarConflicto(conflicto.id);
-    }
+    if (hechos.size > 0) moverResueltos(db, paso.resueltos ?? [], sentido);
     return versiones => {
       const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
       const ajenos = resultados.filter(r => r === "ajeno").length;
@@ -243,6 +241,15 @@ export class Historial {
     this.#codigosDeAntes = this.codigosEnEspera;
     this.#hechos = [];
     this.#deshechos = [];
+  }
+}
+
+function moverResueltos(db: ObraDb, resueltos: readonly ConflictoResuelto[], sentido: Sentido): void {
+  const alReves = sentido === "deshacer";
+  for (const { antes, despues } of alReves ? resueltos.toReversed() : resueltos) {
+    const queda = alReves ? antes : despues;
+    if (queda) db.reponerConflicto(queda);
+    else db.olvidarConflicto(antes.id);
   }
 }
 

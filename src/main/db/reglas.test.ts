@@ -10,6 +10,7 @@ let db: ObraDb;
 const externas = {
   verificarSustentos: vi.fn(),
   seguirSustentos: vi.fn(),
+  decidirPerdidas: vi.fn(() => []),
   ordenesDeLosDos: vi.fn(),
   verificarAprobacionModificacion: vi.fn(),
   verificarAprobacionIntervenida: vi.fn(),

@@ -46,6 +46,12 @@ export interface FilaConflicto {
   visto: number;
 }
 
+/** Cómo estaba en la lista y cómo quedó al resolverlo: nulo, si la dejó. */
+export interface ConflictoResuelto {
+  antes: FilaConflicto;
+  despues: FilaConflicto | null;
+}
+
 function valoresDe(datos: Datos | null): Record<string, ValorFila> {
   const fila = jsonAFila((datos ?? {}) as DatosSync);
   if (typeof fila.bytes === "string") fila.bytes = base64Decode(fila.bytes);

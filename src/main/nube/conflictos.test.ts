@@ -164,6 +164,37 @@ it("de lo que se perdió de una vez no se lee lo que ya está otra vez", async (
   expect(ana.sesion.db.conflictos()).toEqual([]);
 });
 
+it("lo que se perdió deja la lista cuando su autor escribe otra cosa en su lugar, y vuelve con Ctrl+Z", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const escribir = ({ sesion }: Persona, costo: object) =>
+    luego(() => sesion.guardarFilas("costos", [{ id: "c", ...costo }]));
+  const perdido = () => listarConflictos(beto.sesion).map(({ campos }) => campos.map(({ perdio }) => perdio));
+  escribir(beto, { importe: 130, doc: "F-1" });
+  escribir(ana, { importe: 140, doc: "F-2" });
+  // Todavía no veía lo de Ana.
+  const visto = beto.sesion.db.version;
+  await alDia();
+  beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, { importe: 150 }));
+  expect(perdido()).toEqual([["130", "F-1"]]);
+  escribir(beto, { importe: 31 });
+  expect(perdido()).toEqual([["F-1"]]);
+  await alDia();
+  escribir(ana, { importe: 32 });
+  await alDia();
+  expect(perdido()).toEqual([["F-1"]]);
+  escribir(beto, { doc: "F-3" });
+  expect(perdido()).toEqual([]);
+  luego(() => beto.sesion.deshacer());
+  expect(perdido()).toEqual([["F-1"]]);
+  luego(() => beto.sesion.rehacer());
+  expect(perdido()).toEqual([]);
+  luego(() => beto.sesion.deshacer());
+  luego(() => beto.sesion.borrarFilas("costos", ["c"]));
+  expect(perdido()).toEqual([]);
+  luego(() => beto.sesion.deshacer());
+  expect(perdido()).toEqual([["F-1"]]);
+});
+
 it("recuperar lo medido dice qué cantidad reemplaza", async () => {
   const { ana, beto, luego, alDia } = obra;
   const filas = [{ elem: "muro", cdir: 8 }];

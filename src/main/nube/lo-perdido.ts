@@ -65,15 +65,24 @@ export const nombraOtra = (db: ObraDb, tabla: string, version: DatosSync): boole
     ({ campo, citada, hoy }) => !hoy && conSuClave(db, citada, { cod: version[campo]! }).length > 0,
   );
 
-const MARCAS = [MEDIDA, CIERRE, CITAS];
+/** Y entre lo que quedó: las columnas que después escribió a sabiendas quien las había perdido. */
+const DECIDIDAS = "decididas";
+const decididasDe = (gana: DatosSync): string[] => JSON.parse(texto(gana[DECIDIDAS]) || "[]");
+export function conDecididas(conflicto: FilaConflicto, columnas: readonly string[]): FilaConflicto {
+  const gana: DatosSync = JSON.parse(conflicto.ganador);
+  const todas = [...new Set([...decididasDe(gana), ...columnas])];
+  return { ...conflicto, ganador: JSON.stringify({ ...gana, [DECIDIDAS]: JSON.stringify(todas) }) };
+}
+
+const MARCAS = [MEDIDA, CIERRE, CITAS, DECIDIDAS];
 export const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada", ...MARCAS]);
 
 export interface Versiones {
   gana: DatosSync;
   pierde: DatosSync;
-  /** Las columnas en que difieren, y que su autor no volvió a escribir y perder después. */
+  /** Las columnas en que difieren, y que su autor no volvió a escribir después. */
   difieren: string[];
-  /** Todo lo suyo lo perdió otra vez después. */
+  /** Todo lo suyo lo escribió otra vez después. */
   superada: boolean;
   /** El código que se perdió es hoy de otra fila: con él se mezclaría lo de las dos. */
   codigoAjeno: boolean;
@@ -121,6 +130,13 @@ export const filaAbierta = (tabla: string, fila: FilaObra): DatosSync => abrir(t
 export const esDeFilas = (tbl: string, columna: string): boolean =>
   tbl === "informe_residente" && columna === "tabla";
 
+/** Lo que se redacta: de dos textos quedan los dos. */
+export const REDACCIONES: Readonly<Record<string, readonly string[]>> = {
+  informe_residente: ["texto"],
+  sup_informe: ["calidad", "penalidades", "recomendacion", "obs"],
+  bitacora: ["hechos"],
+};
+
 export const filasPerdidas = (suya: unknown, queda: unknown): string =>
   JSON.stringify(filasSin(leerTabla(suya), leerTabla(queda)));
 
@@ -153,11 +169,12 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const otros = db.conflictosDe(tbl, row_id);
   const perdidasEn = (queda: DatosSync, suya: DatosSync) =>
     cambiadas(queda, suya).filter(columna => !MARCAS.includes(columna));
-  const despues = new Set(
-    otros
+  const despues = new Set([
+    ...decididasDe(ganadora),
+    ...otros
       .flatMap(otro => (escribioDespues(otro, conflicto) ? perdidasEn(...leerVersiones(otro)) : []))
       .filter(columna => !esDeFilas(tbl, columna)),
-  );
+  ]);
   // Lo que su fila tenía vacío no se lo quita a la de otro, ni la respuesta que otro agregó.
   const perdidas = perdidasEn(gana, pierde).filter(
     columna => (!esOtra || (pierde[columna] ?? null) !== null) && (!juntaDe(columna) || columna in pierde),
@@ -241,4 +258,11 @@ export function yaEsta(
   if (delPlazo && db.esPropio(db.selloDe("proyecto", hoy.id, "plazo"))) return true;
   const soloSuma = pierde[MEDIDA] && difieren.join() === "cant";
   return difieren.length === 0 || (!!soloSuma && tienePlanilla(db, conflicto.tbl, hoy));
+}
+
+/** El mes que ya quedó como quería quien lo había perdido: si otro lo reabre o lo cierra después, ya lo sabía. */
+export function olvidarCierresResueltos(db: ObraDb): void {
+  for (const conflicto of db.conflictos())
+    if (conflicto.tbl === "cierres" && yaEsta(db, conflicto, versionesDe(db, conflicto), null))
+      db.olvidarConflicto(conflicto.id);
 }

@@ -97,6 +97,26 @@ it.each([
   );
 });
 
+it("de dos cierres iguales queda uno y nadie perdió nada, tampoco cuando después otro lo reabre y lo cambia", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 }),
+  );
+  const cerrar = ({ sesion: { db } }: typeof ana, neto: number) =>
+    luego(() =>
+      db.transaccion(() => {
+        for (const { id } of db.listado("cierres")) db.borrar("cierres", id);
+        db.escribir("cierres", { per: 1, estado: "Cerrado", neto });
+      }),
+    );
+  for (const persona of [beto, ana]) cerrar(persona, 100);
+  await beto.subir();
+  await alDia();
+  cerrar(beto, 200);
+  await alDia();
+  expect(ana.sesion.db.listado("cierres")).toMatchObject([{ neto: 200 }]);
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+});
+
 type Editar = (tabla: "proyecto" | "subpresupuestos" | "cierres", datos: object) => void;
 
 it.each<[que: string, cerrado: boolean, cambiar: (editar: Editar, db: ObraDb) => void, queda: object]>([

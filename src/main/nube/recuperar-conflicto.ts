@@ -29,6 +29,7 @@ import {
   filaAbierta,
   filaQueRecibe,
   loQueFalta,
+  REDACCIONES,
   type Versiones,
   versionesDe,
 } from "./lo-perdido";
@@ -43,12 +44,6 @@ export const comoCerrarDeNuevo = (db: ObraDb): string =>
 const MSG_JUNTO_A_LAS_DEMAS =
   "Lo que se recuperó está en la tabla junto a lo que ya tenía. Si es otra versión de la misma fila, quite la que sobre.";
 const MSG_BAJO_EL_OTRO = "Su texto está debajo del que ya había, que es de otra persona. Quite lo que sobre.";
-/** Lo que se redacta: de dos textos quedan los dos. */
-const REDACCIONES: Readonly<Record<string, readonly string[]>> = {
-  informe_residente: ["texto"],
-  sup_informe: ["calidad", "penalidades", "recomendacion", "obs"],
-  bitacora: ["hechos"],
-};
 
 export function conflictoDe({ db }: ObraSesion, id: unknown): FilaConflicto {
   const conflicto = db.conflictos().find(c => c.id === id);
@@ -98,7 +93,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   for (const { id } of resueltos) db.olvidarConflicto(id);
   // Con Ctrl+Z se pierde otra vez, y vuelven.
   const paso = sesion.historial.siguiente("deshacer");
-  if (paso && paso !== anterior) paso.resueltos = resueltos;
+  if (paso && paso !== anterior) paso.resueltos = resueltos.map(antes => ({ antes, despues: null }));
   return avisos;
 }
 
