@@ -177,13 +177,16 @@ export class CodigosCruzados {
     const igual = this.#hoy(tabla) === aqui.vista(tabla);
     for (const [cita, campo] of NOMBRAN[tabla]) {
       const llegaron = this.#llegaron.get(cita);
-      if (igual && !llegaron && aqui.entretanto.size + this.#enEspera.size === 0) continue;
+      const esperan = [...this.#enEspera.keys()].some(linea =>
+        linea.startsWith(`${tabla} ${cita} ${campo} `),
+      );
+      if (igual && !llegaron && aqui.entretanto.size === 0 && !esperan) continue;
       for (const [codigo, lineas] of agrupadas(this.db, cita, campo)) {
         if (!codigo) continue;
         const duena = aqui.duena(tabla, codigo);
         const sigue = duena && clave(this.#hoy(tabla).fila(duena.id)?.cod) === codigo;
         for (const fila of lineas) {
-          const esperaba = this.#enEspera.get(claveDe(tabla, cita, campo, fila));
+          const esperaba = esperan && this.#enEspera.get(claveDe(tabla, cita, campo, fila));
           if (esperaba) {
             yield { cita, campo, fila, id: esperaba };
             continue;
