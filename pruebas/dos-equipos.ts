@@ -39,7 +39,7 @@ class EnObra extends Persona {
       const registro = [{ id: `r${n}`, accion: "Cierre", per }];
       const filas = {
         cierre_detalle: [{ id: `d${n}`, per }],
-        cierres: [{ id: `c${n}`, per, estado: "Cerrado", version: `v${n}` }],
+        cierres: [{ id: `c${n}`, per, estado: "Cerrado", version: `v${n}`, neto: Number(n) }],
       };
       this.sesion.aplicarOperacion("Cerrar", { ...filas, registro }, {});
     },
