@@ -5,7 +5,7 @@ import { autorDe, loEscrito } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
-import { ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
+import { aprobacionEnUso, ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
 import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
@@ -32,6 +32,9 @@ export interface PasoEntreVarios {
   sinCodigo?: ReadonlySet<string>;
   titulos?: TitulosDeEntonces;
 }
+
+const MSG_APROBADO =
+  "Otra persona ya trabajó con lo que se aprobó, y queda aprobado entero. Si no corresponde, cámbielo en Contrato y en Modificaciones.";
 
 const VERSIONES = ["antes", "despues"] as const;
 
@@ -84,7 +87,7 @@ export function segunOtros(
   db: ObraDb,
   paso: PasoEntreVarios,
   sentido: "deshacer" | "rehacer",
-): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string>; seCerro?: string } {
+): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string>; loImpide?: string } {
   const { sueltas, sinCodigo } = paso;
   const alReves = sentido === "deshacer";
   const cambios = paso.cambios.map(cambio => conLoQueCambioSolo(db, cambio));
@@ -97,8 +100,10 @@ export function segunOtros(
     mueveLoDeOtro(db, cambios, alReves, enUso)
   )
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
-  const seCerro = loQueSeCerro(db, cambios, alReves);
-  if (seCerro) return { cambios, ajenas: new Set(), seCerro };
+  const loImpide = aprobacionEnUso(db, cambios, alReves, enUso)
+    ? MSG_APROBADO
+    : loQueSeCerro(db, cambios, alReves);
+  if (loImpide) return { cambios, ajenas: new Set(), loImpide };
   // Sin código, nadie vería lo que otra persona le puso.
   const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
     codigoDe(alReves ? antes : despues) ? [] : id,

@@ -178,8 +178,8 @@ export class Historial {
       const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
       const actual = intacta ? desde : guardada && viva(guardada);
       const estados = { actual, guardada, desde, hasta };
-      const { resultado, hecho }: Aplicado = entreVarios?.seCerro
-        ? { resultado: { bloqueo: entreVarios.seCerro } }
+      const { resultado, hecho }: Aplicado = entreVarios?.loImpide
+        ? { resultado: { bloqueo: entreVarios.loImpide } }
         : ajenas.has(cambio.id)
           ? AJENO
           : aplicar(db, cambio, estados, sentido);

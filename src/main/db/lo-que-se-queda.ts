@@ -1,8 +1,8 @@
 // Lo que un paso quitaría al deshacerse, o al rehacerse, y se queda porque otra persona trabajó en ello.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA, loEscrito } from "@marevia/shared/nube/combinar";
-import { soloCambia } from "@marevia/shared/sync/filas";
+import { BORRADA, estaAprobado, loEscrito, REVISADAS } from "@marevia/shared/nube/combinar";
+import { cambiadas, soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { sustentadaPor } from "../../common/schema/index";
@@ -107,6 +107,29 @@ function sigueNombrada(
         return escrito.some(sello => sello > desde && !db.esPropio(sello));
       }),
   );
+}
+
+/**
+ * Una aprobación que escribió en varias tablas vale entera: sin el documento y su gasto general, las partidas que siguen en
+ * uso quedarían aprobadas a medias.
+ */
+export function aprobacionEnUso(
+  db: ObraDb,
+  cambios: readonly CambioFila[],
+  alReves: boolean,
+  enUso: ReadonlySet<string>,
+): boolean {
+  const aprueba = ({ tbl, antes, despues }: CambioFila) =>
+    tbl in REVISADAS && tbl !== "avances" && !estaAprobado(antes?.estado) && estaAprobado(despues?.estado);
+  const enVariasTablas = cambios.some(({ tbl }) => tbl !== cambios[0]!.tbl);
+  if (!enVariasTablas || !cambios.some(aprueba)) return false;
+  const loCambioOtro = ({ tbl, id, antes, despues }: CambioFila) => {
+    if (!antes || !despues) return false;
+    const [hoy, desde] = [db.obtener(tbl, id) as FilaObra | null, alReves ? despues : antes];
+    const deOtro = escritoPorOtro(db, tbl, id, false);
+    return cambiadas(antes, despues).some(campo => hoy?.[campo] !== desde[campo] || deOtro(campo));
+  };
+  return enUso.size > 0 || cambios.some(loCambioOtro);
 }
 
 /** Las filas de la planilla de un registro que volvería con ellas, y que alguien ya escribió de nuevo. */

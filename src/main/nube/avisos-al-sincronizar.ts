@@ -5,12 +5,15 @@ import type { AvisoVentana } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { crearAlmacen } from "./almacen";
 import { motivosDeRechazo } from "./conflictos";
+import { conDosMetrados } from "./dos-metrados";
 import { comoCerrarDeNuevo } from "./recuperar-conflicto";
 import { sinAplicar } from "./sin-aplicar";
 import type { ResultadoObra } from "./sincronizar";
 
 type Aviso = readonly [texto: string, detalle?: string, asunto?: AvisoVentana["asunto"]];
 
+const MSG_DOS_METRADOS =
+  "Una persona pasó a la planilla el metrado directo de una partida y otra lo cambió a la vez: quedaron los dos, y el presupuesto espera. Ábrala en Metrados, pulse «Pasar a la planilla» y elija si lo quita o lo suma.";
 const A_LA_VISTA = 20;
 const lista = (cuales: readonly string[], entre: string): string => cuales.slice(0, A_LA_VISTA).join(entre);
 
@@ -26,12 +29,15 @@ export function avisosAlSincronizar(
   const porSubir = cerrados.filter(({ id }) => db.pendienteDe("cierres", id));
   const epoca = epocaDe();
   const porAplicar = sinAplicar(sesion);
+  const yaTenianDos = conDosMetrados(db);
 
   return (resultado, aLaVista) => {
     const cierra = puedeCerrar(db.rolGuardado().rol ?? "admin");
     const siguen = cierres().map(({ per }) => per);
     const abierto = porSubir.find(({ per }) => !siguen.includes(per))?.per;
     const avisos = [...porRevisar(resultado), ...rechazado(sesion, resultado, abierto)];
+    const conDos = [...conDosMetrados(db)].filter(partida => !yaTenianDos.has(partida));
+    if (conDos.length > 0) avisos.push([MSG_DOS_METRADOS, lista(conDos, ", ")]);
     // Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró.
     if (!cierra && siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
       avisos.push([

@@ -273,6 +273,50 @@ it("deshacer no quita la partida que otro ya valorizó en un mes cerrado, y se l
   expect(pagado(ana)).toBe(pagado(beto));
 });
 
+it.each([
+  ["mide una de sus partidas", (beto: Persona) => medir(beto, "AD-02", 3)],
+  [
+    "corrige su gasto general",
+    ({ sesion }: Persona) => sesion.guardarFilas("modif_docs", [{ id: "d", gg_monto: 12 }]),
+  ],
+])("el adicional aprobado no se deshace a medias si otro %s, y se lee por qué", async (_, trabajar) => {
+  const { ana, beto, luego, alDia } = await obra();
+  luego(() => {
+    ana.sesion.guardarFilas("subpresupuestos", [{ id: "s", cod: "002", nombre: "Muro" }]);
+    ana.sesion.guardarFilas("modif_docs", [{ id: "d", cod: "AD-02", tipo: "Adicional", estado: "Borrador" }]);
+  });
+  await alDia();
+  const aprobado = { ...APROBADA, doc: "AD-02" };
+  const muro = { id: "m", item: "02", cod: "AD-02", desc: "Muro", und: "m2", cbase: 0, pu: 25 };
+  const aprobar = () =>
+    ana.sesion.editarVarias("Aprobar el adicional", [
+      { tabla: "modif_docs", filas: [{ id: "d", gg_monto: 10, estado: "Aprobado" }] },
+      { tabla: "subpresupuestos", filas: [{ id: "s", gg_pct: 0.1 }] },
+      { tabla: "contrato", filas: [{ ...muro, origen: "Adicional", ...aprobado }] },
+      {
+        tabla: "modificaciones",
+        filas: [{ id: "x", num: "MA-01", tipo: "Adicional", par: "AD-02", cant: 9, ...aprobado }],
+      },
+    ]);
+  const tablas = ["modif_docs", "subpresupuestos", "contrato", "modificaciones"] as const;
+  const hay = () => tablas.map(tabla => ana.sesion.db.listado(tabla));
+  const antes = hay();
+  luego(aprobar);
+  await alDia();
+  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({ omitidos: 0 });
+  expect(hay()).toEqual(antes);
+  luego(() => ana.sesion.rehacer());
+  await alDia();
+  luego(() => trabajar(beto));
+  await alDia();
+  const conLoDeBeto = hay();
+  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({
+    omitidos: 4,
+    bloqueados: [expect.stringContaining("queda aprobado entero")],
+  });
+  expect(hay()).toEqual(conLoDeBeto);
+});
+
 it("lo que se rehace después va con su partida, aunque tomara otro código", async () => {
   const { ana, beto, luego, alDia } = await obra();
   luego(() => agregar(ana, "a", "Muro", 25, 0));

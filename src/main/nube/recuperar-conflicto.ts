@@ -23,6 +23,7 @@ import { quienesSiguenSuPlazo } from "../servicios/ejecucion/plazos-valorizacion
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { gestionNube } from "../servicios/gestion/nube";
 import { recuperarRegistro } from "../servicios/gestion/nube-perdidos";
+import { seMediriaDosVeces } from "./dos-metrados";
 import {
   cierreVisto,
   DE_SISTEMA,
@@ -169,6 +170,8 @@ export function noLoAdmite(
     const repuesta = porReponer(tabla, id, versiones, fila);
     if (repuesta) sesion.validarSinGuardar(tabla, [repuesta]);
     else exigirBorrable(tabla);
+    const dosVeces = repuesta && seMediriaDosVeces(sesion.db, tabla, { ...fila, ...repuesta });
+    if (dosVeces) return dosVeces;
     const usos = !repuesta && fila ? quedaSinElla(sesion.db, tabla, fila) : [];
     if (usos.length > 0)
       return `Todavía la usan: ${usos.join("; ")}. Para borrarla, quite antes lo que la usa.`;
