@@ -29,12 +29,12 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
   const ambito = ambitoDe(tabla);
   if (!ambito) return { registro, planilla: [], resueltos: [] };
   const planilla = TABLA_SUSTENTO[ambito];
-  const resueltos = db.conflictos().filter(({ tbl, ganador, perdedor }) => {
+  const conflictos = db.conflictos().filter(({ tbl, ganador, perdedor }) => {
     const [gana, pierde] = [ganador, perdedor].map(version => JSON.parse(version));
     return tbl === planilla && gana.borrada && !pierde.borrada && pierde.reg === era;
   });
   const quitadas = quitadasCon(db, ambito, era);
-  const perdidas = resueltos
+  const perdidas = conflictos
     .toReversed()
     .map(
       ({ row_id: id, perdedor }) => ({ ...jsonAFila(JSON.parse(perdedor)), id }) as unknown as FilaSustento,
@@ -54,6 +54,6 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
   return {
     registro: valeComoCantidad(total, ambito) ? { ...registro, cant: total } : registro,
     planilla: [{ tabla: planilla, filas }],
-    resueltos,
+    resueltos: conflictos.filter(({ row_id }) => filas.some(({ id }) => id === row_id)),
   };
 }
