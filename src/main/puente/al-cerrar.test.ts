@@ -3,6 +3,7 @@ import { afterEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { armar } from "../reportes/armar-de-prueba";
 import type { ClaveCuerpo } from "../reportes/claves";
+import { armarInforme } from "./informe-residente/modelo";
 import { llenarObra } from "./obra-de-prueba";
 
 let prueba: CanalesDePrueba;
@@ -48,6 +49,14 @@ it.each<[que: string, hacer: () => Promise<unknown>]>([
     "una partida menos",
     () => conAdenda(() => prueba.pedir("datos:borrar", { tabla: "contrato", ids: [partidaB().id] })),
   ],
+  [
+    "una partida más y, con otra adenda, otros gastos generales",
+    async () => {
+      await conAdenda(() => enContrato(OTRA));
+      const gastos = { tabla: "proyecto", filas: [{ id: "proyecto", gg: 0.2 }] };
+      await conAdenda(() => prueba.pedir("datos:guardar", gastos));
+    },
+  ],
   ["otro programa", () => aprobarPrograma("Actualizado por modificación")],
   ["un programa acelerado", () => aprobarPrograma(ACELERADO)],
 ])("no los cambia %s", async (_, hacer) => {
@@ -64,8 +73,9 @@ it.each<[que: string, hacer: () => Promise<unknown>]>([
   llenarObra(await prueba.abrirObra(), { proyecto: [proyecto], avances: [avance] });
   await prueba.pedir("ops:cerrarPeriodo", {});
   const papeles = async () => {
-    const dicen: string[] = [];
-    for (const clave of INFORMES) dicen.push((await armar(prueba.ventana.motor!, clave)).cuerpo);
+    const { sesion, motor } = prueba.ventana;
+    const dicen: unknown[] = [armarInforme(sesion!, motor!, 1, { hoy: motor!.hoyIso(), conBytes: false })];
+    for (const clave of INFORMES) dicen.push((await armar(motor!, clave)).cuerpo);
     return dicen;
   };
   const antes = await papeles();

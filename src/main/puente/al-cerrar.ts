@@ -14,7 +14,7 @@ import { conIdentidadDelCierre, proyectoDelCierre } from "@marevia/engine/comput
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
-import { esAnotacionDeCierre, valorRegistro } from "@marevia/shared/cierres/anotaciones";
+import { esAnotacionDeCierre, permisoDeRegistro, valorRegistro } from "@marevia/shared/cierres/anotaciones";
 import { fueUsado, leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { mesAaaamm, mesDelPeriodo } from "@marevia/shared/cierres/calendario";
 import { ubicador } from "@marevia/shared/cierres/partidas";
@@ -217,6 +217,7 @@ function obraAlCerrar(
   hasta: string,
 ): ObraAlCerrar | null {
   const registro = db.listado("registro");
+  const cerrado = lugarDelCierre(registro, cierre.per!);
   const detalle = detallePorPeriodo({ db }).get(cierre.per) ?? [];
   const valorizadas = new Set(detalle.flatMap(({ cod, cacum }) => (cacum ? [clave(cod)] : [])));
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
@@ -251,7 +252,7 @@ function obraAlCerrar(
   const modificaba = (fila: FilaEntrada) =>
     regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par);
   // Con meses cerrados, lo que una adenda cambia en el contrato queda en el registro.
-  const conAdenda = registro.slice(lugarDelCierre(registro, cierre.per!)).some(f => f.tabla === "contrato");
+  const conAdenda = registro.slice(cerrado).some(f => f.tabla === "contrato");
   const contrato = conAdenda
     ? originalDelCierre(leida("contrato"), leida("modificaciones").filter(modificaba), detalle)
     : leida("contrato");
@@ -371,6 +372,11 @@ function obraAlCerrar(
   if (igual && tablas.size === 0) return null;
 
   tablas.set("proyecto", [proyecto]);
+  // Por cuánto se firmó lo dice el registro: una adenda posterior no es de ese mes.
+  tablas.set(
+    "registro",
+    registro.filter((nota, i) => i <= cerrado || !permisoDeRegistro(nota)),
+  );
   // El motor lee casi todas tal como están en la obra.
   const partes = (Object.keys(TABLA_DE_CLAVE) as ClaveLista[]).flatMap(parte => {
     const tabla = TABLA_DE_CLAVE[parte] as TablaDelContrato;
