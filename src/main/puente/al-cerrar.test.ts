@@ -58,6 +58,7 @@ it.each<[que: string, hacer: () => Promise<unknown>]>([
     },
   ],
   ["otro programa", () => aprobarPrograma("Actualizado por modificación")],
+  ["el programa con que se firmó el contrato", () => aprobarPrograma("Contractual")],
   ["un programa acelerado", () => aprobarPrograma(ACELERADO)],
 ])("no los cambia %s", async (_, hacer) => {
   prueba = await canalesDePrueba();

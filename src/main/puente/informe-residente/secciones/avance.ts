@@ -55,8 +55,8 @@ function totales({ r, periodo }: Contexto): TablaInforme {
   };
 }
 
-function expediente({ sesion, r, per }: Contexto): TablaInforme[] {
-  const mes = avanceMensual(sesion, r).find(fila => fila.per === per);
+function expediente({ contractual, r, per }: Contexto): TablaInforme[] {
+  const mes = avanceMensual(contractual, r).find(fila => fila.per === per);
   if (!mes) return [];
   const fila = (rotulo: string, monto: number | null, parte: number | null) => [
     rotulo,
@@ -165,8 +165,8 @@ const porPartida = memorizar(
 );
 
 /** Por qué lo que suman las partidas no es lo programado acumulado de la obra. */
-function notaReprogramada({ sesion, per }: Contexto): BloqueInforme[] {
-  const desde = reprogramadaDesde(sesion);
+function notaReprogramada({ contractual, per }: Contexto): BloqueInforme[] {
+  const desde = reprogramadaDesde(contractual);
   if (desde === 0 || per < desde) return [];
   return [
     { tipo: "nota", texto: `El total de «Prog. acum.» suma el programa vigente. ${ACUMULADO_REPROGRAMADO}` },
