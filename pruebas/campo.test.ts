@@ -56,6 +56,14 @@ it("un parte se escribe con coma, y antes de sumar lo que ya está a mano se pre
   await hasta("No se pudo deshacer.", () => sesion.historial.siguienteDeshacer === "Escribir un avance");
 });
 
+it("«Cancelar» responde al primer clic, aunque al salir del campo aparezca su aviso", async () => {
+  await u.clic("+ Nuevo registro");
+  await u.escribir("xyz");
+  await u.clic("Cancelar");
+  await u.clic("Descartar y cerrar");
+  await hasta("El formulario sigue abierto.", () => u.leer(`!document.querySelector(".ges-formulario")`));
+});
+
 it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos teclas", async () => {
   const enfocado = (selector: string) =>
     u.leer<boolean>(`document.activeElement.matches(${JSON.stringify(selector)})`);

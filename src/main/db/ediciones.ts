@@ -152,7 +152,7 @@ export class SesionEdiciones extends SesionArchivo {
   ): ResultadoEdicion {
     const { def } = this.#editable(tabla);
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
-    const { ids, cambios, codigos } = this.enTransaccion(() => {
+    const { ids, escritos, cambios, codigos } = this.enTransaccion(() => {
       const fijado = this.#fijarAntes(tabla, limpias);
       const porFila = limpias.map(escritorConClaveUnica(this.db, tabla));
       const escritos = porFila.flat();
@@ -163,11 +163,11 @@ export class SesionEdiciones extends SesionArchivo {
       const siguieron = quienesSiguieron(codigos.cambios);
       for (const linea of siguen) this.db.nadieEscribio(linea.tbl, linea.id, siguieron(linea));
       const ids = porFila.map(([primero]) => primero!.id);
-      return { ids, cambios: [...fijado, ...escritos, ...siguen], codigos };
+      return { ids, escritos, cambios: [...fijado, ...escritos, ...siguen], codigos };
     });
     // Mirar otro período no es una edición que valga deshacer.
     const pasos = cambios.every(({ antes, despues }) => soloMira(antes, despues)) ? [] : cambios;
-    this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
+    this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla], undefined, escritos);
     this.#alTerminar(() => (this.historial.codigosEnEspera = codigos.enEspera));
     avisos.push(
       ...avisosDeRepetidas(this.db, tabla, limpias),
@@ -411,9 +411,15 @@ export class SesionEdiciones extends SesionArchivo {
 
   // ——— Deshacer ———
 
-  registrarHistorial(etiqueta: string, cambios: readonly CambioFila[], versiones?: Versiones): void {
+  /** `escritos`, sin lo que cambió solo con ellos. */
+  registrarHistorial(
+    etiqueta: string,
+    cambios: readonly CambioFila[],
+    versiones?: Versiones,
+    escritos = cambios,
+  ): void {
     if (this.#enOperacion > 0) return;
-    const resueltos = ganchosPuerta().decidirPerdidas(this.db, cambios);
+    const resueltos = ganchosPuerta().decidirPerdidas(this.db, escritos);
     this.historial.registrar(etiqueta, cambios, versiones, titulosDeEntonces(this.db, cambios), resueltos);
   }
 
@@ -486,9 +492,10 @@ export class SesionEdiciones extends SesionArchivo {
     cambios: readonly CambioFila[],
     tablas: readonly string[],
     versiones?: Versiones,
+    escritos?: readonly CambioFila[],
   ): void {
     this.#alTerminar(() => {
-      this.registrarHistorial(etiqueta, cambios, versiones);
+      this.registrarHistorial(etiqueta, cambios, versiones, escritos);
       this.#avisarCambio([...tablas, ...tablasDe(cambios)]);
     });
   }

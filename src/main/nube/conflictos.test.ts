@@ -1,5 +1,6 @@
 import { GestionDePrueba } from "@marevia/shared/gestion/gestion-de-prueba";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { SIN_ACCESO } from "@marevia/shared/roles";
 import { beforeEach, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import { SEC_GENERAL } from "../../common/informe-residente";
@@ -193,6 +194,17 @@ it("lo que se perdió deja la lista cuando su autor escribe otra cosa en su luga
   expect(perdido()).toEqual([]);
   luego(() => beto.sesion.deshacer());
   expect(perdido()).toEqual([["F-1"]]);
+});
+
+it("a quien quitaron de la obra cada conflicto le dice por qué se perdió, y no que ya no participa", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => beto.sesion.guardarFilas("costos", [{ id: "c", importe: 130 }]));
+  luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", importe: 140 }]));
+  await alDia();
+  beto.sesion.db.setLocal("rol_nube", SIN_ACCESO);
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { recuperable: false, motivo: "Dos equipos cambiaron lo mismo: quedó lo último." },
+  ]);
 });
 
 it("recuperar lo medido dice qué cantidad reemplaza", async () => {

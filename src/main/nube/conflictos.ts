@@ -4,6 +4,7 @@ import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { texto } from "@marevia/shared/leer";
 import { REVISADAS } from "@marevia/shared/nube/combinar";
 import { SIN_FILA } from "@marevia/shared/nube/formato";
+import { SIN_ACCESO } from "@marevia/shared/roles";
 import { type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
@@ -303,6 +304,8 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   const nombre = nombresDe(db);
   const cerrados = periodosCerrados(db);
   const retirado = retiradosConSuParte(deHoy);
+  // Que ya no participa se lee una vez, en el estado, y no en cada uno.
+  const participa = db.rolGuardado().rol !== SIN_ACCESO;
   return conflictos.flatMap(guardado => {
     const perdida = perdidaDe(db, deHoy, guardado, retirado);
     if (!perdida) return [];
@@ -310,8 +313,8 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const { id, fecha, tbl } = conflicto;
     const suNombre = nombre(tbl, datos);
     const porAprobar = tbl in REVISADAS && !yaSeDijo(conflicto) && esAprobacion(versiones);
-    const impide = loImpide(sesion, deHoy, perdida);
-    const vuelve = !impide && !sinVuelta(conflicto);
+    const impide = participa ? loImpide(sesion, deHoy, perdida) : null;
+    const vuelve = participa && !impide && !sinVuelta(conflicto);
     return {
       id,
       fecha,

@@ -317,6 +317,24 @@ it.each([
   expect(hay()).toEqual(conLoDeBeto);
 });
 
+it.each([false, true])(
+  "la cantidad del mes que se perdió deja la lista al escribir otra (ya había una: %s)",
+  async habia => {
+    const { ana, beto, luego, alDia } = await obra();
+    if (habia) luego(() => medir(ana, "C-1", 1));
+    await alDia();
+    luego(() => medir(beto, "C-1", 3));
+    luego(() => medir(ana, "C-1", 4));
+    await alDia();
+    const perdido = () => listarConflictos(beto.sesion).map(({ campos }) => campos.at(-1)!.perdio);
+    expect(perdido()).toEqual(["3"]);
+    luego(() => medir(beto, "C-1", 2));
+    expect(perdido()).toEqual([]);
+    luego(() => beto.sesion.deshacer());
+    expect(perdido()).toEqual(["3"]);
+  },
+);
+
 it("lo que se rehace después va con su partida, aunque tomara otro código", async () => {
   const { ana, beto, luego, alDia } = await obra();
   luego(() => agregar(ana, "a", "Muro", 25, 0));

@@ -2,44 +2,29 @@
 import { cambiadas } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import type { ConflictoResuelto, FilaConflicto } from "../db/remotas";
-import { quienesSiguieron } from "../db/seguir-codigos";
+import type { ConflictoResuelto } from "../db/remotas";
 import { tablaSustentoDe } from "../db/vias-edicion";
-import {
-  conDecididas,
-  esDeFilas,
-  filaAbierta,
-  filaQueRecibe,
-  REDACCIONES,
-  type Versiones,
-  versionesDe,
-} from "./lo-perdido";
+import { conDecididas, esDeFilas, filaAbierta, filaQueRecibe, REDACCIONES, versionesDe } from "./lo-perdido";
+import { MOTIVO_REPETIDA } from "./repetidas";
 
 export function decidirPerdidas(db: ObraDb, cambios: readonly CambioFila[]): ConflictoResuelto[] {
-  const tablas = new Set(cambios.map(({ tbl }) => tbl));
-  const conflictos = db.conflictos().filter(({ tbl }) => tablas.has(tbl));
-  if (conflictos.length === 0) return [];
-  const siguieron = quienesSiguieron(cambios);
   const porFila = new Map(cambios.map(cambio => [`${cambio.tbl} ${cambio.id}`, cambio]));
-  const resueltos = conflictos.flatMap(antes => {
+  const resueltos = db.conflictos().flatMap(antes => {
+    const { tbl, row_id, origen } = antes;
+    const suyo = porFila.get(`${tbl} ${row_id}`);
+    if (!suyo && origen !== MOTIVO_REPETIDA) return [];
     const versiones = versionesDe(db, antes);
-    const cambio = porFila.get(`${antes.tbl} ${dondeSeVe(db, antes, versiones)}`);
+    // De la que dos crearon a la vez pudo quedar la del otro.
+    const cambio = suyo ?? porFila.get(`${tbl} ${filaQueRecibe(db, antes, versiones)?.id}`);
     if (!cambio?.antes || versiones.pierde.borrada) return [];
-    const solas = siguieron(cambio);
-    const decididas = escritas(db, cambio, cambio.antes).filter(
-      columna => versiones.difieren.includes(columna) && !solas.includes(columna),
+    const decididas = escritas(db, cambio, cambio.antes).filter(columna =>
+      versiones.difieren.includes(columna),
     );
     return decididas.length > 0 ? { antes, despues: conDecididas(antes, decididas) } : [];
   });
   for (const { despues } of resueltos) db.reponerConflicto(despues);
   return resueltos;
 }
-
-/** De la fila que dos crearon a la vez pudo quedar la del otro. */
-const dondeSeVe = (db: ObraDb, conflicto: FilaConflicto, versiones: Versiones): string =>
-  db.obtener(conflicto.tbl, conflicto.row_id)
-    ? conflicto.row_id
-    : (filaQueRecibe(db, conflicto, versiones)?.id ?? conflicto.row_id);
 
 /** Lo que escribió quien tenía a la vista lo que quedó, y no la suma de una planilla ni un texto en que caben los dos. */
 function escritas(db: ObraDb, { tbl, id, despues }: CambioFila, antes: FilaObra): string[] {

@@ -1,5 +1,6 @@
 // Dónde está la obra en este equipo, y qué hace falta para trabajarla entre varios.
 
+import { SIN_ACCESO } from "@marevia/shared/roles";
 import { useEffect, useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
@@ -103,6 +104,7 @@ export function PantallaNube() {
   const abierta = useEstado(e => e.obra.abierta);
   const enlazada = useEstado(e => e.obra.nube?.obraId);
   const conectado = useEstado(e => e.sync.conectado);
+  const participa = useEstado(e => e.obra.rol !== SIN_ACCESO);
   return (
     <>
       <CabeceraPantalla titulo="Nube y sincronización" />
@@ -121,7 +123,7 @@ export function PantallaNube() {
         </Seccion>
         {conectado && abierta && <SeccionSincronizar />}
         {!conectado && enlazada && <CompartidaSinConectar />}
-        {conectado && enlazada && <SeccionParticipantes />}
+        {conectado && enlazada && participa && <SeccionParticipantes />}
         {enlazada && <SeccionConflictos key={enlazada} />}
         {conectado ? <SeccionObrasNube /> : !enlazada && <SinServidor />}
       </div>

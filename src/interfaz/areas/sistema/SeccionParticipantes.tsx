@@ -1,4 +1,4 @@
-import { MSG_SIN_ACCESO, NOMBRE_ROL, PROPIETARIO, ROLES_OBRA, SIN_ACCESO } from "@marevia/shared/roles";
+import { NOMBRE_ROL, PROPIETARIO, ROLES_OBRA } from "@marevia/shared/roles";
 import type { Miembro } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion, pedirDatos } from "../../kit/dialogos";
@@ -75,7 +75,7 @@ export function SeccionParticipantes() {
             : []),
         ]}
         filas={miembros ?? []}
-        vacio={rol === SIN_ACCESO ? MSG_SIN_ACCESO : espera}
+        vacio={espera}
       />
       {manda && (
         <div className="pref-acciones">

@@ -1,0 +1,20 @@
+// Al pulsar un botón se sale del campo en que se escribía, y el aviso que eso muestra puede moverlo bajo el clic.
+import type { PointerEvent } from "react";
+
+/** Quien se arrepiente suelta lejos de donde pulsó. */
+const LEJOS = 20;
+
+/** El clic es del botón que se pulsó, aunque ya no esté debajo. */
+export function clicFirme({ target, pointerId, clientX, clientY }: PointerEvent): void {
+  const boton = (target as Element).closest("button");
+  if (!boton) return;
+  boton.setPointerCapture(pointerId);
+  const alMover = (ahora: globalThis.PointerEvent) => {
+    if (Math.hypot(ahora.clientX - clientX, ahora.clientY - clientY) > LEJOS)
+      boton.releasePointerCapture(pointerId);
+  };
+  boton.addEventListener("pointermove", alMover);
+  boton.addEventListener("lostpointercapture", () => boton.removeEventListener("pointermove", alMover), {
+    once: true,
+  });
+}
