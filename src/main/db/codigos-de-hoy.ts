@@ -5,7 +5,7 @@ import { autorDe, loEscrito } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { CodigosLibres } from "./codigos-libres";
-import { aprobacionEnUso, ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
+import { aprobacionAMedias, ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
 import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
@@ -35,6 +35,8 @@ export interface PasoEntreVarios {
 
 const MSG_APROBADO =
   "Otra persona ya trabajó con lo que se aprobó, y queda aprobado entero. Si no corresponde, cámbielo en Contrato y en Modificaciones.";
+const MSG_POR_APROBAR =
+  "Otra persona cambió después lo que se iba a aprobar, y no se aprobó nada. Revíselo y apruébelo otra vez.";
 
 const VERSIONES = ["antes", "despues"] as const;
 
@@ -100,10 +102,8 @@ export function segunOtros(
     mueveLoDeOtro(db, cambios, alReves, enUso)
   )
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
-  const loImpide = aprobacionEnUso(db, cambios, alReves, enUso)
-    ? MSG_APROBADO
-    : loQueSeCerro(db, cambios, alReves);
-  if (loImpide) return { cambios, ajenas: new Set(), loImpide };
+  const seCerro = loQueSeCerro(db, cambios, alReves);
+  if (seCerro) return { cambios, ajenas: new Set(), loImpide: seCerro };
   // Sin código, nadie vería lo que otra persona le puso.
   const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
     codigoDe(alReves ? antes : despues) ? [] : id,
@@ -115,6 +115,8 @@ export function segunOtros(
     ...siguenABorradas(db, cambios),
     ...planillasDeOtro(db, cambios, alReves),
   ]);
+  if (aprobacionAMedias(db, cambios, alReves, ajenas))
+    return { cambios, ajenas: new Set(), loImpide: alReves ? MSG_APROBADO : MSG_POR_APROBAR };
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();
   const libres = new CodigosLibres(db);
   for (const { tbl, id, antes, despues } of cambios) {

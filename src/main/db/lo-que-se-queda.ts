@@ -113,11 +113,11 @@ function sigueNombrada(
  * Una aprobación que escribió en varias tablas vale entera: sin el documento y su gasto general, las partidas que siguen en
  * uso quedarían aprobadas a medias.
  */
-export function aprobacionEnUso(
+export function aprobacionAMedias(
   db: ObraDb,
   cambios: readonly CambioFila[],
   alReves: boolean,
-  enUso: ReadonlySet<string>,
+  ajenas: ReadonlySet<string>,
 ): boolean {
   const aprueba = ({ tbl, antes, despues }: CambioFila) =>
     tbl in REVISADAS && tbl !== "avances" && !estaAprobado(antes?.estado) && estaAprobado(despues?.estado);
@@ -129,7 +129,7 @@ export function aprobacionEnUso(
     const deOtro = escritoPorOtro(db, tbl, id, false);
     return cambiadas(antes, despues).some(campo => hoy?.[campo] !== desde[campo] || deOtro(campo));
   };
-  return enUso.size > 0 || cambios.some(loCambioOtro);
+  return ajenas.size > 0 || cambios.some(loCambioOtro);
 }
 
 /** Las filas de la planilla de un registro que volvería con ellas, y que alguien ya escribió de nuevo. */

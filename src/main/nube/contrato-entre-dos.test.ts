@@ -273,13 +273,18 @@ it("deshacer no quita la partida que otro ya valorizó en un mes cerrado, y se l
   expect(pagado(ana)).toBe(pagado(beto));
 });
 
+const corregirSuGasto = ({ sesion }: Persona) =>
+  sesion.guardarFilas("modif_docs", [{ id: "d", gg_monto: 12 }]);
 it.each([
-  ["mide una de sus partidas", (beto: Persona) => medir(beto, "AD-02", 3)],
   [
-    "corrige su gasto general",
-    ({ sesion }: Persona) => sesion.guardarFilas("modif_docs", [{ id: "d", gg_monto: 12 }]),
+    "deshace",
+    "mide una de sus partidas",
+    (beto: Persona) => medir(beto, "AD-02", 3),
+    "queda aprobado entero",
   ],
-])("el adicional aprobado no se deshace a medias si otro %s, y se lee por qué", async (_, trabajar) => {
+  ["deshace", "corrige su gasto general", corregirSuGasto, "queda aprobado entero"],
+  ["rehace", "corrige su gasto general", corregirSuGasto, "no se aprobó nada"],
+])("el adicional aprobado no se %s a medias si otro %s, y se lee por qué", async (que, _, trabajar, dice) => {
   const { ana, beto, luego, alDia } = await obra();
   luego(() => {
     ana.sesion.guardarFilas("subpresupuestos", [{ id: "s", cod: "002", nombre: "Muro" }]);
@@ -305,14 +310,15 @@ it.each([
   await alDia();
   expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({ omitidos: 0 });
   expect(hay()).toEqual(antes);
-  luego(() => ana.sesion.rehacer());
+  if (que === "deshace") luego(() => ana.sesion.rehacer());
   await alDia();
   luego(() => trabajar(beto));
   await alDia();
   const conLoDeBeto = hay();
-  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({
+  const sentido = que === "deshace" ? "deshacer" : "rehacer";
+  expect(luego(() => ana.sesion.deshacerRehacer(sentido))).toMatchObject({
     omitidos: 4,
-    bloqueados: [expect.stringContaining("queda aprobado entero")],
+    bloqueados: [expect.stringContaining(dice)],
   });
   expect(hay()).toEqual(conLoDeBeto);
 });
