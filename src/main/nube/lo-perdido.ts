@@ -261,8 +261,12 @@ export function yaEsta(
 }
 
 /** El mes que ya quedó como quería quien lo había perdido: si otro lo reabre o lo cierra después, ya lo sabía. */
-export function olvidarCierresResueltos(db: ObraDb): void {
-  for (const conflicto of db.conflictos())
-    if (conflicto.tbl === "cierres" && yaEsta(db, conflicto, versionesDe(db, conflicto), null))
-      db.olvidarConflicto(conflicto.id);
+export function darPorResueltosLosCierres(db: ObraDb): void {
+  for (const conflicto of db.conflictos()) {
+    if (conflicto.tbl !== "cierres") continue;
+    const versiones = versionesDe(db, conflicto);
+    const { gana, pierde, superada } = versiones;
+    if (!superada && yaEsta(db, conflicto, versiones, null))
+      db.reponerConflicto(conDecididas(conflicto, Object.keys({ ...gana, ...pierde })));
+  }
 }

@@ -13,7 +13,7 @@ import { mirarElAbierto } from "../db/periodo-abierto";
 import { dejarAMedias, type Memoria, retomar } from "./a-medias";
 import { crearAlmacen, type Ganchos } from "./almacen";
 import { Arreglos } from "./arreglos";
-import { olvidarCierresResueltos } from "./lo-perdido";
+import { darPorResueltosLosCierres } from "./lo-perdido";
 import { MesesPresentados } from "./mes-presentado";
 import { observar } from "./observar";
 import { anotarSobrantes, type Sobrante, sobranteDe } from "./repetidas";
@@ -142,7 +142,7 @@ class Sincronizacion {
       this.exigirAbierta();
     }
     this.#meses.alDia();
-    olvidarCierresResueltos(db);
+    darPorResueltosLosCierres(db);
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
     const { observados, deLosDos, renumeradas, tardios } = this.#avisos;
     return {
