@@ -113,7 +113,8 @@ export class RemotasDb extends SalidaDb {
       this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
     const mismas = Object.entries(antes ?? {}).filter(([columna]) => !distintas.includes(columna));
-    this.guardarIguales(tabla, id, suya && !borrada ? this.#iguales(tabla, id, suya, llega, mismas) : {});
+    if (actual)
+      this.guardarIguales(tabla, id, suya && !borrada ? this.#iguales(tabla, id, suya, llega, mismas) : {});
     this.guardarSellos(tabla, id, propios || sellos);
     this.reloj.receive(sello);
     // Un sello nuevo no es un cambio de otro equipo: el mes se cierra igual.
