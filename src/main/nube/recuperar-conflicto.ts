@@ -3,20 +3,20 @@ import { esTramite, rechazoDeTramite } from "@marevia/shared/cierres/reapertura"
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
-import { texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/leer";
 import { cerrar, juntaDe } from "@marevia/shared/nube/respuestas";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { esEditable, sustentadaPor, TABLES } from "../../common/schema/index";
 import { quedaSinElla } from "../db/citas";
-import { vuelvenConSuNumero } from "../db/codigos-libres";
+import { CodigosLibres, vuelvenConSuNumero } from "../db/codigos-libres";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { comprobarRolDeEscritura, lectorDe } from "../db/permisos";
 import { verificarPeriodos } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
-import { lineasCon } from "../db/seguir-codigos";
+import { agrupadas, lineasCon, tieneCitas } from "../db/seguir-codigos";
 import type { ObraSesion } from "../db/sesion";
 import { exigirBorrable } from "../db/vias-edicion";
 import { quienesSiguenSuPlazo } from "../servicios/ejecucion/plazos-valorizacion";
@@ -68,7 +68,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   for (const columna of hoy ? versiones.difieren : [])
     if (hoy![columna] === todas.gana[columna]) db.sinVer.seConserva(tabla, actual!.id, columna);
   const etiqueta = `Recuperar en ${TABLES[tabla].label}`;
-  const sola = porReponer(tabla, fila, versiones, actual);
+  const sola = porReponer(db, tabla, fila, versiones, actual);
   const bajoElOtro = sola && actual ? bajoElDeHoy(tabla, sola, actual) : {};
   const repuesta = sola && { ...sola, ...bajoElOtro };
   const vuelve = repuesta && !db.obtener(tabla, fila) ? conSuPlanilla(db, tabla, repuesta, fila) : null;
@@ -82,6 +82,9 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   let avisos = [
     ...(actual && repuesta?.tabla ? [MSG_JUNTO_A_LAS_DEMAS] : []),
     ...(Object.keys(bajoElOtro).length > 0 ? [MSG_BAJO_EL_OTRO] : []),
+    ...(!actual && repuesta?.cod && repuesta.cod !== versiones.pierde.cod
+      ? [volvioComo(versiones.pierde.cod, repuesta.cod)]
+      : []),
   ];
   if (sustentadaPor(tabla)) {
     avisos = recuperarFilaSustento(sesion, tabla, fila, repuesta && { ...actual, ...repuesta });
@@ -102,6 +105,9 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
 const conElCodigo = (db: ObraDb, tabla: string, actual: FilaObra | null, repuesta: FilaParcial | null) =>
   actual && repuesta?.cod ? lineasCon(db, tabla, actual, texto(repuesta.cod)) : [];
 
+const volvioComo = (antes: unknown, ahora: unknown): string =>
+  `Otro registro ya usa el código «${antes}»: el suyo volvió como «${ahora}».`;
+
 /** Un registro de la gestión de obra, que está en la nube. */
 export async function recuperarDeGestion(
   sesion: ObraSesion,
@@ -112,9 +118,7 @@ export async function recuperarDeGestion(
   await gestionNube.operar(sesion, operacion);
   sesion.db.olvidarConflicto(conflicto.id);
   const [antes, ahora] = [JSON.parse(conflicto.perdedor), operacion.datos].map(({ codigo }) => codigo);
-  return antes === ahora
-    ? []
-    : [`Otro registro ya usa el código «${antes}»: el suyo volvió como «${ahora}».`];
+  return antes === ahora ? [] : [volvioComo(antes, ahora)];
 }
 
 function bajoElDeHoy(tabla: string, repuesta: FilaParcial, actual: FilaObra): Record<string, string> {
@@ -127,6 +131,7 @@ function bajoElDeHoy(tabla: string, repuesta: FilaParcial, actual: FilaObra): Re
 
 /** Lo que se escribe para traerlo de vuelta; nulo si lo que vuelve es un borrado. */
 function porReponer(
+  db: ObraDb,
   tabla: string,
   id: string,
   versiones: Versiones,
@@ -139,7 +144,14 @@ function porReponer(
   const entera = cerrar(tabla, { ...(actual && filaAbierta(tabla, actual)), ...campos });
   const columnas = Object.keys(campos).map(columna => juntaDe(columna) || columna);
   const repuesta = Object.fromEntries(columnas.map(columna => [columna, entera[columna] ?? null]));
-  return { ...jsonAFila(repuesta), id: actual?.id ?? id };
+  const vuelve = { ...jsonAFila(repuesta), id: actual?.id ?? id };
+  return actual ? vuelve : { ...vuelve, ...conOtroCodigo(db, tabla, vuelve) };
+}
+
+/** Su código es hoy de otra fila: con el mismo, lo que nombra a esa sería de las dos. */
+function conOtroCodigo(db: ObraDb, tabla: string, { cod }: FilaParcial): { cod?: string } {
+  const enUso = tieneCitas(tabla) && clave(cod) !== "" && agrupadas(db, tabla, "cod").has(clave(cod));
+  return enUso ? { cod: new CodigosLibres(db).seguirA(tabla, texto(cod)) } : {};
 }
 
 function camposPorReponer(
@@ -167,7 +179,7 @@ export function noLoAdmite(
     const { rol, pendiente } = sesion.db.rolGuardado();
     comprobarRolDeEscritura({ rol, rolPendiente: pendiente }, tabla);
     if (sustentadaPor(tabla)) return null;
-    const repuesta = porReponer(tabla, id, versiones, fila);
+    const repuesta = porReponer(sesion.db, tabla, id, versiones, fila);
     if (repuesta) sesion.validarSinGuardar(tabla, [repuesta]);
     else exigirBorrable(tabla);
     const dosVeces = repuesta && seMediriaDosVeces(sesion.db, tabla, { ...fila, ...repuesta });
