@@ -5,7 +5,7 @@ import { texto } from "@marevia/shared/leer";
 import { REVISADAS } from "@marevia/shared/nube/combinar";
 import { SIN_FILA } from "@marevia/shared/nube/formato";
 import { SIN_ACCESO } from "@marevia/shared/roles";
-import { type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
+import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import { fechaHoraPe } from "../../common/hora-local";
@@ -39,8 +39,8 @@ import {
   filaDeHoy,
   filaQueRecibe,
   filasPerdidas,
-  leerVersiones,
   loQueFalta,
+  loUltimoDe,
   nombraOtra,
   type Versiones,
   versionesDe,
@@ -183,19 +183,11 @@ function motivoDe(
   return [motivo, despues].filter(Boolean).join(" ");
 }
 
-/** Si la nube no lo aceptó, está entre lo perdido. */
-function avanceDe(db: ObraDb, id: string): DatosSync | null {
-  const avance = db.obtener("avances", id);
-  if (avance) return filaAJson(avance);
-  const perdido = db.conflictosDe("avances", id).at(-1);
-  return perdido ? leerVersiones(perdido)[1] : null;
-}
-
 /** Lo de un mes cerrado no vuelve a él: se registra en el que está abierto. */
 function motivoMesCerrado(db: ObraDb, tabla: string, datos: DatosSync, versiones: Versiones): string | null {
   const dePlanilla = tabla === "planilla_avance";
   if (tabla !== "avances" && !dePlanilla) return null;
-  const avance = dePlanilla ? avanceDe(db, texto(datos.reg)) : datos;
+  const avance = dePlanilla ? loUltimoDe(db, "avances", texto(datos.reg)) : datos;
   const fecha = texto(avance?.fecha);
   const per = fecha && periodoCerradoDe({ db }, "avance", { fecha });
   if (!per) return null;
@@ -214,7 +206,7 @@ function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosS
   if (tabla === "adjuntos") return db.obtener(texto(ref_tbl), texto(ref_id)) ? null : MSG_SIN_FILA;
   const deQue = sustentadaPor(tabla);
   if (!deQue || db.obtener(deQue, texto(reg))) return null;
-  const avance = deQue === "avances" && avanceDe(db, texto(reg));
+  const avance = deQue === "avances" && loUltimoDe(db, deQue, texto(reg));
   const enSuLugar = avance && filaDeHoy(db, deQue, texto(reg), avance);
   return enSuLugar && db.listarDonde(tabla, "reg", enSuLugar.id).length > 0
     ? MOTIVO_MEDIDA

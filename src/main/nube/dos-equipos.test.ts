@@ -506,6 +506,7 @@ it.each([
   "Ana crea AD-3 2, Ana sube, Carla sube, Carla cierra 5, Carla sube, Ana avanza AD-3 9, Ana sube, Carla reabre 6, Carla sube, Ana sube, Carla nombra AD-3 AD-4, Carla crea AD-3 50, Carla sube, Ana sube, Ana recupera",
   // Si su partida ya no está, no se recupera en la que hoy tiene su código.
   "Ana crea AD-3 2, Ana sube, Carla sube, Carla cierra 5, Carla sube, Ana avanza AD-3 9, Ana sube, Carla borra AD-3, Carla reabre 6, Carla crea AD-3 50, Carla sube, Ana sube, Ana recupera",
+  "Ana borra AD-2, Ana crea AD-2 92, Ana avanza AD-2 94, Beto avanza AD-2 96, Beto cierra 5, Beto sube, Ana sube, Beto reabre 6, Beto sube, Ana sube, Ana recupera",
   // El avance de la que tiene hoy un código no es el de la que lo tuvo antes.
   "Ana crea AD-3 28, Beto crea AD-3 30, Ana sube, Carla sube, Ana deshace, Carla avanza AD-3 32, Ana sube 4 vacia, Ana cierra 34, Beto sube 4 vacia, Ana crea AD-3 36, Carla sube 2 despues, Beto avanza AD-3 38, Ana deshace, Beto avanza AD-3 40, Beto sube",
   "Beto avanza AD-2 36, Beto sube, Ana sube, Ana borra AD-2, Carla sube, Ana crea AD-2 92, Ana avanza AD-2 94, Carla avanza AD-2 96",

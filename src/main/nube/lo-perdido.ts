@@ -51,9 +51,17 @@ export const marcaDeCitas = (citas: readonly (readonly [campo: string, id: strin
 function nombradas(db: ObraDb, tabla: string, version: DatosSync) {
   const citas: Citas = JSON.parse(texto(version[CITAS]) || "{}");
   return (CITAN.get(tabla) ?? []).flatMap(({ campo, citada }) => {
-    const fila = db.obtenerDb(citada, citas[campo] ?? "");
-    return fila ? { campo, citada, hoy: filaDeHoy(db, citada, fila.id, filaAJson(fila as FilaObra)) } : [];
+    const id = citas[campo] ?? "";
+    const fila = loUltimoDe(db, citada, id);
+    return fila ? { campo, citada, hoy: filaDeHoy(db, citada, id, fila) } : [];
   });
+}
+/** Como estaba la última vez: si la nube no la aceptó, está entre lo perdido. */
+export function loUltimoDe(db: ObraDb, tabla: string, id: string): DatosSync | null {
+  const fila = db.obtenerDb(tabla, id);
+  if (fila) return filaAJson(fila as FilaObra);
+  const perdida = db.conflictosDe(tabla, id).at(-1);
+  return perdida ? leerVersiones(perdida)[1] : null;
 }
 const conCodigosDeHoy = (db: ObraDb, tabla: string, version: DatosSync): DatosSync => {
   const deHoy = nombradas(db, tabla, version).map(({ campo, hoy }) => [campo, hoy?.cod]);
@@ -102,6 +110,7 @@ export const esDeMas = ({ tbl, row_id }: Pick<FilaConflicto, "tbl" | "row_id">):
 
 /** El avance que hoy tiene su lugar en la planilla del mes: otro del mismo mes es de otro trabajo. */
 function enSuLugar(db: ObraDb, id: string, version: DatosSync, seBorro = false): FilaObra | undefined {
+  if (nombraOtra(db, "avances", version)) return undefined;
   const [lugar, planilla] = [lugarDe("avances", version), mesDePlanilla(id)];
   const delMes = (fila: FilaObra) => lugar !== "" && lugarDe("avances", filaAJson(fila)) === lugar;
   return db.listarDonde("avances", "par", texto(version.par)).find(fila => {
