@@ -67,9 +67,9 @@ function calculoExpediente(
 ): Calculo {
   const proyecto = proyectoDe(sesion);
   const [ut, igv] = [proyecto?.ut ?? 0, proyecto?.igv ?? 0];
-  const cd = resumenSubpresupuestos(sesion, r).filas.find(fila => fila.id === id)!.cd;
+  const cd = numero(resumenSubpresupuestos(sesion, r).filas.find(fila => fila.id === id)!.cd);
   const plazo = plazoDelPresupuesto(proyecto);
-  const conGastos = lineas.length > 0 && cd > 0;
+  const conGastos = lineas.length > 0 && cd !== null && cd > 0;
   const gastos = conGastos ? gastosGenerales(lineas, cd, ut, igv, plazo, texto(cod)) : null;
   return { cd, plazo, gastos, aprobado: false };
 }

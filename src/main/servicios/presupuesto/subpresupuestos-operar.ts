@@ -82,6 +82,10 @@ function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirm
   const tasas: { id: string; gg_pct: number }[] = [];
   const sinDesagregado: string[] = [];
   for (const { id, cod, cd, _bloq } of resumenSubpresupuestos(sesion, r).filas) {
+    if (typeof cd === "string")
+      throw new ErrorUsuario(
+        `El subpresupuesto ${cod} todavía no tiene costo directo: alguna de sus partidas dice «Revisar». Corríjala en Partidas y APU y registre luego las tasas.`,
+      );
     if (_bloq || cd <= 0) continue;
     const { total, estado } = gastosGenerales(lineas, cd, ut, igv, plazo, cod);
     if (estado === "OK" && total >= 0) tasas.push({ id, gg_pct: tasaDelMonto(total, cd, 8) });

@@ -28,6 +28,9 @@ import {
 } from "./subpresupuestos-filas";
 import { type PieImportes, pieDeCadaUno, pieGeneral, tasaValida } from "./subpresupuestos-pie";
 
+/** Un importe o, si no se puede calcular, lo que el motor escribe en su lugar. */
+export type Importe = number | string;
+
 /** Con los campos de su fila guardada, si la tiene. */
 export interface FilaResumenSubp extends Partial<PieImportes>, Registro {
   id: string;
@@ -37,7 +40,7 @@ export interface FilaResumenSubp extends Partial<PieImportes>, Registro {
   formula?: string | null;
   /** Partidas. */
   n: number;
-  cd: number;
+  cd: Importe;
   /** Parte del costo directo del presupuesto. */
   pct: number | null;
   est: string;
@@ -51,9 +54,9 @@ export interface ResumenSubpresupuestos {
   activo: boolean;
   pieModo: "Pie general" | "Pie por subpresupuesto";
   filas: readonly FilaResumenSubp[];
-  sinSubp: { n: number; cd: number } & Partial<PieImportes>;
+  sinSubp: { n: number; cd: Importe } & Partial<PieImportes>;
   cd: number | null;
-  sumaCd: number;
+  sumaCd: Importe;
   cuadra: boolean;
   /** El del presupuesto; solo cuando se pudo repartir. */
   pie?: PieImportes;
@@ -70,8 +73,13 @@ export interface ResumenSubpresupuestos {
 
 interface Grupo {
   n: number;
-  cd: number;
+  cd: Importe;
 }
+
+/** Sin el precio de una partida, la suma de las demás no es su costo. */
+export const sumar = (a: Importe, b: unknown): Importe =>
+  typeof a === "string" ? a : typeof b === "string" && b !== "" ? b : a + (numero(b) ?? 0);
+const alCentimo = (cd: Importe) => (typeof cd === "number" ? importeVisible(cd) : cd);
 
 export const resumenSubpresupuestos: (sesion: Lectura, r: ResultadoMotor) => ResumenSubpresupuestos =
   porResultado(resumir);
@@ -84,12 +92,12 @@ function resumir(sesion: Lectura, r: ResultadoMotor): ResumenSubpresupuestos {
   const grupos = agrupar(partidas, r);
   const suyo = (cod: unknown): Grupo => grupos.get(clave(cod)) ?? { n: 0, cd: 0 };
   const cd = numero(r.presupuesto.estimado.cd);
-  const parte = (costo: number) => (cd !== null && cd > 0 ? costo / cd : null);
+  const parte = (costo: Importe) => (cd !== null && cd > 0 && typeof costo === "number" ? costo / cd : null);
 
   const repetidos = codigosRepetidos(expediente);
   const registradas = expediente.map((fila): FilaResumenSubp => {
     const { n, cd: exacto } = suyo(fila.cod);
-    const costo = importeVisible(exacto);
+    const costo = alCentimo(exacto);
     const est = estadoDe(fila, n, repetidos, proyecto);
     return { ...fila, cod: texto(fila.cod), desc: texto(fila.desc), n, cd: costo, pct: parte(costo), est };
   });
@@ -102,7 +110,7 @@ function resumir(sesion: Lectura, r: ResultadoMotor): ResumenSubpresupuestos {
         cod,
         desc: "(no registrado)",
         n: grupo.n,
-        cd: importeVisible(grupo.cd),
+        cd: alCentimo(grupo.cd),
         pct: parte(grupo.cd),
         est: SUBP_SIN_REGISTRAR,
         _bloq: true,
@@ -111,8 +119,8 @@ function resumir(sesion: Lectura, r: ResultadoMotor): ResumenSubpresupuestos {
     );
   const filas = [...registradas, ...sinRegistrar];
   const suelto = suyo("");
-  const sumaCd = importeVisible(filas.reduce((suma, fila) => suma + fila.cd, suelto.cd));
-  const sinSubp = { n: suelto.n, cd: importeVisible(suelto.cd) };
+  const sumaCd = alCentimo(filas.reduce((suma, fila) => sumar(suma, fila.cd), suelto.cd));
+  const sinSubp = { n: suelto.n, cd: alCentimo(suelto.cd) };
 
   const activo = expediente.length > 0;
   const porSubp = proyecto.pie_modo === PIE_POR_SUBPRESUPUESTO;
@@ -122,7 +130,8 @@ function resumir(sesion: Lectura, r: ResultadoMotor): ResumenSubpresupuestos {
     partidas.some(({ subp }) => texto(subp) !== "" && !propios.has(clave(subp))) &&
     expediente.some(({ gg_pct, ut_pct }) => tasaValida(gg_pct) !== null || tasaValida(ut_pct) !== null);
   const sumaPies = pieMotor && proyecto.pie_redondeo === PIE_REDONDEO_SUMA;
-  const conPie = sinSubp.n > 0 ? [...filas, sinSubp] : filas;
+  // Hay pie solo cuando todos tienen su costo.
+  const conPie = [...filas, ...(sinSubp.n > 0 ? [sinSubp] : [])].map(g => ({ ...g, cd: numero(g.cd) ?? 0 }));
   const repartir = () => (pieMotor ? pieDeCadaUno(conPie, r, proyecto, sumaPies) : pieGeneral(conPie, r));
   const reparto = activo ? repartir() : null;
   return {
@@ -132,7 +141,7 @@ function resumir(sesion: Lectura, r: ResultadoMotor): ResumenSubpresupuestos {
     sinSubp: { ...sinSubp, ...reparto?.pies[filas.length] },
     cd,
     sumaCd,
-    cuadra: cd !== null && Math.abs(cd - sumaCd) < 0.005,
+    cuadra: cd !== null && typeof sumaCd === "number" && Math.abs(cd - sumaCd) < 0.005,
     pie: reparto?.pie,
     pieFalta: activo && porSubp ? faltaParaElPie(expediente, proyecto) : null,
     pieMotor,
@@ -161,7 +170,7 @@ function agrupar(partidas: readonly FilaObra[], r: ResultadoMotor): Map<string, 
     let grupo = grupos.get(subp);
     if (!grupo) grupos.set(subp, (grupo = { n: 0, cd: 0 }));
     grupo.n++;
-    grupo.cd += numero(calculadas.get(partida.id)?.parc) ?? 0;
+    grupo.cd = sumar(grupo.cd, calculadas.get(partida.id)?.parc);
   }
   return grupos;
 }

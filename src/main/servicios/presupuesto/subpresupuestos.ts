@@ -13,15 +13,17 @@ import { adicionalesHeredados } from "./presupuesto-adicional-controles";
 import { esSubpPropio, subpresupuestosPropios, todosSubpresupuestos } from "./subpresupuestos-filas";
 import {
   type FilaResumenSubp,
+  type Importe,
   type ResumenSubpresupuestos,
   resumenSubpresupuestos,
+  sumar,
 } from "./subpresupuestos-resumen";
 import { subpPorCod } from "./titulos-periodo";
 
 // ——— La vista de Subpresupuestos ———
 
 interface VistaSubpresupuestos extends Omit<ResumenSubpresupuestos, "filas"> {
-  filas: readonly (Omit<FilaResumenSubp, "cd"> & { cd: number | null })[];
+  filas: readonly (Omit<FilaResumenSubp, "cd"> & { cd: Importe | null })[];
   contrato: boolean;
   /** Períodos con cierre. */
   cerrados: number;
@@ -49,8 +51,8 @@ export function vistaSubpresupuestos(sesion: ObraSesion, r: ResultadoMotor): Vis
 // ——— Insumos de un subpresupuesto ———
 
 interface Consumo {
-  cant: number;
-  costo: number;
+  cant: Importe;
+  costo: Importe;
 }
 
 /** Por la clave del subpresupuesto y la del recurso. */
@@ -67,8 +69,8 @@ const consumos = porResultado((sesion: Lectura, r): ReadonlyMap<string, Readonly
     let consumo = recursos.get(clave(rec));
     if (!consumo) recursos.set(clave(rec), (consumo = { cant: 0, costo: 0 }));
     const linea = calculadas.get(id);
-    consumo.cant += numero(linea?.cantot) ?? 0;
-    consumo.costo += numero(linea?.costot) ?? 0;
+    consumo.cant = sumar(consumo.cant, linea?.cantot);
+    consumo.costo = sumar(consumo.costo, linea?.costot);
   }
   return porSubp;
 });
@@ -77,10 +79,13 @@ export function insumosPorSubp(sesion: Lectura, r: ResultadoMotor, cod: string):
   const suyos = consumos(sesion, r).get(clave(cod));
   const insumos = r.insumos.flatMap(insumo => {
     const consumo = suyos?.get(clave(insumo.cod));
-    return consumo ? [{ ...insumo, ...consumo, cant: insumo.und === "%MO" ? null : consumo.cant }] : [];
+    // Las herramientas, que son un % de la mano de obra, no tienen cantidad.
+    return consumo ? [{ ...insumo, ...consumo, cant: insumo.cant === null ? null : consumo.cant }] : [];
   });
-  const total = insumos.reduce((suma, { costo }) => suma + costo, 0);
-  return insumos.map(insumo => ({ ...insumo, inc: total === 0 ? null : insumo.costo / total }));
+  const total = insumos.reduce<Importe>((suma, { costo }) => sumar(suma, costo), 0);
+  const incidencia = (costo: Importe) =>
+    typeof total === "string" ? total : total === 0 ? null : Number(costo) / total;
+  return insumos.map(insumo => ({ ...insumo, inc: incidencia(insumo.costo) }));
 }
 
 /** Lo que separa la suma de los insumos, como se leen, del costo directo del presupuesto o de un subpresupuesto. */

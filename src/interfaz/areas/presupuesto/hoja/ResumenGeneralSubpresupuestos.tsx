@@ -79,7 +79,11 @@ export function ResumenGeneralSubpresupuestos({ subp, simbolo }: PropsResumenGen
                 <td className="num">
                   <CeldaNumero v={sinSubp.cd} />
                 </td>
-                <td className="num">{pctOGuion(cd !== null && cd > 0 ? sinSubp.cd / cd : null)}</td>
+                <td className="num">
+                  {pctOGuion(
+                    cd !== null && cd > 0 && typeof sinSubp.cd === "number" ? sinSubp.cd / cd : null,
+                  )}
+                </td>
                 {pie && <Repartidos pie={sinSubp} />}
               </tr>
             )}

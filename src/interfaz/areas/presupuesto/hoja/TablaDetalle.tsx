@@ -41,7 +41,7 @@ const COLUMNAS: readonly ColumnaTramos<LineaDetalle>[] = [
     titulo: "Parcial",
     ancho: 124,
     num: true,
-    celda: linea => (esGrupo(linea) ? formatoNumero(linea.cd) : <CeldaNumero v={linea.parc} />),
+    celda: linea => <CeldaNumero v={esGrupo(linea) ? linea.cd : linea.parc} />,
   },
 ];
 

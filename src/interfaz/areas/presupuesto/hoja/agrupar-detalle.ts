@@ -7,7 +7,7 @@ export interface GrupoDetalle {
   id: string;
   cod: string;
   desc: string;
-  cd: number | null;
+  cd: FilaSubpresupuesto["cd"] | null;
 }
 
 export type LineaDetalle = FilaDetalle | GrupoDetalle;

@@ -184,7 +184,11 @@ function gastosGenerales({ proyecto, txt, num, r, subp, gastosSubp }: Expediente
   if (txt("gg_modo") !== "Desagregado") {
     if (!esPublico(txt("regimen")) || txt("version_calculo") !== "2") return [];
     const desagregados = new Set(gastosSubp.map(({ cod }) => cod));
-    if (subp && desagregados.size > 0 && subp.filas.every(({ cod, cd }) => cd <= 0 || desagregados.has(cod)))
+    if (
+      subp &&
+      desagregados.size > 0 &&
+      subp.filas.every(({ cod, cd }) => (numero(cd) ?? 1) <= 0 || desagregados.has(cod))
+    )
       return [];
     return [
       revisar(

@@ -1,6 +1,9 @@
 import { expect, it } from "vitest";
-import { calcular, escribir, obraDeMil } from "../../../servicios/presupuesto-de-prueba";
+import { insumosPorSubp, redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
+import { operarSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-operar";
+import { agregarPartida, calcular, escribir, obraDeMil } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe, titulosDe } from "../../html-de-prueba";
+import { insumos } from "./insumos";
 import { presupuesto } from "./presupuesto";
 import { subpresupuestosReporte } from "./subpresupuestos";
 
@@ -28,14 +31,35 @@ it("con subpresupuestos, cada uno lleva su detalle y nada queda sin imprimir", (
   ]);
 });
 
-it("el subpresupuesto con una partida sin valor no da por costo la suma de las demás", () => {
+it("mientras a una partida le falte un precio, su subpresupuesto no da por costo la suma de las demás", () => {
   const sesion = obraDeMil();
-  const { presupuesto: hoja, ...r } = calcular(sesion);
-  const ids = new Set(hoja.detalle.map(({ id }) => id));
-  const detalle = hoja.detalle.map(fila => (fila.item === "02.01" ? { ...fila, parc: "Revisar" } : fila));
-  const grupos = [{ cod: "001", desc: "Obra", cd: 600, ids }];
-  const html = presupuesto({ ...r, presupuesto: { ...hoja, detalle } }, ...PIEZAS, grupos);
-  expect(filasDe(html)).toContainEqual(["Costo directo del subpresupuesto 001", "Revisar"]);
+  operarSubpresupuestos(sesion, { op: "dividir" }, calcular(sesion));
+  agregarPartida(sesion, { item: "01.02", cod: "C-2", subp: "001" }, 5, 20);
+  const recurso = sesion.db.listado("recursos").find(({ cod }) => cod === "R-C-2")!;
+  escribir(sesion, "recursos", { id: recurso.id, precio: null });
+  const r = calcular(sesion);
+  const { grupos, html } = subpresupuestosReporte(sesion, r, "S/");
+  const deInsumos = (cod: string) =>
+    filasDe(insumos({ insumos: insumosPorSubp(sesion, r, cod) }, redondeoInsumos(sesion, r, cod))).at(-1);
+  expect(filasDe(html).map(celdas => celdas.slice(0, 4))).toEqual([
+    ["Código", "Subpresupuesto", "Fórmula", "Costo directo (S/)"],
+    ["001", "Estructuras (Estructuras)", "F1", "Revisar"],
+    ["002", "Arquitectura (Arquitectura)", "F1", "400.00"],
+    ["Total", "Revisar", ""],
+  ]);
+  expect(filasDe(presupuesto(r, ...PIEZAS, grupos))).toEqual(
+    expect.arrayContaining([
+      ["Costo directo del subpresupuesto 001", "Revisar"],
+      ["Costo directo del subpresupuesto 002", "400.00"],
+    ]),
+  );
+  expect([deInsumos("001"), deInsumos("002")]).toEqual([
+    ["Total", "Revisar", ""],
+    ["Total", "400.00", ""],
+  ]);
+  expect(() => operarSubpresupuestos(sesion, { op: "tasasDesagregado" }, r)).toThrow(
+    "001 todavía no tiene costo directo",
+  );
 });
 
 it("se compara con el contrato solo cuando lo hay", () => {

@@ -78,9 +78,7 @@ export function presupuesto(
   } else {
     for (const grupo of grupos) {
       const suyas = detalle.filter(({ id }) => grupo.ids.has(id));
-      // Sin el precio de una partida, la suma de las demás no es su costo.
-      const sinValor = suyas.find(({ parc }) => typeof parc === "string" && parc !== "")?.parc;
-      const total = filaTotal(`Costo directo del subpresupuesto ${grupo.cod}`, sinValor ?? grupo.cd);
+      const total = filaTotal(`Costo directo del subpresupuesto ${grupo.cod}`, grupo.cd);
       partes.push(
         titulo(`Presupuesto · Subpresupuesto ${grupo.cod} ${grupo.desc}`),
         tablaDetalle(suyas, tipos, total),

@@ -6,14 +6,14 @@ import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, texto } from "../../../servicios/filas";
 import type { PieImportes } from "../../../servicios/presupuesto/subpresupuestos-pie";
-import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
+import { type Importe, resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { esc } from "../../pagina";
-import { cabecera, celda, monto } from "../../piezas";
+import { cabecera, celda, monto, num } from "../../piezas";
 
 export interface GrupoSubpresupuesto {
   cod: string;
   desc: string;
-  cd: number;
+  cd: Importe;
   /** Sus partidas y títulos. */
   ids: ReadonlySet<string>;
 }
@@ -47,11 +47,11 @@ export function subpresupuestosReporte(
   const filas = registrados.map(fila => {
     const esp = texto(fila.esp);
     const nota = esp && ` <span class="nota">(${esc(esp)})</span>`;
-    return `<tr><td>${esc(fila.cod)}</td><td>${esc(fila.desc)}${nota}</td><td class="c">${esc(fila.formula)}</td>${celda(monto(fila.cd))}${celda(porcentaje(fila.pct))}${celdasPie(fila)}</tr>`;
+    return `<tr><td>${esc(fila.cod)}</td><td>${esc(fila.desc)}${nota}</td><td class="c">${esc(fila.formula)}</td>${num(fila.cd)}${celda(porcentaje(fila.pct))}${celdasPie(fila)}</tr>`;
   });
   if (s.sinSubp.n > 0)
     filas.push(
-      `<tr><td colspan="3">Partidas sin subpresupuesto (${s.sinSubp.n})</td>${celda(monto(s.sinSubp.cd))}<td colspan="${conPie ? 5 : 1}"></td></tr>`,
+      `<tr><td colspan="3">Partidas sin subpresupuesto (${s.sinSubp.n})</td>${num(s.sinSubp.cd)}<td colspan="${conPie ? 5 : 1}"></td></tr>`,
     );
   const titulos = ["Código", "Subpresupuesto", "Fórmula", `Costo directo (${moneda})`, "% CD"];
   const nota = [
@@ -60,6 +60,6 @@ export function subpresupuestosReporte(
   ];
   // Más ancha que la hoja, el navegador achicaría el informe entero.
   const html = `<table class="${conPie ? "compacta" : "resumen"}">${cabecera(conPie ? [...titulos, "GG", "Utilidad", "IGV", "Total"] : titulos, 3)}<tbody>${filas.join("")}
-<tr class="tot"><td colspan="3">Total</td>${celda(monto(s.sumaCd))}<td></td>${celdasPie(s.pie)}</tr></tbody></table><p class="nota">${conImpuesto(nota.join(""))}</p>`;
+<tr class="tot"><td colspan="3">Total</td>${num(s.sumaCd)}<td></td>${celdasPie(s.pie)}</tr></tbody></table><p class="nota">${conImpuesto(nota.join(""))}</p>`;
   return { grupos, html };
 }

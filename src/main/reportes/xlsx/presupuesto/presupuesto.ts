@@ -43,7 +43,7 @@ export function libroPresupuesto(
 
   const { grupos, sueltas } = repartir(lectura, r, subps.filas, tipos);
   const filas: FilaDetalle[] = [];
-  const encabezar = (item: string, desc: string, parc: number, partidas: readonly FilaDetalle[]): string => {
+  const encabezar = (item: string, desc: string, parc: unknown, partidas: readonly FilaDetalle[]): string => {
     filas.push({ clase: "subp", item, desc, und: "", met: null, pu: null, parc });
     const celda = `F${PRIMERA - 1 + filas.length}`;
     filas.push(...partidas);
