@@ -120,4 +120,13 @@ it("corregido y aprobado otra vez, el expediente tiene un solo monto, un contrat
   const calendario = await imprimir(u, "caov");
   expect(calendario).toContain("Contrato 015-2026");
   expect(calendario).toContain(TOTAL);
+
+  // Con el contrato firmado, una partida que cambia de código deja sin análisis a la suya.
+  expect(await imprimir(u, "adquisicion")).not.toContain("no tienen análisis");
+  await u.ir("Partidas y APU");
+  await u.celda("partidas", "C", "cod");
+  await u.escribir("C-1");
+  await u.teclas("Enter");
+  await u.ve("pero todavía lo usan: Contrato");
+  expect(await imprimir(u, "adquisicion")).toMatch(/no tienen análisis .*:\s+01\.01 \(C\)/s);
 });

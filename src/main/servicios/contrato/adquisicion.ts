@@ -1,5 +1,6 @@
 // Qué materiales comprar y qué equipos usar cada mes, según el programa valorizado y los análisis de precios.
 import type { ApuCalculado, ResultadoMotor } from "@marevia/engine/tipos";
+import { positivo } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import { importeVisible } from "../../../common/centimos";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
@@ -154,6 +155,21 @@ function repartir(datos: Datos, np: number, porSubp: boolean): LineaAdquisicion[
         colador.compare(a.tipo, b.tipo) ||
         colador.compare(a.cod, b.cod),
     );
+}
+
+/**
+ * Las del contrato vigente que no tienen análisis en Partidas y APU, porque su partida se borró o cambió de código:
+ * de ellas no se sabe qué comprar.
+ */
+export function sinAnalisis(sesion: Lectura, r: ResultadoMotor): Listado<"contrato"> {
+  const { db } = sesion;
+  const aportes = porId<Aportes[number]>([...r.apu, ...calculoPropios(sesion, r).apu]);
+  const conAporte = db.listado("apu").filter(({ id }) => typeof aportes.get(id)?.aporte === "number");
+  const analizadas = new Set(conAporte.map(({ par }) => clave(par)));
+  const vigentes = porId(r.contrato);
+  return db
+    .listado("contrato")
+    .filter(({ id, cod }) => !analizadas.has(clave(cod)) && positivo(vigentes.get(id)?.cvig));
 }
 
 /** Lo que cuesta lo que se compra; sin precio no se sabe. */

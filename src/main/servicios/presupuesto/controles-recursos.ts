@@ -124,7 +124,7 @@ function herramientas({ db }: Lectura): ItemControl[] {
     ...hallazgo(
       sinHerramientas,
       PARTIDAS,
-      ` mano de obra y no tienen herramientas manuales como % de la mano de obra (${primerosDe(sinHerramientas)}). En S10 se usa 3 % o 5 %`,
+      ` mano de obra y no ${segun(sinHerramientas.length, "tiene", "tienen")} herramientas manuales como % de la mano de obra (${primerosDe(sinHerramientas)}). En S10 se usa 3 % o 5 %`,
       informar,
       "Partidas y APU",
     ),

@@ -7,13 +7,18 @@ import {
   calendarioAdquisicion,
   type LineaAdquisicion,
   montoDe,
+  sinAnalisis,
 } from "../../../servicios/contrato/adquisicion";
 import { clave, texto } from "../../../servicios/filas";
+import { listaCorta } from "../../../servicios/item-control";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { esc, n4 } from "../../pagina";
 import { celda, junto, nota, num, textos } from "../../piezas";
 import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
 import { cabeceraContractual } from "./caov";
+
+const FALTAN =
+  "Revisar: estas partidas del contrato no tienen análisis en Partidas y APU, y lo que piden no está en este calendario: ";
 
 type Meses = readonly Pick<FilaCalendario, "mes">[];
 
@@ -99,11 +104,15 @@ export function pdfAdquisicion(sesion: ObraSesion, r: ResultadoMotor, np: number
       return `<h2${i > 0 ? ' class="salto"' : ""}>${esc(titulo)}</h2>${tablasCam(porSubp.get(cod)!, meses)}`;
     });
   const consolidado = tablasCam(calendarioAdquisicion(sesion, r, np), meses);
+  const faltan = sinAnalisis(sesion, r);
   return [
     cabeceraContractual(sesion, r),
     ...grupos,
     conSubp ? '<h2 class="salto">Consolidado de la obra</h2>' : "",
     consolidado || "<p>No hay materiales ni equipos con APU en las partidas programadas.</p>",
+    faltan.length > 0
+      ? nota(FALTAN + listaCorta(faltan, ({ item, cod }) => `${item} (${cod})`, 12), true)
+      : "",
     nota(
       `Cantidad del mes = aporte del APU × metrado programado del mes (monto del programa vigente ÷ PU del contrato). Los materiales se adelantan según el plazo de suministro de Recursos (meses = días ÷ 30, por exceso; lo que cae antes del primer mes va en el primero). La diferencia con el contrato vigente indica partidas sin programar o el redondeo. Precios de Recursos (sin IGV).${conSubp ? " Con subpresupuestos, cada uno con las partidas de su contrato; el consolidado suma los de toda la obra." : ""}`,
     ),
