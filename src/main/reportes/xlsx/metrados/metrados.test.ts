@@ -63,6 +63,26 @@ it("las barras de la planilla anterior tienen su longitud, por fino que sea su p
   expect(libro.getWorksheet("Acero")!.getCell("F7").result).toBe(18);
 });
 
+it("cada subpresupuesto se nombra también en el resumen, donde sus ítems vuelven a empezar", async () => {
+  const obra = obraVacia();
+  const partida = { tipo: "Partida", item: "01", und: "m2", metd: 5 };
+  escribir(obra, "subpresupuestos", { cod: "001", desc: "Losas" }, { cod: "002", desc: "Muros" });
+  escribir(
+    obra,
+    "partidas",
+    { ...partida, cod: "A", desc: "Losa", subp: "001" },
+    { ...partida, cod: "B", desc: "Muro", subp: "002" },
+  );
+  const libro = await abrirLibro(await libroXlsx("metrados", calcular(obra), datosDe(obra)));
+  const resumen = libro.getWorksheet("Resumen")!;
+  expect([6, 7, 8, 9].map(n => resumen.getCell(`B${n}`).value)).toEqual([
+    "Subpresupuesto 001 · Losas",
+    "Losa",
+    "Subpresupuesto 002 · Muros",
+    "Muro",
+  ]);
+});
+
 /** Exporta un libro de una obra y lo trae a otra, o a la misma. */
 async function traer(
   vista: "metrados" | "plantilla_metrados",

@@ -39,7 +39,7 @@ function libroPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string, { db
   const subps = db.listado("subpresupuestos").map(({ cod, desc }) => [clave(cod), texto(desc)] as const);
   hojaPlanilla(libro, modelo, ident, new Map(subps));
   if (planillasDeAcero(modelo, null).length > 0) hojaAcero(libro, modelo, ident);
-  hojaResumen(libro, modelo, ident);
+  hojaResumen(libro, modelo, ident, new Map(subps));
 }
 
 // ——— Planilla ———
@@ -82,7 +82,16 @@ interface Vinculo {
   readonly total: number;
 }
 
-/** `subps` da el nombre de cada subpresupuesto: cada uno vuelve a numerar sus ítems desde 01. */
+/** Cada subpresupuesto vuelve a numerar sus ítems desde 01: dice cuál empieza con ese nodo. `subps` da sus nombres. */
+function queEmpieza(subps: ReadonlyMap<string, string>): (nodo: NodoMetrados) => string | null {
+  let anterior = "";
+  return ({ subp }) => {
+    if (clave(subp) === anterior) return null;
+    anterior = clave(subp);
+    return rotuloSubpresupuesto(texto(subp) || "(sin asignar)", subps.get(anterior) ?? "");
+  };
+}
+
 function hojaPlanilla(
   libro: Libro,
   modelo: ModeloMetrados,
@@ -108,14 +117,11 @@ function hojaPlanilla(
   const totales = new Map<string, number>();
   const vinculos: Vinculo[] = [];
   let n = PRIMERA;
-  let subp = "";
+  const rotuloDe = queEmpieza(subps);
   for (const nodo of modelo.nodos) {
     const { item: A, desc: B, esp: N } = nodo;
-    if (clave(nodo.subp) !== subp) {
-      subp = clave(nodo.subp);
-      const rotulo = rotuloSubpresupuesto(texto(nodo.subp) || "(sin asignar)", subps.get(subp) ?? "");
-      escritor.escribir(n++, "titulo", enFila({ B: rotulo }));
-    }
+    const rotulo = rotuloDe(nodo);
+    if (rotulo) escritor.escribir(n++, "titulo", enFila({ B: rotulo }));
     if (nodo.tipo === "Título") {
       escritor.escribir(n++, nodo.nivel > 1 ? "subtitulo" : "titulo", enFila({ A, B, N }));
       continue;
@@ -272,15 +278,25 @@ class FilasDePartida {
 
 // ——— Resumen ———
 
-function hojaResumen(libro: Libro, { nodos }: ModeloMetrados, ident: string): void {
+function hojaResumen(
+  libro: Libro,
+  { nodos }: ModeloMetrados,
+  ident: string,
+  subps: ReadonlyMap<string, string>,
+): void {
   const anchos = [11, 60, 8, 14, 22];
   const h = cabecera(libro, "Resumen", "Resumen de metrados", ident, anchos, { fijas: PRIMERA - 1 });
   filaCab(h, PRIMERA - 1, ["Ítem", "Descripción", "Und.", "Metrado", "Especialidad"], [0, 1, 2, 4]);
   const escritor = new EscritorFilas(h, [undefined, undefined, undefined, FMT.num, undefined], 1);
-  nodos.forEach(({ tipo, nivel, item, desc, und, met, esp }, i) => {
+  const rotuloDe = queEmpieza(subps);
+  let n = PRIMERA;
+  for (const nodo of nodos) {
+    const { tipo, nivel, item, desc, und, met, esp } = nodo;
+    const rotulo = rotuloDe(nodo);
+    if (rotulo) escritor.escribir(n++, "titulo", [null, rotulo, null, null, null]);
     const titulo = nivel > 1 ? "subtitulo" : "titulo";
     const valores: ValorCelda[] =
       tipo === "Título" ? [item, desc, null, null, esp] : [item, desc, und, dato(met) ?? REVISAR, esp];
-    escritor.escribir(PRIMERA + i, tipo === "Título" ? titulo : "dato", valores);
-  });
+    escritor.escribir(n++, tipo === "Título" ? titulo : "dato", valores);
+  }
 }
