@@ -101,6 +101,18 @@ export function gastosDeSubpresupuestos(sesion: Lectura, r: ResultadoMotor): Gas
   });
 }
 
+/** Por qué el desagregado que se imprime no es lo que lleva el presupuesto; vacío si lo es. */
+export function porqueEsPrevio(sesion: Lectura, r: ResultadoMotor): string {
+  if (!resumenSubpresupuestos(sesion, r).pieMotor)
+    return proyectoDe(sesion)?.gg_modo === "Desagregado"
+      ? ""
+      : "El presupuesto usa un % único de gastos generales (Proyecto)";
+  // Con desagregados propios, una tabla compara cada uno con lo que lleva el presupuesto.
+  return gastosDeSubpresupuestos(sesion, r).length > 0
+    ? ""
+    : "El presupuesto usa las tasas de gastos generales de cada subpresupuesto (Subpresupuestos)";
+}
+
 interface PartesGg {
   fijos: number;
   variables: number;

@@ -73,6 +73,9 @@ const LAS_CIFRAS = "Las cifras no cambian.";
 
 // ——— Tasas ———
 
+/** La de `gg_pct` en Subpresupuestos. */
+const TASA_MAXIMA = 0.99;
+
 function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirmable {
   if (conContrato(sesion)) throw new ErrorUsuario("El contrato ya está aprobado: sus tasas no cambian.");
   const proyecto = proyectoDe(sesion);
@@ -88,6 +91,10 @@ function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirm
       );
     if (_bloq || cd <= 0) continue;
     const { total, estado } = gastosGenerales(lineas, cd, ut, igv, plazo, cod);
+    if (total > cd * TASA_MAXIMA)
+      throw new ErrorUsuario(
+        `No se registró ninguna tasa: los gastos generales del subpresupuesto ${cod} (${f2(total)}) son más del 99 % de su costo directo (${f2(cd)}). Revise su desagregado en Gastos generales.`,
+      );
     if (estado === "OK" && total >= 0) tasas.push({ id, gg_pct: tasaDelMonto(total, cd, 8) });
     else sinDesagregado.push(cod);
   }

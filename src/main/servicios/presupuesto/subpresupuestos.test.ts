@@ -266,6 +266,13 @@ it("el desagregado de cada subpresupuesto da su tasa", () => {
   });
   expect(subpDe(sesion, "001").gg_pct).toBe(0.08);
 
+  const poliza = sesion.db.listado("gg_desagregado")[0]!.id;
+  escribir(sesion, "gg_desagregado", { id: poliza, pu: 1500 });
+  expect(() => operar(sesion, "tasasDesagregado")).toThrow(
+    "los gastos generales del subpresupuesto 001 (1,500.00) son más del 99 % de su costo directo (600.00)",
+  );
+  escribir(sesion, "gg_desagregado", { id: poliza, pu: 48 });
+
   // En una obra grande, ocho decimales se quedan a unos céntimos del desagregado.
   agregarPartida(sesion, { item: "02", cod: "C-9", subp: "001" }, 1, 87_654_321.09);
   operar(sesion, "tasasDesagregado");

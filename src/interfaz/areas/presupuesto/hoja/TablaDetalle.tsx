@@ -3,7 +3,6 @@
 import type { ReactNode } from "react";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
-import { formatoNumero } from "../../../nucleo/formato";
 import { claseTituloItem } from "../../../textos/filas";
 import { esElegible, esGrupo, type LineaDetalle } from "./agrupar-detalle";
 import type { FilaDetalle } from "./datos";

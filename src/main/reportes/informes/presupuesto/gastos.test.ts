@@ -64,3 +64,13 @@ it("el desagregado de cada subpresupuesto va en su bloque, y el total es el del 
   escribir(sesion, "proyecto", { id: "proyecto", plazo: 120 });
   expect(pdfGastosGenerales(sesion, calcular(sesion))).toBe(html);
 });
+
+it("con tasas por subpresupuesto y un desagregado general, se dice que no es el del presupuesto", () => {
+  const sesion = obraConDecimales({ pie_modo: "Pie por subpresupuesto", gg_modo: "Desagregado" }, [
+    { cod: "001", desc: "Estructuras", formula: "F1", gg_pct: 0.09 },
+    { cod: "002", desc: "Arquitectura", formula: "F1", gg_pct: 0.12 },
+  ]);
+  expect(pdfGastosGenerales(sesion, calcular(sesion))).toContain(
+    "usa las tasas de gastos generales de cada subpresupuesto (Subpresupuestos). Este desagregado es una vista previa",
+  );
+});

@@ -8,13 +8,13 @@ import { datos } from "../../../servicios/presupuesto/gastos-generales";
 import {
   type GastosDeSubpresupuesto,
   gastosDeSubpresupuestos,
+  porqueEsPrevio,
 } from "../../../servicios/presupuesto/gastos-generales-presupuestos";
 import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { htmlFirmasPresupuesto } from "../../firmas";
 import { esc } from "../../pagina";
 import { cabecera, celda, monto, nota } from "../../piezas";
 
-const VISTA_PREVIA = `<p class="nota">El presupuesto usa un % único de gastos generales (Proyecto). Este desagregado es una vista previa: no es el GG del presupuesto.</p>`;
 /** Los dos bloques se leen como uno: las mismas columnas con el mismo ancho. */
 const CABEZA_GG = `<colgroup>${[15, 27, 6, 8, 8, 8, 17, 11].map(w => `<col style="width:${w}%">`).join("")}</colgroup><thead><tr><th>Rubro</th><th>Descripción</th><th class="c">Und.</th><th class="n">Cantidad</th><th class="n">Tiempo</th><th class="n">Particip.</th><th class="n">Precio / tasa</th><th class="n">Parcial</th></tr></thead>`;
 
@@ -53,11 +53,13 @@ function porTipo(lineas: readonly Registro[], gastos: DesagregadoGg | null, deQu
 }
 
 export function pdfGastosGenerales(sesion: ObraSesion, r: ResultadoMotor): string {
-  const { proyecto, lineas, plazo, gastos } = datos(sesion, r);
+  const { lineas, plazo, gastos } = datos(sesion, r);
   const propios = gastosDeSubpresupuestos(sesion, r);
+  const porque = porqueEsPrevio(sesion, r);
   const conGenerales = lineas.length > 0 || propios.length === 0;
   return [
-    proyecto?.gg_modo === "Desagregado" || resumenSubpresupuestos(sesion, r).pieMotor ? "" : VISTA_PREVIA,
+    porque &&
+      `<p class="nota">${porque}. Este desagregado es una vista previa: no es el GG del presupuesto.</p>`,
     conGenerales ? porTipo(lineas, gastos) : "",
     conGenerales && gastos ? resumenGastos(gastos, plazo) : "",
     ...propios.map(

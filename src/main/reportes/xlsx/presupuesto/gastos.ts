@@ -10,8 +10,8 @@ import {
   type GastosDeSubpresupuesto,
   gastosDeSubpresupuestos,
   plazoDelPresupuesto,
+  porqueEsPrevio,
 } from "../../../servicios/presupuesto/gastos-generales-presupuestos";
-import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import {
   cabecera,
   enFormula,
@@ -41,9 +41,6 @@ const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "parcial", titulo: "Parcial", ancho: 14, tipo: "num" },
   { clave: "est", titulo: "Estado", ancho: 30 },
 ];
-
-const VISTA_PREVIA =
-  "El presupuesto usa un % único de gastos generales (Proyecto): este desagregado es una vista previa, no el GG del presupuesto.";
 
 /** Una línea en % no tiene cantidad ni tiempo, y su tasa ocupa la columna del precio. */
 function lineasDe(registradas: readonly FilaObra[], { filas }: DesagregadoGg) {
@@ -119,7 +116,8 @@ export function hojaGastosGenerales(
   const gastos = r.gastosGenerales ?? gastosGenerales(lineas, estimado, ut, igv, plazo);
   const propios = gastosDeSubpresupuestos(lectura, r);
   const titulo = "Desagregado de gastos generales";
-  const aviso = proyecto?.gg_modo !== "Desagregado" && !resumenSubpresupuestos(lectura, r).pieMotor;
+  const porque = porqueEsPrevio(lectura, r);
+  const aviso = porque && `${porque}: este desagregado es una vista previa, no el GG del presupuesto.`;
   const datos = { titulo, lineas, gastos, ut, aviso, cdRef };
   const conGeneral = cdRef !== null || lineas.length > 0 || propios.length === 0;
   const general = conGeneral ? hojaDesagregado(libro, "Gastos generales", ident, datos) : null;
@@ -164,8 +162,7 @@ interface DatosDesagregado {
   gastos: DesagregadoGg;
   /** La tasa de utilidad. */
   ut: number;
-  /** No es el del presupuesto, que usa un porcentaje. */
-  aviso: boolean;
+  aviso: string;
   cdRef: string | null;
 }
 
@@ -236,6 +233,6 @@ function hojaDesagregado(
     `IF(N(${dias})>0,${variables}/${dias},"")`,
     g.ggvDiario,
   );
-  if (aviso) nota(h, ultima + 15, VISTA_PREVIA);
+  if (aviso) nota(h, ultima + 15, aviso);
   return { nombre: h.name, total, fijos, variables };
 }
