@@ -48,7 +48,7 @@ export function textoGarantiaF01({ garantia: { monto, porRetencion, retenido } }
 }
 
 const conciliacion = ({ f01: { diferenciaMotor, saldo } }: Caso): ItemControl[] =>
-  Math.abs(diferenciaMotor) < 0.01
+  typeof diferenciaMotor === "string" || Math.abs(diferenciaMotor) < 0.01
     ? []
     : [
         revisar(

@@ -5,9 +5,12 @@ import { importeVisible } from "../../../common/centimos";
 import type { ContextoSesion } from "../../db/apertura";
 import { cerrarObra, HOY } from "../../puente/obra-cerrada-de-prueba";
 import type { Tablas } from "../../puente/obra-de-prueba";
+import { armar } from "../../reportes/armar-de-prueba";
+import { filasDe } from "../../reportes/html-de-prueba";
 import { proponerRegularizaciones } from "../indices/regularizaciones-operar";
 import { sumar } from "./liquidacion-contexto";
 import { cuadroF01 } from "./liquidacion-f01";
+import { controlesF01 } from "./liquidacion-f01-controles";
 import { f01Subpresupuestos } from "./liquidacion-subp";
 
 let ctx: ContextoSesion & { raiz: string };
@@ -187,6 +190,18 @@ it("la retención por atraso y el adelanto por amortizar siguen al índice defin
   const despues = cuadroF01(sesion, r(), HOY);
   expect(despues.saldo).toBe(definitivo.f01.saldo);
   expect(despues.diferenciaMotor).toBe(0);
+});
+
+it("sin el saldo del cálculo no hay con qué conciliar: se revisa, no se inventa una diferencia", async () => {
+  const { sesion, puente, r } = liquidar({ proyecto: [{ regimen: "Ley 32069", dias_atraso: 5 }] }, 2);
+  // La mora se calcula sobre el contrato vigente, que sin sus gastos generales no tiene monto.
+  sesion.db.escribir("proyecto", { id: "proyecto", gg: null });
+  const { conciliacion, diferenciaMotor } = cuadroF01(sesion, r(), HOY);
+  expect([conciliacion[0]!.importe, diferenciaMotor]).toEqual(["Revisar", "Revisar"]);
+  expect(JSON.stringify(controlesF01(sesion, r(), HOY))).not.toContain("no concilia");
+  const papel = filasDe((await armar(puente, "liquidacion_contrato")).cuerpo);
+  expect(papel).toContainEqual(["Saldo neto por cobrar del cálculo (Liquidación)", "Revisar"]);
+  expect(papel).toContainEqual(["Saldo del F-01 (diferencia Revisar)", expect.any(String)]);
 });
 
 it("reabrir el último mes y volver a cerrarlo da el mismo cuadro", () => {

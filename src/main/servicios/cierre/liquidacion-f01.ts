@@ -6,6 +6,7 @@ import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
 import { type ConRegimen, claveRegimen } from "../../../common/regimen";
+import { valorOMotivo } from "../../../common/valor-motivo";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { porEscritura } from "../contrato/observar";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
@@ -234,7 +235,7 @@ function notaRedondeo(c: CtxF01): FilaF01[] {
 // ——— Conciliación ———
 
 function conciliar(
-  { valor }: CtxF01,
+  { r, valor }: CtxF01,
   { conceptos, cobrado, devuelto }: CobrosF01,
   saldo: number,
 ): Pick<LiquidacionF01, "conciliacion" | "diferenciaMotor"> {
@@ -258,12 +259,16 @@ function conciliar(
       importe: importeVisible(-otrosCobros),
     },
   ];
-  const conciliacion = [
-    { concepto: "Saldo neto por cobrar del cálculo (Liquidación)", importe: valor("saldoPorCobrar") },
-    ...lineas.filter(({ importe }) => notable(importe)),
-  ];
+  const explicadas = lineas.filter(({ importe }) => notable(importe));
+  const delMotor = valorOMotivo(r.liquidacion.valores.saldoPorCobrar) ?? 0;
   return {
-    conciliacion,
-    diferenciaMotor: importeVisible(saldo - sumar(conciliacion.map(({ importe }) => importe))),
+    conciliacion: [
+      { concepto: "Saldo neto por cobrar del cálculo (Liquidación)", importe: delMotor },
+      ...explicadas,
+    ],
+    diferenciaMotor:
+      typeof delMotor === "string"
+        ? delMotor
+        : importeVisible(saldo - sumar([delMotor, ...explicadas.map(({ importe }) => importe)])),
   };
 }

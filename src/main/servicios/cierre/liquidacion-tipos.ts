@@ -87,10 +87,10 @@ export interface LiquidacionF01 {
   tasaIgv: number;
   igvValorizaciones: number;
   igvDiferencias: readonly { concepto: string; base: number; igv: number }[];
-  /** Del saldo que calcula el motor al del cuadro. */
-  conciliacion: readonly { concepto: string; importe: number }[];
-  /** Lo que la conciliación no explica: debe ser cero. */
-  diferenciaMotor: number;
+  /** Del saldo que calcula el motor al del cuadro; un motivo en lugar del que no se pudo calcular. */
+  conciliacion: readonly { concepto: string; importe: number | string }[];
+  /** Lo que la conciliación no explica: debe ser cero. Sin el saldo del motor, su motivo. */
+  diferenciaMotor: number | string;
   garantia: GarantiaF01;
   plantilla: "privado" | "publico";
   /** Meses abiertos con avances, o mora que solo se cuenta por faltar la culminación. */

@@ -55,7 +55,8 @@ const CONCILIACION: readonly ColumnaLectura<DatosLiquidacion["f01"]["conciliacio
 
 /** Desde cuándo se lee una diferencia entre dos cifras al céntimo. */
 const CENTIMO = 0.01;
-export const hayDiferencia = (diferencia: number): boolean => Math.abs(diferencia) >= CENTIMO;
+export const hayDiferencia = (diferencia: number | string): boolean =>
+  typeof diferencia === "number" && Math.abs(diferencia) >= CENTIMO;
 
 export function Conciliacion({ datos: { f01, _cab } }: { datos: Pick<DatosLiquidacion, "f01" | "_cab"> }) {
   const { conciliacion, diferenciaMotor, saldo } = f01;

@@ -39,7 +39,7 @@ import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { firmasRoles } from "../../firmas";
 import { columnas, lista, pares, siHay } from "../../lista";
-import { esc } from "../../pagina";
+import { esc, n4 } from "../../pagina";
 import { celda, nota, seccion } from "../../piezas";
 
 const o = (valor: unknown): string => texto(valor) || "—";
@@ -169,9 +169,9 @@ function resumen(f01: LiquidacionF01, proyecto: Proyecto): string {
 
 function conciliacion({ conciliacion: lineas, diferenciaMotor, saldo }: LiquidacionF01): string {
   const filas = lineas.map(
-    ({ concepto, importe }) => `<tr><td>${rotulo(concepto)}</td>${celda(f2(importe))}</tr>`,
+    ({ concepto, importe }) => `<tr><td>${rotulo(concepto)}</td>${celda(n4(importe))}</tr>`,
   );
-  return `<table class="resumen"><tbody>${filas.join("")}<tr class="tot"><td>Saldo del F-01 (diferencia ${f2(diferenciaMotor)})</td>${celda(f2(saldo))}</tr></tbody></table>`;
+  return `<table class="resumen"><tbody>${filas.join("")}<tr class="tot"><td>Saldo del F-01 (diferencia ${n4(diferenciaMotor)})</td>${celda(f2(saldo))}</tr></tbody></table>`;
 }
 
 const calculadoDe = ({ filas }: LiquidacionF01, clave: ClaveF01): number =>

@@ -188,9 +188,10 @@ function hojaConciliacion(libro: Libro, ident: string, f01: LiquidacionF01, sald
   const titulo = "Conciliación del saldo del F-01 con el saldo del cálculo";
   const h = hoja(libro, "Conciliación", titulo, ident, CONCILIACION, lineas);
   const ultima = PRIMERA - 1 + lineas.length;
-  const suma = lineas.reduce((total, { importe }) => total + importe, 0);
-  const pie: [string, string, number][] = [
-    ["Saldo del F-01 (suma)", `SUM(B${PRIMERA}:B${ultima})`, doceCifras(suma)],
+  const sinSaldo = lineas.map(({ importe }) => importe).find(importe => typeof importe === "string");
+  const suma = sinSaldo ?? doceCifras(lineas.reduce((total, { importe }) => total + Number(importe), 0));
+  const pie: [string, string, number | string][] = [
+    ["Saldo del F-01 (suma)", `SUM(B${PRIMERA}:B${ultima})`, suma],
     ["Saldo del F-01", ref("F-01", saldo), f01.saldo],
     ["Diferencia (debe ser 0.00)", `B${ultima + 2}-B${ultima + 1}`, f01.diferenciaMotor],
   ];
