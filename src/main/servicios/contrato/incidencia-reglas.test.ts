@@ -147,6 +147,39 @@ describe("un adicional que necesita a la Contraloría", () => {
   });
 });
 
+describe("un documento anulado con filas aprobadas en el contrato", () => {
+  const anular = () => {
+    const sesion = obra();
+    modificar(sesion, "AD-01", 100);
+    registrar(sesion, "AD-01", { estado: "Anulado", motivo_anula: "Laudo" });
+    return sesion;
+  };
+  it("no pierde el registro que dice que está anulado", () => {
+    const sesion = anular();
+    expect(() => sesion.borrarFilas("modif_docs", ["r-AD-01"])).toThrow(
+      "todavía tiene filas aprobadas en Modificaciones",
+    );
+    expect(() => sesion.guardarFilas("modif_docs", [{ id: "r-AD-01", cod: "AD-09" }])).toThrow(
+      "después podrá cambiar su código",
+    );
+  });
+  it("se borra cuando pasan a Borrador, y deshacer lo devuelve todo", () => {
+    const sesion = anular();
+    sesion.guardarFilas("modificaciones", [{ id: "AD-01", estado: "Borrador" }]);
+    sesion.borrarFilas("modif_docs", ["r-AD-01"]);
+    for (const _ of [1, 2]) expect(sesion.deshacerRehacer("deshacer")?.bloqueados).toEqual([]);
+    expect(sesion.db.obtener("modificaciones", "AD-01")).toMatchObject({ estado: "Aprobado" });
+    expect(sesion.db.obtener("modif_docs", "r-AD-01")).toMatchObject({ estado: "Anulado" });
+  });
+  it("que se registró de una vez, se deshace", () => {
+    const sesion = obra();
+    modificar(sesion, "AD-01", 100);
+    sesion.guardarFilas("modif_docs", [{ id: "r", cod: "AD-01", estado: "Anulado", motivo_anula: "Laudo" }]);
+    expect(sesion.deshacerRehacer("deshacer")?.bloqueados).toEqual([]);
+    expect(sesion.db.obtener("modif_docs", "r")).toBeNull();
+  });
+});
+
 it("al deshacer, una modificación vuelve sin calcular nada", () => {
   const despues = { id: "x", ord: 1, tipo: "Adicional", estado: "Autorizado" } as FilaObra;
   const cambio = { tbl: "modificaciones", id: "x", antes: null, despues };

@@ -226,8 +226,23 @@ function verificarNoEjecutado(db: ObraDb, par: string, regimen: string, vinculad
 
 // ——— Documentos de modificación ———
 
+/** Su registro es lo único que dice que está anulado: sin él, lo que aprobó volvería a contar sin que nadie lo decida. */
+function verificarAnulacion(db: ObraDb, { antes, despues }: CambioFila): void {
+  const cod = texto(antes?.cod);
+  if (texto(antes?.estado) !== "Anulado" || !cod || clave(despues?.cod) === clave(cod)) return;
+  if (deCodigo(db.listado("modif_docs"), "cod", cod).length > 0) return;
+  const citan = (["contrato", "modificaciones"] as const).filter(tabla =>
+    deCodigo<FilaObra>(db.listado(tabla), "doc", cod).some(f => f.estado === "Aprobado"),
+  );
+  if (citan.length > 0)
+    rechazar(
+      `El documento ${cod} está anulado y todavía tiene filas aprobadas en ${citan.map(tabla => TABLES[tabla].label).join(" y ")}: sin su registro volverían a contar como aprobadas. No se cambió nada. Pase primero esas filas a Borrador; después podrá ${despues ? "cambiar su código" : "borrarlo"}.`,
+    );
+}
+
 function verificarDocumentosModificacion(db: ObraDb, cambios: Cambios): void {
   for (const cambio of cambios) {
+    verificarAnulacion(db, cambio);
     const cod = texto(cambio.despues?.cod);
     if (cod && cambia(cambio, "cod") && deCodigo(db.listado("modif_docs"), "cod", cod).length > 1)
       rechazar(`El documento ${cod} ya está registrado: corrija su fila o escriba otro número.`);
