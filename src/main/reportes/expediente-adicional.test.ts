@@ -97,6 +97,23 @@ it("si su presupuesto cambió después de aprobarse, el papel y el libro lo dice
   sesion.deshacer();
 });
 
+it("anulado con sus partidas en el contrato, no dice que está en trámite, y el cuadro suma", async () => {
+  const { id } = sesion.db.listado("modif_docs").find(({ cod }) => cod === "AD-01")!;
+  sesion.guardarFilas("modif_docs", [{ id, estado: "Anulado", motivo_anula: "Laudo" }]);
+  const { cuerpo } = await armar("expediente_adicional", { doc: "AD-01" });
+  sesion.deshacer();
+  expect(cuerpo).not.toContain("si se aprobara");
+  const filas = filasDe(cuerpo);
+  const desde = filas.findIndex(([rotulo]) => rotulo === "Contrato original (con IGV)");
+  const hasta = filas.findIndex(([rotulo]) => rotulo?.startsWith("Contrato vigente"));
+  const cuadro = filas
+    .slice(desde, hasta)
+    .filter(([rotulo]) => !rotulo!.startsWith("Mayores ") || rotulo!.includes("metrados"));
+  const monto = (texto = "") => Math.round(Number(texto.replaceAll(",", "").replace("−", "-")) * 100);
+  expect(cuadro).toContainEqual(["AD-01, anulado: sigue en el contrato", "6,855.25"]);
+  expect(cuadro.reduce((suma, [, importe]) => suma + monto(importe), 0)).toBe(monto(filas[hasta]![1]));
+});
+
 it("el programa con el adicional se abre en MS Project", async () => {
   const { ruta } = await programa.pedir<{ ruta: string }>("obra:exportarProgramaAdicional", { doc: "AD-01" });
   expect(ruta).toMatch(/Programa con el adicional AD-01\.xml$/);

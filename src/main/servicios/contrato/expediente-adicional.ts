@@ -11,6 +11,7 @@ import { subpresupuestosPropios, TIPO_SUBP_ADICIONAL } from "../presupuesto/subp
 import { type IncidenciaContrato, incidenciaModificaciones } from "./incidencia";
 import {
   type DocumentoModificacion,
+  docDeFila,
   estaVigente,
   type RegistroDocumento,
   registroDe,
@@ -49,6 +50,8 @@ export interface DatosExpedienteAdicional extends Montos, Incidencia {
   ggVariables: number | null;
   /** Todavía no lo aprueban. */
   enTramite: boolean;
+  /** Los que se anularon y el contrato vigente todavía lleva: sus filas siguen aprobadas. */
+  anulados: readonly DocumentoModificacion[];
   /** Los deductivos vinculados a este adicional. */
   dvs: readonly DocumentoModificacion[];
   /** Un adicional que solo tiene el precio escrito en Contrato. */
@@ -78,17 +81,25 @@ export function datosExpedienteAdicional(
   const doc = d?.doc ?? pp!.doc;
   const tipo = d?.tipo ?? "Adicional";
   const dvs = inc.docs.filter(x => x.tipo === "Deductivo vinculado" && clave(x.vinculado) === clave(doc));
+  const reg = registroDe(sesion, doc, "primera");
   return {
-    ...{ doc, tipo, regimen: inc.regimen, reg: registroDe(sesion, doc, "primera") },
+    ...{ doc, tipo, regimen: inc.regimen, reg },
     ...{ p: proyectoDe(sesion) ?? {}, inc, d, pp, dvs },
     ...montosDe(d, pp),
     ...(d ? incidenciaDe(d) : siSeAprobara(inc, dvs, pp!.tot)),
     ggFijos: pp?.ggFijos ?? null,
     ggVariables: pp?.ggVariables ?? null,
-    enTramite: d?.estado !== "Aprobado",
+    enTramite: d ? d.estado !== "Aprobado" && d.estado !== "Anulado" : texto(reg?.estado) !== "Anulado",
+    anulados: inc.docs.filter(({ doc, estado }) => estado === "Anulado" && siguenAprobadas(sesion, doc)),
     heredado: !pp && tipo === "Adicional",
   };
 }
+
+const siguenAprobadas = ({ db }: ObraSesion, doc: string): boolean =>
+  db
+    .listado("modificaciones")
+    .filter(fila => clave(docDeFila(fila)) === clave(doc))
+    .every(({ estado }) => estado === "Aprobado");
 
 function montosDe(d: DocumentoModificacion | null, pp: PresupuestoPropio | null): Montos {
   if (pp) {

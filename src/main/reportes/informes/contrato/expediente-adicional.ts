@@ -154,13 +154,26 @@ function plazos({ hoy }: CtxReporte, { regimen, reg, p, d, nivel }: DatosExpedie
 
 // ——— 8. Cuadro resumen ———
 
-function cuadroMontos(c: CtxReporte, { doc, inc, enTramite, tot }: DatosExpedienteAdicional): string {
+const RESTAN: ReadonlySet<string> = new Set(["Deductivo vinculado", "Reducción"]);
+
+function cuadroMontos(c: CtxReporte, datos: DatosExpedienteAdicional): string {
+  const { doc, inc, enTramite, anulados, tot } = datos;
   const r = c.resultado();
   const { original, vigente } = r.presupuesto;
   const reajustes = r2(r.calendario.reduce((suma, { reaj }) => suma + (numero(reaj) ?? 0), 0));
   const { sumPA, sumMM, sumPDV, reducciones } = inc;
+  const queSiguen = anulados.map(({ doc, tipo, total }) => ({
+    doc,
+    monto: RESTAN.has(tipo) ? -total : total,
+  }));
   const redondeo = r2(
-    (numero(vigente.tot) ?? 0) - (numero(original.tot) ?? 0) - sumPA - sumMM + sumPDV + reducciones.total,
+    (numero(vigente.tot) ?? 0) -
+      (numero(original.tot) ?? 0) -
+      sumPA -
+      sumMM +
+      sumPDV +
+      reducciones.total -
+      queSiguen.reduce((suma, { monto }) => suma + monto, 0),
   );
   const conSigno = (monto: number) => (monto < 0 ? `−${f2(-monto)}` : f2(Math.abs(monto)));
   return cifras([
@@ -170,6 +183,7 @@ function cuadroMontos(c: CtxReporte, { doc, inc, enTramite, tot }: DatosExpedien
     ["Mayores metrados aprobados", f2(sumMM)],
     ["Deductivos vinculados aprobados", conSigno(-sumPDV)],
     ["Reducciones", conSigno(-reducciones.total)],
+    ...queSiguen.map(({ doc, monto }) => [`${doc}, anulado: sigue en el contrato`, conSigno(monto)] as const),
     ...(esRedondeo(redondeo) ? [[DIFERENCIA_REDONDEO, conSigno(redondeo)] as const] : []),
     ...mayores(c),
     ["Contrato vigente (con IGV, según el programa)", f2(vigente.tot), "tot"],
