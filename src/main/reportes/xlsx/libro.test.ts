@@ -125,6 +125,16 @@ it("el libro del presupuesto trae una hoja por subpresupuesto, aunque su código
   expect(recalcular(libro).distintas).toEqual([]);
 });
 
+it("mientras a un subpresupuesto le falte un precio, el libro no suma los demás como si fueran todo", async () => {
+  const s = obraConDecimales({}, SUBPS);
+  const [linea] = s.db.listado("apu");
+  const recurso = s.db.listado("recursos").find(({ cod }) => cod === linea!.rec)!;
+  escribir(s, "recursos", { id: recurso.id, precio: null });
+  const resumen = (await exportar(s, "presupuesto")).getWorksheet("Resumen")!;
+  const filas = resumen.getSheetValues().flatMap(fila => (Array.isArray(fila) ? [fila.slice(1, 3)] : []));
+  expect(filas).toContainEqual(["Total", "Revisar"]);
+});
+
 it.each([
   ["antes del contrato", () => obraConDecimales({}, SUBPS)],
   ["del contrato", obraEnMarcha],

@@ -97,12 +97,12 @@ function porSubpresupuesto(h: Hoja, inicio: number, datos: DatosResumen): number
   const total = fila;
   const deColumna = (c: string) => `SUM(${c}${primera}:${c}${total - 1})`;
   // Mientras falte una tasa solo hay costo directo.
-  const sumadas = subps.pie ? sumas : sumas.slice(0, 1);
+  const sumadas = subps.pie ? sumas.map(suma => r2(suma)) : [subps.sumaCd];
   linea(
     h,
     total,
     "Total",
-    sumadas.map((suma, i) => [deColumna(COLUMNAS[i]!), r2(suma)]),
+    sumadas.map((suma, i) => [deColumna(COLUMNAS[i]!), suma]),
     LETRA.total,
   );
 
