@@ -22,6 +22,7 @@ import type { ResultadoDeshacer, Sentido, Versiones } from "./historial";
 import { completarCatalogoIu } from "./lista-iu";
 import type { ObraDb } from "./obra-db";
 import { heredarPermisos } from "./permisos";
+import { PorCompletar } from "./por-completar";
 import { sellarAprobaciones } from "./registro";
 import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
 import { type FilasQueSiguen, quienesSiguieron, seguirCodigos } from "./seguir-codigos";
@@ -81,6 +82,7 @@ export class SesionEdiciones extends SesionArchivo {
   #enOperacion = 0;
   /** Lo que queda por avisar de las ediciones juntas en curso. */
   #enEspera: (() => void)[] | null = null;
+  readonly #porCompletar = new PorCompletar();
   /** Lo que la obra usa sin tenerlo escrito y perdería al cambiar una tabla. Lo sabe quien la calcula. */
   porFijar: ((tabla: string, filas: readonly FilaParcial[]) => FilaParcial | null) | null = null;
 
@@ -149,6 +151,17 @@ export class SesionEdiciones extends SesionArchivo {
     filas: readonly FilaParcial[],
     etiqueta?: string,
     arrastra: () => readonly FilasQueSiguen[] = () => [],
+  ): ResultadoEdicion {
+    return this.#porCompletar.guardar(tabla, filas, juntas =>
+      this.#guardar(tabla, juntas, etiqueta, arrastra),
+    );
+  }
+
+  #guardar(
+    tabla: string,
+    filas: readonly FilaParcial[],
+    etiqueta: string | undefined,
+    arrastra: () => readonly FilasQueSiguen[],
   ): ResultadoEdicion {
     const { def } = this.#editable(tabla);
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));

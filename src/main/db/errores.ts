@@ -104,7 +104,11 @@ export class ErrorViaSustento extends ErrorConCodigo {
 
 export class ErrorPeriodoCerrado extends ErrorConCodigo {
   override name = "ErrorPeriodoCerrado";
-  constructor(mensaje: string) {
+  constructor(
+    mensaje: string,
+    /** El campo de la fila con el que sí se admitiría. */
+    readonly falta?: string,
+  ) {
     super(mensaje, "periodo_cerrado");
   }
 }

@@ -167,12 +167,14 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
 // ——— Reglas compartidas ———
 
 /** Corre una regla compartida y da a su rechazo el código que reconoce la página. */
-export function conErrorLocal<R>(fn: () => R, aErrorPeriodo: (mensaje: string) => Error): R {
+export function conErrorLocal<R>(fn: () => R, aErrorPeriodo: (mensaje: string, falta?: string) => Error): R {
   try {
     return fn();
   } catch (error) {
     if (!(error instanceof ErrorReglaCierre)) throw error;
-    throw error.tipo === "periodo" ? aErrorPeriodo(error.message) : new ErrorReglaContrato(error.message);
+    throw error.tipo === "periodo"
+      ? aErrorPeriodo(error.message, error.falta)
+      : new ErrorReglaContrato(error.message);
   }
 }
 

@@ -37,7 +37,7 @@ const compartida = (regla: ReglaCompartida, tablas?: readonly string[]): Paso =>
   verificar: e =>
     conErrorLocal(
       () => regla(e.lector, e.tabla, e.cambios, e.permisos),
-      mensaje => new ErrorPeriodoCerrado(mensaje),
+      (mensaje, falta) => new ErrorPeriodoCerrado(mensaje, falta),
     ),
 });
 

@@ -1,5 +1,5 @@
 // Lo que se escribe después de cerrar un mes, celda por celda, como lo guarda la grilla.
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
 import { llenarObra } from "../puente/obra-de-prueba";
@@ -41,6 +41,49 @@ const cobro = (per: number, importe: unknown) => ({
   estado: "Confirmado",
 });
 const r = () => prueba.ventana.motor!.resultado();
+
+describe("una celda que espera a otra de su fila no se escribe dos veces", () => {
+  const tarde = { ref: "CO-9", fecha: "2024-03-20", importe: 850, doc: "F-9", posterior: "Sí" };
+  const multada = { supuesto: "Cuaderno", per: 1, monto: 300, doc: "Carta 8" };
+  const anulada = { cod: "AD-09", estado: "Anulado", motivo_anula: "Laudo" };
+  /** En el orden de las columnas; devuelve las que no se admitieron al escribirlas. */
+  async function rechazadas(tabla: string, fila: object): Promise<string[]> {
+    const campos: string[] = [];
+    for (const [campo, valor] of Object.entries(fila)) {
+      const { ok } = await prueba.invocar("datos:guardar", { tabla, filas: [{ id: "x", [campo]: valor }] });
+      if (!ok) campos.push(campo);
+    }
+    return campos;
+  }
+
+  it.each([
+    ["el monto de una penalidad, a su documento", "penalidades", multada, "monto"],
+    ["la fecha de un costo que llegó tarde, a que sea un ajuste posterior", "costos", tarde, "fecha"],
+    ["la anulación de un documento, a su motivo", "modif_docs", anulada, "estado"],
+  ] as const)("%s; y se deshacen juntas", async (_, tabla, fila, espera) => {
+    await cerrar(1);
+    expect(await rechazadas(tabla, fila)).toEqual([espera]);
+    expect(sesion.db.obtener(tabla, "x")).toMatchObject(fila);
+    await prueba.pedir("datos:deshacer");
+    const [ultimo] = Object.keys(fila).slice(-1);
+    expect(sesion.db.obtener(tabla, "x")).toMatchObject({ [espera]: null, [ultimo!]: null });
+  });
+
+  it("si después se escribió otra cosa en ella, queda lo último", async () => {
+    await cerrar(1);
+    const { posterior, ...antes } = tarde;
+    await rechazadas("costos", antes);
+    await escribir("costos", "x", { fecha: "2024-04-03", posterior });
+    expect(sesion.db.obtener("costos", "x")).toMatchObject({ fecha: "2024-04-03", posterior });
+  });
+
+  it("lo que ningún otro dato haría admitir no entra después", async () => {
+    await cerrar(1);
+    await escribir("costos", "x", { fecha: "2024-04-03" });
+    expect(await rechazadas("costos", { fecha: "2024-03-20", posterior: "No" })).toEqual(["fecha"]);
+    expect(sesion.db.obtener("costos", "x")).toMatchObject({ fecha: "2024-04-03", posterior: "No" });
+  });
+});
 
 it("una valorización presentada no se reabre, aunque su trámite siga en Borrador", async () => {
   await cerrar(1);

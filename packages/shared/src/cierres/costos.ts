@@ -37,6 +37,7 @@ export function reglaCostos(lector: LectorObra, cambios: readonly CambioFila[]):
     if (pd && despues?.posterior !== "Sí")
       throw rechazoPeriodo(
         `La fecha cae en el período ${pd}, que está cerrado. Marque el costo como «Ajuste posterior al cierre» (su CPI cerrado no cambia en el cierre, solo en los acumulados) o use otra fecha.`,
+        "posterior",
       );
   }
 }

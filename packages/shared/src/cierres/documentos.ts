@@ -116,7 +116,10 @@ function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): vo
   for (const { id, antes, despues } of cambios) {
     const anula = texto(despues?.estado) === "Anulado" && vacio(despues?.motivo_anula);
     if (anula && (difieren(antes?.estado, despues?.estado) || !vacio(antes?.motivo_anula)))
-      throw rechazoPeriodo("Para anular un documento de modificación, registre el motivo de la anulación.");
+      throw rechazoPeriodo(
+        "Para anular un documento de modificación, registre el motivo de la anulación.",
+        "motivo_anula",
+      );
     const doc = texto((antes ?? despues)?.cod);
     const documento = documentos.get(clave(doc));
     if (!documento) continue;

@@ -20,13 +20,16 @@ export class ErrorReglaCierre extends Error {
     mensaje: string,
     readonly tipo: TipoRechazo,
     readonly motivo: MotivoRechazo = "periodo_cerrado",
+    /** El campo de la fila con el que sí se admitiría. */
+    readonly falta?: string,
   ) {
     super(mensaje);
   }
 }
 /** Con esto terminan los rechazos que protegen lo valorizado. */
 export const CIERRES_CONSERVADOS = "Los cierres conservan sus importes.";
-export const rechazoPeriodo = (mensaje: string) => new ErrorReglaCierre(mensaje, "periodo");
+export const rechazoPeriodo = (mensaje: string, falta?: string) =>
+  new ErrorReglaCierre(mensaje, "periodo", "periodo_cerrado", falta);
 export const rechazoContrato = (mensaje: string, motivo?: MotivoRechazo) =>
   new ErrorReglaCierre(mensaje, "contrato", motivo);
 
@@ -252,6 +255,7 @@ function examinar(
     if (per !== undefined)
       throw rechazoPeriodo(
         `La penalidad es del período ${per}, que está cerrado: se registra con su documento (la notificación de la entidad) y se descuenta en una valorización posterior o en la liquidación (RLGCP 119.3). Complete «Documento».`,
+        "doc",
       );
   }
   const campos = camposCambiados({ antes, despues }, politica.libres);

@@ -1,0 +1,48 @@
+// Una fila se escribe celda por celda, y a veces una no se admite hasta que la fila tenga otro dato, que está más allá:
+// al llegar este entran juntas, sin escribir nada dos veces.
+import { ErrorPeriodoCerrado } from "./errores";
+import type { FilaParcial } from "./filas-db";
+
+interface Espera {
+  tabla: string;
+  /** Lo escrito que no se admitió. */
+  fila: FilaParcial;
+  /** El campo que lo hará entrar. */
+  falta: string;
+}
+
+export class PorCompletar {
+  /** Solo de la última fila: la que se está escribiendo. */
+  #espera: Espera | null = null;
+
+  guardar<R>(
+    tabla: string,
+    filas: readonly FilaParcial[],
+    escribir: (filas: readonly FilaParcial[]) => R,
+  ): R {
+    const fila = Array.isArray(filas) && filas.length === 1 ? (filas[0] as FilaParcial | null) : null;
+    if (!fila?.id) return escribir(filas);
+    const espera = this.#espera?.tabla === tabla && this.#espera.fila.id === fila.id ? this.#espera : null;
+    if (espera && fila[espera.falta])
+      try {
+        const hecho = escribir([{ ...espera.fila, ...fila }]);
+        this.#espera = null;
+        return hecho;
+      } catch {
+        // Lo que esperaba sigue sin entrar; lo de ahora se admite o no por sí solo.
+      }
+    try {
+      const hecho = escribir(filas);
+      if (espera) espera.fila = { ...sinCampos(espera.fila, fila), id: fila.id };
+      return hecho;
+    } catch (error) {
+      if (error instanceof ErrorPeriodoCerrado && error.falta)
+        this.#espera = { tabla, fila: { ...espera?.fila, ...fila }, falta: error.falta };
+      throw error;
+    }
+  }
+}
+
+/** Lo que después se escribió y sí se admitió ya no espera. */
+const sinCampos = (fila: FilaParcial, escritos: FilaParcial): FilaParcial =>
+  Object.fromEntries(Object.entries(fila).filter(([campo]) => !Object.hasOwn(escritos, campo)));
