@@ -438,6 +438,7 @@ export class SesionEdiciones extends SesionArchivo {
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {
     if (this.soloLectura) return null;
+    this.#porCompletar.olvidar();
     const resultado = this.enTransaccion(() => this.historial.mover(this.db, sentido));
     if (resultado) this.#avisarCambio(resultado.tablas);
     return resultado;

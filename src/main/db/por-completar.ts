@@ -12,8 +12,12 @@ interface Espera {
 }
 
 export class PorCompletar {
-  /** Solo de la última fila: la que se está escribiendo. */
   #espera: Espera | null = null;
+
+  /** Solo espera mientras se escribe esa fila: quien pasó a otra cosa no lo vería entrar después. */
+  olvidar(): void {
+    this.#espera = null;
+  }
 
   guardar<R>(
     tabla: string,
@@ -21,12 +25,13 @@ export class PorCompletar {
     escribir: (filas: readonly FilaParcial[]) => R,
   ): R {
     const fila = Array.isArray(filas) && filas.length === 1 ? (filas[0] as FilaParcial | null) : null;
+    if (this.#espera?.tabla !== tabla || this.#espera.fila.id !== fila?.id) this.olvidar();
     if (!fila?.id) return escribir(filas);
-    const espera = this.#espera?.tabla === tabla && this.#espera.fila.id === fila.id ? this.#espera : null;
+    const espera = this.#espera;
     if (espera && fila[espera.falta])
       try {
         const hecho = escribir([{ ...espera.fila, ...fila }]);
-        this.#espera = null;
+        this.olvidar();
         return hecho;
       } catch {
         // Lo que esperaba sigue sin entrar; lo de ahora se admite o no por sí solo.

@@ -77,6 +77,15 @@ describe("una celda que espera a otra de su fila no se escribe dos veces", () =>
     expect(sesion.db.obtener("costos", "x")).toMatchObject({ fecha: "2024-04-03", posterior });
   });
 
+  it("quien pasó a otra fila no lo ve entrar después", async () => {
+    await cerrar(1);
+    const { posterior, ...antes } = tarde;
+    await rechazadas("costos", antes);
+    await escribir("costos", "otra", { ref: "CO-10" });
+    await escribir("costos", "x", { posterior });
+    expect(sesion.db.obtener("costos", "x")).toMatchObject({ fecha: null, posterior });
+  });
+
   it("lo que ningún otro dato haría admitir no entra después", async () => {
     await cerrar(1);
     await escribir("costos", "x", { fecha: "2024-04-03" });
