@@ -10,7 +10,14 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../common/formato-num";
 import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
-import { esEditable, fieldOf, isTableName, sustentadaPor, TABLES } from "../../common/schema/index";
+import {
+  esEditable,
+  fieldOf,
+  isTableName,
+  type NombreTabla,
+  sustentadaPor,
+  TABLES,
+} from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { periodosCerrados } from "../db/reglas";
@@ -19,6 +26,7 @@ import { tieneCitas } from "../db/seguir-codigos";
 import type { ObraSesion } from "../db/sesion";
 import { tablaSustentoDe } from "../db/vias-edicion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
+import { TIPOS_ADELANTO } from "../servicios/contrato/tipos-adelanto";
 import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import {
   comoVuelve,
@@ -57,6 +65,18 @@ import { MOTIVO_REPETIDA, RECHAZADA } from "./repetidas";
 const SIN_VUELTA: readonly string[] = [MOTIVO_OTRO_CODIGO, MOTIVO_ANULADO, MOTIVO_VOLVERA, MOTIVO_OTRO_MES];
 const MSG_PLAZO =
   "Otra persona cambió a la vez el plazo vigente. Pulse «Aplicar al plazo vigente» en Ampliaciones de plazo: cuenta las de todos.";
+const MSG_ADELANTO =
+  "Otra persona aplicó a la vez su total. Pulse «Aplicar a Proyecto» en Garantías y oferta: suma los adelantos de todos.";
+/** Lo de Proyecto que se aplica sumando registros: si vuelve el de uno, faltarían los de los demás. */
+const TOTALES: readonly { de: NombreTabla; columnas: readonly string[]; motivo: string }[] = [
+  { de: "ampliaciones", columnas: ["plazo"], motivo: MSG_PLAZO },
+  { de: "suspensiones", columnas: ["dias_susp"], motivo: MSG_PLAZO },
+  {
+    de: "adelantos",
+    columnas: TIPOS_ADELANTO.flatMap(({ campo, fecha }) => [campo, fecha]),
+    motivo: MSG_ADELANTO,
+  },
+];
 const MSG_DOS_CIERRES = "Dos personas cerraron el período: quedó uno de los cierres.";
 
 const MSG_DE_PLANILLA = "La cantidad es la suma de su planilla de metrados: corríjala o recupérela en ella.";
@@ -216,7 +236,8 @@ function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosS
 /** Por qué lo que se perdió no puede volver tal cual; nulo si puede. */
 function noSeRepone(db: ObraDb, tabla: string, { id }: FilaObra, versiones: Versiones): string | null {
   const { difieren, codigoAjeno } = versiones;
-  if (tabla === "proyecto" && difieren.join() === "plazo" && db.contar("ampliaciones") > 0) return MSG_PLAZO;
+  const total = TOTALES.find(({ columnas }) => difieren.every(columna => columnas.includes(columna)));
+  if (tabla === "proyecto" && total && db.contar(total.de) > 0) return total.motivo;
   const planilla = difieren.includes("cant") && tablaSustentoDe(tabla);
   if (planilla && db.listarDonde(planilla, "reg", id).length > 0) return MSG_DE_PLANILLA;
   if (perdioSuNumero(db, tabla, id, versiones)) return MOTIVO_OTRO_NUMERO;

@@ -351,6 +351,8 @@ it.each([
   "Beto mide 1 245, Beto retira 1, Beto escribe 1 823, Ana escribe 1 365, Beto escribe 1 847, Beto sube",
   // La aprobación de otra cantidad se pierde, aunque el servidor ya no recuerde haberlo dicho.
   "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
+  // El avance que otro retiró vuelve solo con lo que medía entonces, sin lo que ya se había reemplazado.
+  "Ana mide 2 981, Carla mide 2 365, Ana sube, Carla sube, Carla retira 2",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

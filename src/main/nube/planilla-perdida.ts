@@ -46,10 +46,12 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
   const juntas = (...filas: readonly FilaSustento[]) =>
     [...new Map(filas.map(fila => [fila.id, { ...fila, reg }])).values()].sort((a, b) => a.ord - b.ord);
   const todas = juntas(...quitadas, ...perdidas);
+  const ajenas = quitadas.filter(({ id }) => !perdidas.some(perdida => perdida.id === id));
   // Con él se pudo ir lo que otro midió a la vez: vuelven las que suman la cantidad que se recupera.
   const filas =
-    [todas, juntas(...perdidas), juntas(...quitadas)].find(filas => mismaCantidad(suma(filas), cant)) ??
-    todas;
+    [todas, juntas(...perdidas), juntas(...quitadas), juntas(...ajenas)].find(filas =>
+      mismaCantidad(suma(filas), cant),
+    ) ?? todas;
   const total = suma(filas);
   return {
     registro: valeComoCantidad(total, ambito) ? { ...registro, cant: total } : registro,

@@ -5,6 +5,7 @@ import { aplicarAdelantos } from "../servicios/contrato/adelantos-aplicar";
 import { operarAmpliaciones } from "../servicios/contrato/ampliaciones-operar";
 import { calcular } from "../servicios/presupuesto-de-prueba";
 import { avisosAlSincronizar } from "./avisos-al-sincronizar";
+import { listarConflictos } from "./conflictos";
 
 const CONFIRMADO = { confirmado: true } as const;
 const entregar = ({ sesion }: Persona, numero: string, monto: number) => {
@@ -36,5 +37,10 @@ it.each<[que: string, deAna: (p: Persona) => unknown, deBeto: (p: Persona) => un
       const avisos = avisosAlSincronizar(sesion);
       expect(avisos(await luego(subir), undefined)).toEqual([[expect.stringContaining(dicen)]]);
     }
+    // Recuperar el total de uno dejaría sin contar los del otro.
+    const perdidos = [ana, beto].flatMap(({ sesion }) => listarConflictos(sesion));
+    expect(perdidos).toMatchObject([
+      { recuperable: false, motivo: expect.stringContaining("Pulse «Aplicar") },
+    ]);
   },
 );
