@@ -16,7 +16,7 @@ import {
 import { type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
-import { sustentadaPor } from "../../common/schema/index";
+import { sustentadaPor, TABLA_SUSTENTO } from "../../common/schema/index";
 import { ColaDb, type EnCola, type InstantaneaOutbox } from "./cola";
 import type { FilaDb } from "./filas-db";
 import { otrosDeSuPlanilla, planillaDe } from "./planilla-del-mes";
@@ -71,7 +71,9 @@ export class SalidaDb extends ColaDb {
     const solos = Object.fromEntries(sinVer.map(columna => [columna, sello]));
     // Y, en él, la cantidad que tenía.
     const vista = veia && !previa.deleted ? unir(veia, historiaDe(anterior, "cant")) : veia;
-    const sellos: Sellos = { ...sellosTras(anterior, escritas, sello, vista), ...solos };
+    const sellos = { ...sellosTras(anterior, escritas, sello, vista), ...solos };
+    if (escritas.includes("cant") && !sinVer.includes("cant"))
+      Object.assign(sellos, { cant: unir(sellos.cant!, ...this.#enSuSustento(tabla, id, sello)) });
     if (instantanea.deleted) Object.assign(sellos, this.vistoEn(tabla, fila, sellos[BORRADA]!));
     const base = previa.deleted ? null : antes;
     encolar({ ...instantanea, base, sellos, previa: anterior });
@@ -98,6 +100,20 @@ export class SalidaDb extends ColaDb {
     const seFue = !!fila.deleted || (nacio !== "" && !conoce(sellada, "cant", nacio));
     const visto = ["cant", LUGAR].map(columna => historiaDe(sellada, columna));
     return { [LUGAR]: unir(seFue ? borrada : "", ...visto) };
+  }
+
+  /** Quien escribe una cantidad ve las filas que la miden, aunque se escribieran después que la de antes. */
+  #enSuSustento(tabla: string, id: string, sello: SelloHlc): SelloHlc[] {
+    if (!Object.hasOwn(TABLA_SUSTENTO, tabla)) return [];
+    const planilla = TABLA_SUSTENTO[tabla as keyof typeof TABLA_SUSTENTO];
+    return this.sql
+      .filas<Pick<FilaDb, "id" | "hlc">>(`SELECT id, hlc FROM ${planilla} WHERE reg = ? AND deleted = 0`, id)
+      .flatMap(fila => {
+        const sellos = this.sellosDe(planilla, fila.id);
+        // También que volvió, si se había borrado.
+        return [selloDeColumna({ hlc: fila.hlc, sellos }, "reg"), sellos?.[BORRADA]?.split(" ", 1)[0] ?? ""];
+      })
+      .filter(suyo => suyo < sello);
   }
 
   /** Lo último de cada persona en los otros avances de su planilla. */

@@ -261,3 +261,19 @@ it("los dos crean el avance, uno lo mide y el otro lo escribe: la cantidad escri
     recuperable: false,
   });
 });
+
+it("lo que ya medía una planilla sigue en ella si los dos le agregan una fila, aunque se escribiera después que la cantidad", async () => {
+  obra = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "contrato", { ...PARTIDA, cbase: 100, pu: 10, estado: "Aprobado", origen: "Base" });
+    escribir(sesion, "avances", { ...AVANCE, cant: 30 });
+    for (const [elem, cdir] of EJES)
+      escribir(sesion, "planilla_avance", { id: elem, reg: "v", par: "P", tipo: "Fila", elem, cdir });
+  });
+  const { ana, beto, luego } = obra;
+  medir(ana, "avance", ["de ana", 1]);
+  medir(beto, "avance", ["de beto", 2]);
+  for (const { subir } of [beto, ana, beto, ana]) await luego(subir);
+  for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("32 = eje 1 + eje 2 + de beto");
+  expect([ana, beto].map(perdio)).toEqual([["de ana 1"], []]);
+});
