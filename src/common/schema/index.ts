@@ -28,6 +28,8 @@ export const TABLAS_CON_SUSTENTOS: ReadonlySet<string> = new Set<NombreTabla>([
 
 /** Planilla que sustenta cada registro; sus filas lo señalan con el campo `reg`. */
 export const TABLA_SUSTENTO = { avances: "planilla_avance", modificaciones: "planilla_modif" } as const;
+export const tablaSustentoDe = (tabla: string): NombreTabla | null =>
+  Object.hasOwn(TABLA_SUSTENTO, tabla) ? TABLA_SUSTENTO[tabla as keyof typeof TABLA_SUSTENTO] : null;
 /** La tabla de lo que sustenta una planilla. */
 export const sustentadaPor = (planilla: string): string | undefined =>
   Object.entries(TABLA_SUSTENTO).find(([, suya]) => suya === planilla)?.[0];

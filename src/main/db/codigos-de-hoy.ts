@@ -1,9 +1,11 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
+
 import { NADIE } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { autorDe, loEscrito } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
+import { tablaSustentoDe } from "../../common/schema/index";
 import { CodigosLibres } from "./codigos-libres";
 import { aprobacionAMedias, ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
@@ -11,7 +13,6 @@ import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
 import { agrupadas, codigoDe, llevaLoSuyo, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
-import { tablaSustentoDe } from "./vias-edicion";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
 

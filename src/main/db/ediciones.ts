@@ -1,8 +1,10 @@
 // Todo cambio de filas de la obra: se valida, se escribe y pasa por las reglas como un solo paso.
+
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
+import { tablaSustentoDe } from "../../common/schema/index";
 import { exigirLoVisto } from "./aprobar-lo-visto";
 import { avisosDeCitas, avisosDeUnidad } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
@@ -35,7 +37,6 @@ import {
   liberarMontosFijos,
   sinContenidoCongelado,
   sinViaGeneral,
-  tablaSustentoDe,
 } from "./vias-edicion";
 
 export interface ResultadoEdicion {

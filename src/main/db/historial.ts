@@ -4,7 +4,7 @@ import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/pol
 import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { esEditable } from "../../common/schema/index";
+import { esEditable, tablaSustentoDe } from "../../common/schema/index";
 import {
   lineasAgregadas,
   llevarLineas,
@@ -24,7 +24,6 @@ import { verificarPeriodos } from "./reglas";
 import type { ConflictoResuelto } from "./remotas";
 import { quienesSiguieron } from "./seguir-codigos";
 import type { TitulosDeEntonces } from "./titulo-de-entonces";
-import { tablaSustentoDe } from "./vias-edicion";
 
 export type Sentido = "deshacer" | "rehacer";
 

@@ -5,11 +5,10 @@ import { BORRADA, estaAprobado, loEscrito, REVISADAS } from "@marevia/shared/nub
 import { cambiadas, soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
-import { sustentadaPor } from "../../common/schema/index";
+import { sustentadaPor, tablaSustentoDe } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
 import { agrupadas, codigoDe, NOMBRAN, SIGUEN, sigueAUnCodigo, tieneCitas } from "./seguir-codigos";
 import { lugarDe } from "./titulo-de-entonces";
-import { tablaSustentoDe } from "./vias-edicion";
 
 /** Se quedan enteras: cada partida, con su título, sus líneas y sus recursos. */
 export function quitadasEnUso(

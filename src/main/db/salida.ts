@@ -16,7 +16,7 @@ import {
 import { type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
-import { sustentadaPor, TABLA_SUSTENTO } from "../../common/schema/index";
+import { sustentadaPor, tablaSustentoDe } from "../../common/schema/index";
 import { ColaDb, type EnCola, type InstantaneaOutbox } from "./cola";
 import type { FilaDb } from "./filas-db";
 import { otrosDeSuPlanilla, planillaDe } from "./planilla-del-mes";
@@ -104,8 +104,8 @@ export class SalidaDb extends ColaDb {
 
   /** Quien escribe una cantidad ve las filas que la miden, aunque se escribieran después que la de antes. */
   #enSuSustento(tabla: string, id: string, sello: SelloHlc): SelloHlc[] {
-    if (!Object.hasOwn(TABLA_SUSTENTO, tabla)) return [];
-    const planilla = TABLA_SUSTENTO[tabla as keyof typeof TABLA_SUSTENTO];
+    const planilla = tablaSustentoDe(tabla);
+    if (!planilla) return [];
     return this.sql
       .filas<Pick<FilaDb, "id" | "hlc">>(`SELECT id, hlc FROM ${planilla} WHERE reg = ? AND deleted = 0`, id)
       .flatMap(fila => {

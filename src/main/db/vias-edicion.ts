@@ -7,16 +7,12 @@ import {
   isTableName,
   type NombreTabla,
   sustentadaPor,
-  TABLA_SUSTENTO,
   TABLES,
 } from "../../common/schema/index";
 import { ErrorReglaContrato, ErrorViaSustento } from "./errores";
 import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
 import type { FilaLimpia } from "./validar-filas";
-
-export const tablaSustentoDe = (tabla: string): NombreTabla | null =>
-  Object.hasOwn(TABLA_SUSTENTO, tabla) ? TABLA_SUSTENTO[tabla as keyof typeof TABLA_SUSTENTO] : null;
 
 /** Las planillas de sustento solo se escriben junto con la cantidad que sustentan. */
 export function sinViaGeneral(tabla: string): void {

@@ -1,11 +1,13 @@
 // Lo que conviene decir al terminar una sincronización: lo de otra persona que alguien tiene que revisar, y lo que la nube no
 // aceptó.
+import { estaAprobado } from "@marevia/shared/nube/combinar";
 import { puedeCerrar } from "@marevia/shared/roles";
 import type { AvisoVentana } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { crearAlmacen } from "./almacen";
 import { motivosDeRechazo } from "./conflictos";
 import { conDosMetrados } from "./dos-metrados";
+import { perdioSuAprobacion } from "./planillas";
 import { comoCerrarDeNuevo } from "./recuperar-conflicto";
 import { sinAplicar } from "./sin-aplicar";
 import type { ResultadoObra } from "./sincronizar";
@@ -14,6 +16,8 @@ type Aviso = readonly [texto: string, detalle?: string, asunto?: AvisoVentana["a
 
 const MSG_DOS_METRADOS =
   "Una persona pasó a la planilla el metrado directo de una partida y otra lo cambió a la vez: quedaron los dos, y el presupuesto espera. Ábrala en Metrados, pulse «Pasar a la planilla» y elija si lo quita o lo suma.";
+const MSG_POR_APROBAR =
+  "Dos personas cambiaron a la vez la planilla de un avance aprobado: ahora tiene la cantidad que suman las dos, y no se valoriza hasta que se apruebe otra vez.";
 const A_LA_VISTA = 20;
 const lista = (cuales: readonly string[], entre: string): string => cuales.slice(0, A_LA_VISTA).join(entre);
 
@@ -30,6 +34,7 @@ export function avisosAlSincronizar(
   const epoca = epocaDe();
   const porAplicar = sinAplicar(sesion);
   const yaTenianDos = conDosMetrados(db);
+  const aprobados = db.listado("avances").filter(({ estado }) => estaAprobado(estado));
 
   return (resultado, aLaVista) => {
     const cierra = puedeCerrar(db.rolGuardado().rol ?? "admin");
@@ -38,6 +43,16 @@ export function avisosAlSincronizar(
     const avisos = [...porRevisar(resultado), ...rechazado(sesion, resultado, abierto)];
     const conDos = [...conDosMetrados(db)].filter(partida => !yaTenianDos.has(partida));
     if (conDos.length > 0) avisos.push([MSG_DOS_METRADOS, lista(conDos, ", ")]);
+    // Quien lo aprobó lo lee en Conflictos, y quizá ya no trabaja en la obra.
+    const porAprobar = aprobados.filter(({ id }) => perdioSuAprobacion(db, id));
+    if (porAprobar.length > 0)
+      avisos.push([
+        MSG_POR_APROBAR,
+        lista(
+          porAprobar.map(({ ref, par }) => `${ref ?? ""} ${par}`.trim()),
+          ", ",
+        ),
+      ]);
     // Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró.
     if (!cierra && siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
       avisos.push([

@@ -17,6 +17,7 @@ import {
   type NombreTabla,
   sustentadaPor,
   TABLES,
+  tablaSustentoDe,
 } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
@@ -24,7 +25,6 @@ import { periodosCerrados } from "../db/reglas";
 import type { FilaConflicto } from "../db/remotas";
 import { tieneCitas } from "../db/seguir-codigos";
 import type { ObraSesion } from "../db/sesion";
-import { tablaSustentoDe } from "../db/vias-edicion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
 import { TIPOS_ADELANTO } from "../servicios/contrato/tipos-adelanto";
 import { periodoCerradoDe } from "../servicios/ejecucion/sustentos";

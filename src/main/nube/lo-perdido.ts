@@ -16,13 +16,12 @@ import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared
 import { UNICA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { filasSin, reponerFilas } from "../../common/juntar-listas";
-import { isTableName } from "../../common/schema/index";
+import { isTableName, tablaSustentoDe } from "../../common/schema/index";
 import { porClaveUnica } from "../db/claves-unicas";
 import type { ObraDb } from "../db/obra-db";
 import { mesDePlanilla, planillaDe } from "../db/planilla-del-mes";
 import type { FilaConflicto } from "../db/remotas";
 import { agrupadas, tieneCitas } from "../db/seguir-codigos";
-import { tablaSustentoDe } from "../db/vias-edicion";
 import { leerTabla } from "../puente/informe-residente/almacen";
 import { CITAN, DISTINTAS } from "./lo-de-aqui";
 import { MOTIVO_REPETIDA, RECHAZADA, sonLaMisma } from "./repetidas";

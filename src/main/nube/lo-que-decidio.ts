@@ -1,9 +1,10 @@
 // Quien escribe otra cosa donde había perdido algo ya decidió: eso deja la lista de lo perdido, y vuelve si lo deshace.
+
 import { cambiadas } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { tablaSustentoDe } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import type { ConflictoResuelto } from "../db/remotas";
-import { tablaSustentoDe } from "../db/vias-edicion";
 import { conDecididas, esDeFilas, filaAbierta, filaQueRecibe, REDACCIONES, versionesDe } from "./lo-perdido";
 import { MOTIVO_REPETIDA } from "./repetidas";
 

@@ -5,6 +5,7 @@ import { cargarSql } from "../db/sqlite";
 import { vistaSustento } from "../servicios/ejecucion/sustentos";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { escribir } from "../servicios/presupuesto-de-prueba";
+import { avisosAlSincronizar } from "./avisos-al-sincronizar";
 import { listarConflictos } from "./conflictos";
 import { recuperarConflicto } from "./recuperar-conflicto";
 
@@ -262,18 +263,38 @@ it("los dos crean el avance, uno lo mide y el otro lo escribe: la cantidad escri
   });
 });
 
-it("lo que ya medía una planilla sigue en ella si los dos le agregan una fila, aunque se escribiera después que la cantidad", async () => {
-  obra = await dosPersonas(sesion => {
+/** Un avance que ya se medía antes de compartir la obra. */
+const yaMedido = (estado: string) =>
+  dosPersonas(sesion => {
     escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
     escribir(sesion, "contrato", { ...PARTIDA, cbase: 100, pu: 10, estado: "Aprobado", origen: "Base" });
-    escribir(sesion, "avances", { ...AVANCE, cant: 30 });
+    escribir(sesion, "avances", { ...AVANCE, cant: 30, estado });
     for (const [elem, cdir] of EJES)
       escribir(sesion, "planilla_avance", { id: elem, reg: "v", par: "P", tipo: "Fila", elem, cdir });
   });
+
+it("lo que ya medía una planilla sigue en ella si los dos le agregan una fila, aunque se escribiera después que la cantidad", async () => {
+  obra = await yaMedido("Borrador");
   const { ana, beto, luego } = obra;
   medir(ana, "avance", ["de ana", 1]);
   medir(beto, "avance", ["de beto", 2]);
   for (const { subir } of [beto, ana, beto, ana]) await luego(subir);
   for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("32 = eje 1 + eje 2 + de beto");
   expect([ana, beto].map(perdio)).toEqual([["de ana 1"], []]);
+});
+
+it("si dos corrigen a la vez la planilla de un avance aprobado, los dos leen que quedó por aprobar", async () => {
+  obra = await yaMedido("Aprobado");
+  const { ana, beto, luego } = obra;
+  medir(ana, "avance", ["eje 1", 11]);
+  medir(beto, "avance", ["eje 2", 22]);
+  const leidos = new Map([ana, beto].map(persona => [persona, [] as unknown[]]));
+  for (const persona of [ana, beto, ana, beto]) {
+    const avisos = avisosAlSincronizar(persona.sesion);
+    leidos.get(persona)!.push(...avisos(await luego(persona.subir), undefined));
+  }
+  for (const persona of [ana, beto]) {
+    expect(persona.sesion.db.obtener("avances", "v")).toMatchObject({ cant: 33, estado: "Borrador" });
+    expect(leidos.get(persona)).toEqual([[expect.stringContaining("hasta que se apruebe otra vez"), "P"]]);
+  }
 });

@@ -6,6 +6,7 @@ import {
   autorDe,
   BORRADA,
   conoce,
+  estaAprobado,
   historiaDe,
   LAS_DEMAS,
   LUGAR,
@@ -190,6 +191,12 @@ function ponerSuma(
   db.guardarSellos(tabla, dueno.id, nuevos);
   const cambios = { cant, ...(aprobado && { estado: queda.estado }) };
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando || undefined);
+}
+
+/** La tenía, y la suma de lo que dos midieron a la vez la dejó en borrador. */
+export function perdioSuAprobacion(db: ObraDb, id: string): boolean {
+  const avance = db.obtener("avances", id);
+  return !!avance && !estaAprobado(avance.estado) && autorDe(db.escritaEn("avances", id, "estado")) === NADIE;
 }
 
 function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], motivo: string): void {

@@ -8,12 +8,11 @@ import { autorDe, conoce, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { sustentadaPor } from "../../common/schema/index";
+import { sustentadaPor, tablaSustentoDe } from "../../common/schema/index";
 import { porClaveUnica } from "../db/claves-unicas";
 import type { ObraDb } from "../db/obra-db";
 import { editables, porQueSeNiega } from "../db/permisos";
 import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
-import { tablaSustentoDe } from "../db/vias-edicion";
 
 /**
  * Con qué se nombra cada una; a un papel, también su fecha: con el mismo número y otra fecha es otro. Dos iguales que
