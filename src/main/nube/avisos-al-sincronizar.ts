@@ -1,13 +1,12 @@
 // Lo que conviene decir al terminar una sincronización: lo de otra persona que alguien tiene que revisar, y lo que la nube no
 // aceptó.
-import { estaAprobado } from "@marevia/shared/nube/combinar";
 import { puedeCerrar } from "@marevia/shared/roles";
 import type { AvisoVentana } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { crearAlmacen } from "./almacen";
 import { motivosDeRechazo } from "./conflictos";
 import { conDosMetrados } from "./dos-metrados";
-import { perdioSuAprobacion } from "./planillas";
+import { medidasAprobadas } from "./planillas";
 import { comoCerrarDeNuevo } from "./recuperar-conflicto";
 import { sinAplicar } from "./sin-aplicar";
 import type { ResultadoObra } from "./sincronizar";
@@ -17,7 +16,7 @@ type Aviso = readonly [texto: string, detalle?: string, asunto?: AvisoVentana["a
 const MSG_DOS_METRADOS =
   "Una persona pasó a la planilla el metrado directo de una partida y otra lo cambió a la vez: quedaron los dos, y el presupuesto espera. Ábrala en Metrados, pulse «Pasar a la planilla» y elija si lo quita o lo suma.";
 const MSG_POR_APROBAR =
-  "Dos personas cambiaron a la vez la planilla de un avance aprobado: ahora tiene la cantidad que suman las dos, y no se valoriza hasta que se apruebe otra vez.";
+  "Dos personas cambiaron a la vez una planilla aprobada: su cantidad incluye ahora lo que cambiaron las dos, y no cuenta hasta que se apruebe otra vez.";
 const A_LA_VISTA = 20;
 const lista = (cuales: readonly string[], entre: string): string => cuales.slice(0, A_LA_VISTA).join(entre);
 
@@ -34,7 +33,7 @@ export function avisosAlSincronizar(
   const epoca = epocaDe();
   const porAplicar = sinAplicar(sesion);
   const yaTenianDos = conDosMetrados(db);
-  const aprobados = db.listado("avances").filter(({ estado }) => estaAprobado(estado));
+  const sinAprobar = medidasAprobadas(db);
 
   return (resultado, aLaVista) => {
     const cierra = puedeCerrar(db.rolGuardado().rol ?? "admin");
@@ -43,16 +42,9 @@ export function avisosAlSincronizar(
     const avisos = [...porRevisar(resultado), ...rechazado(sesion, resultado, abierto)];
     const conDos = [...conDosMetrados(db)].filter(partida => !yaTenianDos.has(partida));
     if (conDos.length > 0) avisos.push([MSG_DOS_METRADOS, lista(conDos, ", ")]);
-    // Quien lo aprobó lo lee en Conflictos, y quizá ya no trabaja en la obra.
-    const porAprobar = aprobados.filter(({ id }) => perdioSuAprobacion(db, id));
-    if (porAprobar.length > 0)
-      avisos.push([
-        MSG_POR_APROBAR,
-        lista(
-          porAprobar.map(({ ref, par }) => `${ref ?? ""} ${par}`.trim()),
-          ", ",
-        ),
-      ]);
+    // Quien la aprobó lo lee en Conflictos, y quizá ya no trabaja en la obra.
+    const porAprobar = sinAprobar();
+    if (porAprobar.length > 0) avisos.push([MSG_POR_APROBAR, lista(porAprobar, ", ")]);
     // Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró.
     if (!cierra && siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
       avisos.push([

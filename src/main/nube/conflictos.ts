@@ -1,7 +1,8 @@
 // Lo que se perdió cuando dos equipos cambiaron lo mismo: qué era, por qué se perdió y si puede volver.
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { texto } from "@marevia/shared/leer";
+import { numero, texto } from "@marevia/shared/leer";
 import { REVISADAS } from "@marevia/shared/nube/combinar";
 import { SIN_FILA } from "@marevia/shared/nube/formato";
 import { SIN_ACCESO } from "@marevia/shared/roles";
@@ -234,12 +235,17 @@ function faltaSuFila(db: ObraDb, tabla: string, { reg, ref_tbl, ref_id }: DatosS
 }
 
 /** Por qué lo que se perdió no puede volver tal cual; nulo si puede. */
-function noSeRepone(db: ObraDb, tabla: string, { id }: FilaObra, versiones: Versiones): string | null {
-  const { difieren, codigoAjeno } = versiones;
+function noSeRepone(db: ObraDb, tabla: string, fila: FilaObra, versiones: Versiones): string | null {
+  const { id } = fila;
+  const { pierde, difieren, codigoAjeno } = versiones;
   const total = TOTALES.find(({ columnas }) => difieren.every(columna => columnas.includes(columna)));
   if (tabla === "proyecto" && total && db.contar(total.de) > 0) return total.motivo;
   const planilla = difieren.includes("cant") && tablaSustentoDe(tabla);
-  if (planilla && db.listarDonde(planilla, "reg", id).length > 0) return MSG_DE_PLANILLA;
+  if (planilla && db.listarDonde(planilla, "reg", id).length > 0) {
+    // Tampoco en ella se corrige la que ya se valorizó.
+    const despues = { ...fila, cant: numero(pierde.cant) };
+    return rechazoDeCierre(lectorDe(db), { tbl: tabla, id, antes: fila, despues }) ?? MSG_DE_PLANILLA;
+  }
   if (perdioSuNumero(db, tabla, id, versiones)) return MOTIVO_OTRO_NUMERO;
   return codigoAjeno && difieren.length === 1 ? MOTIVO_OTRO_CODIGO : null;
 }

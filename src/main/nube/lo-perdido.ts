@@ -23,6 +23,8 @@ import { mesDePlanilla, planillaDe } from "../db/planilla-del-mes";
 import type { FilaConflicto } from "../db/remotas";
 import { agrupadas, tieneCitas } from "../db/seguir-codigos";
 import { leerTabla } from "../puente/informe-residente/almacen";
+import { vistaSustento } from "../servicios/ejecucion/sustentos";
+import { ambitoDe } from "../servicios/ejecucion/sustentos-ambito";
 import { CITAN, DISTINTAS } from "./lo-de-aqui";
 import { MOTIVO_REPETIDA, RECHAZADA, sonLaMisma } from "./repetidas";
 
@@ -234,9 +236,11 @@ export function loQueFalta(
   return { ...versiones, pierde, difieren, codigoAjeno: versiones.codigoAjeno && difieren.includes("cod") };
 }
 
-/** Sigue midiéndose: lo que falte se lee en las filas de su planilla. */
-const tienePlanilla = (db: ObraDb, tabla: string, { id }: FilaObra): boolean =>
-  db.listarDonde(tablaSustentoDe(tabla)!, "reg", id).length > 0;
+/** Lo que falte se lee en las filas de su planilla, si es lo que ellas suman. */
+function laDiceSuPlanilla(db: ObraDb, tabla: string, { id }: FilaObra): boolean {
+  const hoja = vistaSustento({ db }, ambitoDe(tabla)!, id);
+  return !!hoja?.coincide && hoja.filas.length > 0;
+}
 
 /** No falta nada: alguien lo volvió a escribir, o su autor perdió después otra cosa en el mismo dato. */
 export function yaEsta(
@@ -265,7 +269,7 @@ export function yaEsta(
   const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
   if (delPlazo && db.esPropio(db.selloDe("proyecto", hoy.id, "plazo"))) return true;
   const soloSuma = pierde[MEDIDA] && difieren.join() === "cant";
-  return difieren.length === 0 || (!!soloSuma && tienePlanilla(db, conflicto.tbl, hoy));
+  return difieren.length === 0 || (!!soloSuma && laDiceSuPlanilla(db, conflicto.tbl, hoy));
 }
 
 /** El mes que ya quedó como quería quien lo había perdido: si otro lo reabre o lo cierra después, ya lo sabía. */

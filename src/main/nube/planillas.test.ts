@@ -263,14 +263,18 @@ it("los dos crean el avance, uno lo mide y el otro lo escribe: la cantidad escri
   });
 });
 
-/** Un avance que ya se medía antes de compartir la obra. */
-const yaMedido = (estado: string) =>
+const DUENO = { avance: "avances", modif: "modificaciones" } as const;
+const PLANILLA = { avance: "planilla_avance", modif: "planilla_modif" } as const;
+/** Un avance, o una modificación, que ya se medía antes de compartir la obra. */
+const yaMedido = (estado: string, amb: keyof typeof DUENO = "avance") =>
   dosPersonas(sesion => {
     escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
     escribir(sesion, "contrato", { ...PARTIDA, cbase: 100, pu: 10, estado: "Aprobado", origen: "Base" });
-    escribir(sesion, "avances", { ...AVANCE, cant: 30, estado });
+    escribir(sesion, "avances", { ...AVANCE, id: "ejecutado", cant: 3, estado: "Aprobado" });
+    const suyo = amb === "modif" && { num: "M-1", tipo: "Mayor metrado", doc: "RD 1" };
+    escribir(sesion, DUENO[amb], { ...AVANCE, cant: 30, estado, ...suyo });
     for (const [elem, cdir] of EJES)
-      escribir(sesion, "planilla_avance", { id: elem, reg: "v", par: "P", tipo: "Fila", elem, cdir });
+      escribir(sesion, PLANILLA[amb], { id: elem, reg: "v", par: "P", tipo: "Fila", elem, cdir });
   });
 
 it("lo que ya medía una planilla sigue en ella si los dos le agregan una fila, aunque se escribiera después que la cantidad", async () => {
@@ -283,18 +287,49 @@ it("lo que ya medía una planilla sigue en ella si los dos le agregan una fila, 
   expect([ana, beto].map(perdio)).toEqual([["de ana 1"], []]);
 });
 
-it("si dos corrigen a la vez la planilla de un avance aprobado, los dos leen que quedó por aprobar", async () => {
-  obra = await yaMedido("Aprobado");
-  const { ana, beto, luego } = obra;
-  medir(ana, "avance", ["eje 1", 11]);
-  medir(beto, "avance", ["eje 2", 22]);
-  const leidos = new Map([ana, beto].map(persona => [persona, [] as unknown[]]));
-  for (const persona of [ana, beto, ana, beto]) {
-    const avisos = avisosAlSincronizar(persona.sesion);
-    leidos.get(persona)!.push(...avisos(await luego(persona.subir), undefined));
-  }
-  for (const persona of [ana, beto]) {
-    expect(persona.sesion.db.obtener("avances", "v")).toMatchObject({ cant: 33, estado: "Borrador" });
-    expect(leidos.get(persona)).toEqual([[expect.stringContaining("hasta que se apruebe otra vez"), "P"]]);
-  }
-});
+it.each(["avance", "modif"] as const)(
+  "si dos corrigen a la vez una planilla aprobada (%s), los dos leen que quedó por aprobar",
+  async amb => {
+    obra = await yaMedido("Aprobado", amb);
+    const { ana, beto, luego } = obra;
+    medir(ana, amb, ["eje 1", 11]);
+    medir(beto, amb, ["eje 2", 22]);
+    const leidos = new Map([ana, beto].map(persona => [persona, [] as unknown[]]));
+    for (const persona of [ana, beto, ana, beto]) {
+      const avisos = avisosAlSincronizar(persona.sesion);
+      leidos.get(persona)!.push(...avisos(await luego(persona.subir), undefined));
+    }
+    for (const persona of [ana, beto]) {
+      expect(persona.sesion.db.obtener(DUENO[amb], "v")).toMatchObject({ cant: 33, estado: "Borrador" });
+      const cual = amb === "avance" ? "P" : "M-1 P";
+      expect(leidos.get(persona)).toEqual([[expect.stringContaining("hasta que se apruebe otra vez"), cual]]);
+    }
+    luego(() => beto.sesion.guardarFilas(DUENO[amb], [{ id: "v", estado: "Aprobado" }]));
+    await obra.alDia();
+    expect(ana.sesion.db.obtener(DUENO[amb], "v")).toMatchObject({ cant: 33, estado: "Aprobado" });
+  },
+);
+
+it.each([
+  ["ana", 31, "beto"],
+  ["beto", 32, "ana"],
+] as const)(
+  "la modificación que entró en el cierre de %s conserva su cantidad, y quien cambiaba su planilla lo lee",
+  async (cierra, cant, otro) => {
+    obra = await yaMedido("Aprobado", "modif");
+    const { luego } = obra;
+    medir(obra.ana, "modif", ["eje 1", 11]);
+    if (cierra === "ana") await luego(obra.ana.subir);
+    medir(obra.beto, "modif", ["eje 2", 22]);
+    const usado = { contrato: {}, modificaciones: { v: [] } };
+    const cierre = { per: 1, estado: "Cerrado", bases_fad: JSON.stringify({ "~usado": usado }) };
+    luego(() => obra[cierra].sesion.aplicarOperacion("Cerrar", { cierres: [cierre] }, {}));
+    await luego(obra[cierra].subir);
+    await obra.alDia();
+    for (const { sesion } of [obra.ana, obra.beto])
+      expect(sesion.db.obtener("modificaciones", "v")).toMatchObject({ cant, estado: "Aprobado" });
+    expect(listarConflictos(obra[otro].sesion)).toMatchObject([
+      { motivo: expect.stringMatching(/^El documento RD 1 está aprobado/), recuperable: false },
+    ]);
+  },
+);

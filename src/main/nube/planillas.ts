@@ -1,7 +1,9 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
 // cantidad, y su planilla es la que la suma.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { fmtHlc, NADIE, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { texto } from "@marevia/shared/leer";
 import {
   autorDe,
   BORRADA,
@@ -20,13 +22,14 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
-import { editables } from "../db/permisos";
+import { editables, lectorDe } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import {
   AMBITOS,
   type AmbitoSustento,
   DUENO_SUSTENTO,
+  refDe,
   TABLA_SUSTENTO,
   valeComoCantidad,
 } from "../servicios/ejecucion/sustentos-ambito";
@@ -163,6 +166,10 @@ function esDeLaCantidad(fila: Sellada, cantidad: Sellada): boolean {
 /** La dejó `ponerSuma`. */
 const nadieLaEscribio = (cantidad: Sellada): boolean => autorDe(selloDeColumna(cantidad, "cant")) === NADIE;
 
+/** Lo que aprobó un documento que entró en un cierre conserva la cantidad con que se valorizó. */
+const yaSeValorizo = (db: ObraDb, tbl: string, dueno: FilaObra, cant: number): boolean =>
+  rechazoDeCierre(lectorDe(db), { tbl, id: dueno.id, antes: dueno, despues: { ...dueno, cant } }) !== null;
+
 /** La cantidad pasa a ser la que suman esas filas. Quien escribió la de antes, o la aprobó, lo lee. */
 function ponerSuma(
   db: ObraDb,
@@ -173,7 +180,7 @@ function ponerSuma(
 ): void {
   const { hlc, sellos } = db.selladaDe(tabla, dueno.id)!;
   // Nadie aprobó esa cantidad.
-  const aprobado = tabla === "avances" && dueno.estado === "Aprobado";
+  const aprobado = estaAprobado(dueno.estado);
   const queda: FilaObra = { ...dueno, cant, ...(aprobado && { estado: "Borrador" }) };
   for (const columna of ["cant", "estado"]) {
     const sello = selloDeColumna({ hlc, sellos }, columna);
@@ -193,10 +200,24 @@ function ponerSuma(
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando || undefined);
 }
 
-/** La tenía, y la suma de lo que dos midieron a la vez la dejó en borrador. */
-export function perdioSuAprobacion(db: ObraDb, id: string): boolean {
-  const avance = db.obtener("avances", id);
-  return !!avance && !estaAprobado(avance.estado) && autorDe(db.escritaEn("avances", id, "estado")) === NADIE;
+/**
+ * Lo medido que está aprobado. Al preguntarlo después, cuáles dejó en borrador la suma de lo que dos midieron a la vez, como
+ * se nombran.
+ */
+export function medidasAprobadas(db: ObraDb): () => string[] {
+  const aprobadas = AMBITOS.flatMap(ambito =>
+    db
+      .listado(DUENO_SUSTENTO[ambito])
+      .flatMap(({ id, estado }) => (estaAprobado(estado) ? { ambito, id } : [])),
+  );
+  return () =>
+    aprobadas.flatMap(({ ambito, id }) => {
+      const tabla = DUENO_SUSTENTO[ambito];
+      const hoy = db.obtener(tabla, id);
+      const laPerdio =
+        hoy && !estaAprobado(hoy.estado) && autorDe(db.escritaEn(tabla, id, "estado")) === NADIE;
+      return laPerdio ? `${texto(refDe(ambito, hoy))} ${texto(hoy.par)}`.trim() : [];
+    });
 }
 
 function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], motivo: string): void {
@@ -300,7 +321,10 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
   const cant = suma(vuelven);
-  const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant);
+  const cambia =
+    valeComoCantidad(cant, ambito) &&
+    !mismaCantidad(cant, dueno.cant) &&
+    !yaSeValorizo(db, tablaDueno, dueno, cant);
   if (sobran.length + vuelven.length === 0 && !cambia) return [];
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
   quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
