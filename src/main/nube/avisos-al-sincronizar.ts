@@ -6,7 +6,6 @@ import type { ObraSesion } from "../db/sesion";
 import { crearAlmacen } from "./almacen";
 import { motivosDeRechazo } from "./conflictos";
 import { conDosMetrados } from "./dos-metrados";
-import { medidasAprobadas } from "./planillas";
 import { comoCerrarDeNuevo } from "./recuperar-conflicto";
 import { sinAplicar } from "./sin-aplicar";
 import type { ResultadoObra } from "./sincronizar";
@@ -15,8 +14,6 @@ type Aviso = readonly [texto: string, detalle?: string, asunto?: AvisoVentana["a
 
 const MSG_DOS_METRADOS =
   "Una persona pasó a la planilla el metrado directo de una partida y otra lo cambió a la vez: quedaron los dos, y el presupuesto espera. Ábrala en Metrados, pulse «Pasar a la planilla» y elija si lo quita o lo suma.";
-const MSG_POR_APROBAR =
-  "Dos personas cambiaron a la vez una planilla aprobada: su cantidad incluye ahora lo que cambiaron las dos, y no cuenta hasta que se apruebe otra vez.";
 const A_LA_VISTA = 20;
 const lista = (cuales: readonly string[], entre: string): string => cuales.slice(0, A_LA_VISTA).join(entre);
 
@@ -33,7 +30,6 @@ export function avisosAlSincronizar(
   const epoca = epocaDe();
   const porAplicar = sinAplicar(sesion);
   const yaTenianDos = conDosMetrados(db);
-  const sinAprobar = medidasAprobadas(db);
 
   return (resultado, aLaVista) => {
     const cierra = puedeCerrar(db.rolGuardado().rol ?? "admin");
@@ -42,9 +38,6 @@ export function avisosAlSincronizar(
     const avisos = [...porRevisar(resultado), ...rechazado(sesion, resultado, abierto)];
     const conDos = [...conDosMetrados(db)].filter(partida => !yaTenianDos.has(partida));
     if (conDos.length > 0) avisos.push([MSG_DOS_METRADOS, lista(conDos, ", ")]);
-    // Quien la aprobó lo lee en Conflictos, y quizá ya no trabaja en la obra.
-    const porAprobar = sinAprobar();
-    if (porAprobar.length > 0) avisos.push([MSG_POR_APROBAR, lista(porAprobar, ", ")]);
     // Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró.
     if (!cierra && siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
       avisos.push([
@@ -62,12 +55,17 @@ export function avisosAlSincronizar(
   };
 }
 
-function porRevisar({ reselladas, observados, deLosDos, renumeradas, tardios }: ResultadoObra): Aviso[] {
+function porRevisar({ reselladas, ...resultado }: ResultadoObra): Aviso[] {
+  const { observados, deLosDos, porAprobar, renumeradas, tardios } = resultado;
   const cosas: readonly (readonly [aviso: string, cuales: readonly string[]])[] = [
     ["Otro equipo envió valores que las hojas no admiten. Revíselos.", observados],
     [
       "Otra persona trabajó al mismo tiempo en lo mismo y quedaron las filas de las dos. Revise que no se repitan.",
       deLosDos,
+    ],
+    [
+      "Dos personas cambiaron a la vez una planilla aprobada: su cantidad incluye ahora lo que cambiaron las dos, y no cuenta hasta que se apruebe otra vez.",
+      porAprobar,
     ],
     [
       "Otros registros tienen estos números: los suyos tomaron los que seguían. Si ya los escribió en un documento, corríjalo.",

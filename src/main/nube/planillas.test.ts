@@ -287,15 +287,22 @@ it("lo que ya medía una planilla sigue en ella si los dos le agregan una fila, 
   expect([ana, beto].map(perdio)).toEqual([["de ana 1"], []]);
 });
 
-it.each(["avance", "modif"] as const)(
-  "si dos corrigen a la vez una planilla aprobada (%s), los dos leen que quedó por aprobar",
-  async amb => {
+it.each([
+  ["avance", ""],
+  ["avance", ", también si la conexión se corta"],
+  ["modif", ""],
+] as const)(
+  "si dos corrigen a la vez una planilla aprobada (%s), los dos leen que quedó por aprobar%s",
+  async (amb, seCorta) => {
     obra = await yaMedido("Aprobado", amb);
     const { ana, beto, luego } = obra;
     medir(ana, amb, ["eje 1", 11]);
     medir(beto, amb, ["eje 2", 22]);
     const leidos = new Map([ana, beto].map(persona => [persona, [] as unknown[]]));
-    for (const persona of [ana, beto, ana, beto]) {
+    await luego(ana.subir);
+    // Ya tiene la suma, y le falta subirla.
+    if (seCorta) await beto.subirACortes(3);
+    for (const persona of [beto, ana, beto]) {
       const avisos = avisosAlSincronizar(persona.sesion);
       leidos.get(persona)!.push(...avisos(await luego(persona.subir), undefined));
     }

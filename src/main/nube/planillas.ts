@@ -62,7 +62,9 @@ interface Antes {
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
 export class Planillas {
   readonly #antes = new Map<string, Antes>();
-  readonly memoria: Memoria = { planillasAntes: this.#antes };
+  /** Las medidas que estaban aprobadas, con su ámbito. */
+  readonly #aprobadas = new Set<string>();
+  readonly memoria: Memoria = { planillasAntes: this.#antes, planillasAprobadas: this.#aprobadas };
 
   constructor(private readonly db: ObraDb) {}
 
@@ -75,6 +77,7 @@ export class Planillas {
     for (const ambito of AMBITOS) {
       const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
       if (tbl !== tablaDueno && tbl !== tabla) continue;
+      if (tbl === tablaDueno) this.#recordarAprobada(ambito, id);
       const planillas = this.#planillas.get(ambito) ?? agruparPor(db.listado(tabla), ({ reg }) => reg);
       this.#planillas.set(ambito, planillas);
       for (const reg of tbl === tablaDueno ? [id] : [data?.reg, db.obtenerDb(tbl, id)?.reg]) {
@@ -105,6 +108,24 @@ export class Planillas {
     });
   }
 
+  #recordarAprobada(ambito: AmbitoSustento, id: string): void {
+    const estaba = estaAprobado(this.db.obtener(DUENO_SUSTENTO[ambito], id)?.estado);
+    if (estaba) this.#aprobadas.add(`${ambito} ${id}`);
+  }
+
+  /** Las que dejó por aprobar la suma de lo que dos midieron a la vez, como se nombran. */
+  porAprobar(): string[] {
+    const { db } = this;
+    return [...this.#aprobadas].flatMap(aprobada => {
+      const [ambito, id] = aprobada.split(" ") as [AmbitoSustento, string];
+      const tabla = DUENO_SUSTENTO[ambito];
+      const hoy = db.obtener(tabla, id);
+      const laPerdio =
+        hoy && !estaAprobado(hoy.estado) && autorDe(db.escritaEn(tabla, id, "estado")) === NADIE;
+      return laPerdio ? `${texto(refDe(ambito, hoy))} ${texto(hoy.par)}`.trim() : [];
+    });
+  }
+
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
@@ -113,6 +134,7 @@ export class Planillas {
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
           if (antes?.cuadraba === false) return [];
+          this.#recordarAprobada(ambito, reg);
           return cuadrar(db, ambito, reg, antes);
         }),
       );
@@ -198,26 +220,6 @@ function ponerSuma(
   db.guardarSellos(tabla, dueno.id, nuevos);
   const cambios = { cant, ...(aprobado && { estado: queda.estado }) };
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando || undefined);
-}
-
-/**
- * Lo medido que está aprobado. Al preguntarlo después, cuáles dejó en borrador la suma de lo que dos midieron a la vez, como
- * se nombran.
- */
-export function medidasAprobadas(db: ObraDb): () => string[] {
-  const aprobadas = AMBITOS.flatMap(ambito =>
-    db
-      .listado(DUENO_SUSTENTO[ambito])
-      .flatMap(({ id, estado }) => (estaAprobado(estado) ? { ambito, id } : [])),
-  );
-  return () =>
-    aprobadas.flatMap(({ ambito, id }) => {
-      const tabla = DUENO_SUSTENTO[ambito];
-      const hoy = db.obtener(tabla, id);
-      const laPerdio =
-        hoy && !estaAprobado(hoy.estado) && autorDe(db.escritaEn(tabla, id, "estado")) === NADIE;
-      return laPerdio ? `${texto(refDe(ambito, hoy))} ${texto(hoy.par)}`.trim() : [];
-    });
 }
 
 function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], motivo: string): void {

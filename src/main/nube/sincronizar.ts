@@ -33,6 +33,8 @@ export interface ResultadoObra extends ResultadoSync {
   observados: readonly string[];
   /** Lo que dos personas escribieron a la vez y quedó junto. */
   deLosDos: readonly string[];
+  /** Lo que estaba aprobado y tiene ahora la suma de lo que dos midieron a la vez. */
+  porAprobar: readonly string[];
   /** Lo de este equipo que tomó otro número y se cita fuera del programa, porque otra persona usó el mismo. */
   renumeradas: readonly string[];
   /** Costos de este equipo que entraron como ajuste, porque otra persona cerró antes su mes. */
@@ -54,6 +56,7 @@ class Sincronizacion {
   readonly #avisos = {
     observados: new Set<string>(),
     deLosDos: new Set<string>(),
+    porAprobar: new Set<string>(),
     renumeradas: new Set<string>(),
     tardios: new Set<string>(),
   };
@@ -144,11 +147,12 @@ class Sincronizacion {
     this.#meses.alDia();
     darPorResueltosLosCierres(db);
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    const { observados, deLosDos, renumeradas, tardios } = this.#avisos;
+    const { observados, deLosDos, porAprobar, renumeradas, tardios } = this.#avisos;
     return {
       ...resultado!,
       observados: [...observados],
       deLosDos: [...deLosDos],
+      porAprobar: [...porAprobar],
       renumeradas: [...renumeradas],
       tardios: [...tardios],
     };
@@ -166,6 +170,7 @@ class Sincronizacion {
     const arregladas = arreglos.arreglar();
     this.deLaSesion.renombrar?.(arreglos.codigos.renombrados());
     for (const aviso of arreglos.deLosDos.avisos) this.#avisos.deLosDos.add(aviso);
+    for (const medida of arreglos.planillas.porAprobar()) this.#avisos.porAprobar.add(medida);
     for (const cambio of arreglos.numeradas.cambios) this.#avisos.renumeradas.add(cambio);
     for (const costo of arreglos.costosTarde.avisos) this.#avisos.tardios.add(costo);
     return arregladas;
