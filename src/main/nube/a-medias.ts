@@ -7,6 +7,8 @@ export type Memoria = Readonly<Record<string, Set<unknown> | Map<unknown, unknow
 
 const A_MEDIAS = "sync_a_medias";
 
+export const quedoAMedias = (db: ObraDb): boolean => !!db.getLocal(A_MEDIAS);
+
 export function retomar(db: ObraDb, memoria: Memoria): void {
   const guardada: Record<string, unknown[]> = JSON.parse(db.getLocal(A_MEDIAS) ?? "{}");
   for (const [parte, valores] of Object.entries(guardada)) {

@@ -3,6 +3,7 @@
 import { puedeCerrar } from "@marevia/shared/roles";
 import type { AvisoVentana } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
+import { quedoAMedias } from "./a-medias";
 import { crearAlmacen } from "./almacen";
 import { motivosDeRechazo } from "./conflictos";
 import { conDosMetrados } from "./dos-metrados";
@@ -17,26 +18,41 @@ const MSG_DOS_METRADOS =
 const A_LA_VISTA = 20;
 const lista = (cuales: readonly string[], entre: string): string => cuales.slice(0, A_LA_VISTA).join(entre);
 
+const cierresDe = ({ db }: ObraSesion) => db.listado("cierres").filter(({ estado }) => estado === "Cerrado");
+
+const comoEsta = (sesion: ObraSesion) => ({
+  // Otro pudo reabrir los que la nube ya tenía.
+  cerrados: cierresDe(sesion).map(({ id, per }) => ({ per, porSubir: sesion.db.pendienteDe("cierres", id) })),
+  epoca: crearAlmacen(sesion.db).epoca(),
+  porAplicar: [...sinAplicar(sesion).keys()],
+  conDosMetrados: [...conDosMetrados(sesion.db)],
+});
+
+/** La obra antes de recibir nada: de una sincronización que se cortó, lo que ya llegó está por decir. */
+const ANTES = "sync_avisos";
+function comoEstaba(sesion: ObraSesion): ReturnType<typeof comoEsta> {
+  const { db } = sesion;
+  const guardada = quedoAMedias(db) && db.getLocal(ANTES);
+  if (guardada) return JSON.parse(guardada);
+  const esta = comoEsta(sesion);
+  db.setLocal(ANTES, JSON.stringify(esta));
+  return esta;
+}
+
 /** Recuerda la obra como está antes de sincronizar. `aLaVista`, el período que se mira. */
 export function avisosAlSincronizar(
   sesion: ObraSesion,
 ): (resultado: ResultadoObra, aLaVista: number | undefined) => Aviso[] {
   const { db } = sesion;
-  const cierres = () => db.listado("cierres").filter(({ estado }) => estado === "Cerrado");
-  const epocaDe = () => crearAlmacen(db).epoca();
-  const cerrados = cierres();
-  // Otro pudo reabrir los que la nube ya tenía.
-  const porSubir = cerrados.filter(({ id }) => db.pendienteDe("cierres", id));
-  const epoca = epocaDe();
-  const porAplicar = sinAplicar(sesion);
-  const yaTenianDos = conDosMetrados(db);
+  const antes = comoEstaba(sesion);
+  const { cerrados } = antes;
 
   return (resultado, aLaVista) => {
     const cierra = puedeCerrar(db.rolGuardado().rol ?? "admin");
-    const siguen = cierres().map(({ per }) => per);
-    const abierto = porSubir.find(({ per }) => !siguen.includes(per))?.per;
+    const siguen = cierresDe(sesion).map(({ per }) => per);
+    const abierto = cerrados.find(({ per, porSubir }) => porSubir && !siguen.includes(per))?.per;
     const avisos = [...porRevisar(resultado), ...rechazado(sesion, resultado, abierto)];
-    const conDos = [...conDosMetrados(db)].filter(partida => !yaTenianDos.has(partida));
+    const conDos = [...conDosMetrados(db)].filter(partida => !antes.conDosMetrados.includes(partida));
     if (conDos.length > 0) avisos.push([MSG_DOS_METRADOS, lista(conDos, ", ")]);
     // Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró.
     if (!cierra && siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
@@ -44,9 +60,10 @@ export function avisosAlSincronizar(
         `Otra persona cerró el período ${aLaVista}, que sigue a la vista. Para pasar al siguiente, elíjalo en la barra de períodos.`,
       ]);
     for (const [total, difiere] of cierra ? sinAplicar(sesion) : [])
-      if (!porAplicar.has(total)) avisos.push([`Con lo que registró otra persona, ${difiere}`]);
+      if (!antes.porAplicar.includes(total)) avisos.push([`Con lo que registró otra persona, ${difiere}`]);
     // Un servidor que volvió a un respaldo olvidó cierres, y no todos los roles pueden reponerlos.
-    const olvidado = epoca !== epocaDe() && cerrados.find(({ per }) => !siguen.includes(per));
+    const olvidado =
+      antes.epoca !== crearAlmacen(db).epoca() && cerrados.find(({ per }) => !siguen.includes(per));
     if (olvidado && !cierra)
       avisos.push([
         `El servidor volvió a un respaldo de antes de cerrar el período ${olvidado.per}. Aquí se ve abierto hasta que sincronice el Residente o el Administrador.`,

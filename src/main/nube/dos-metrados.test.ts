@@ -41,3 +41,19 @@ it("si quedan el metrado directo y la planilla, los dos leen qué hacer, una vez
     expect(await avisar()).toEqual([]);
   }
 });
+
+it("lo leen también si la conexión se corta cuando ya llegó", async () => {
+  const { ana, beto, luego } = await preparar();
+  luego(() => pasarlo(ana));
+  luego(() => corregirlo(beto));
+  // El suyo toma otro número, y le falta subirlo.
+  for (const { sesion } of [ana, beto]) luego(() => sesion.guardarFilas("bitacora", [{ ref: "CDI-001" }]));
+  await luego(ana.subir);
+  avisosAlSincronizar(beto.sesion);
+  await beto.subirACortes(3);
+  const avisos = avisosAlSincronizar(beto.sesion);
+  expect(avisos(await luego(beto.subir), undefined)).toContainEqual([
+    expect.stringContaining("quedaron los dos"),
+    "01",
+  ]);
+});
