@@ -448,6 +448,9 @@ it.each([
   "Ana deshace, Carla crea P3 1, Ana deshace, Ana deshace, Ana deshace, Ana deshace, Ana deshace, Ana deshace, Ana deshace",
   // También la que ya había subido, si a quien movió el capítulo se le cortó la conexión antes de verla.
   "Ana baja 0, Carla crea P4 19, Carla sube, Ana sube 2 antes, Carla sube",
+  // Y la que se numera, o se mueve, antes de que llegue el suyo: nadie la sacó de él.
+  "Ana baja P1, Carla divide, Carla sube, Ana sube 2 antes, Ana divide",
+  "Beto teclea P3 10, Ana baja 0, Beto sube, Carla sube, Ana sube 4 antes, Carla sube, Carla baja 0",
   // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.
   "Beto crea P3 5, Beto baja P1, Ana borra P2, Beto sube, Ana sube, Ana deshace, Ana sube 1 antes, Ana metra P3 22, Ana sube 3 antes, Ana metra P1 42",
   // Lo que agregan varios a la vez queda bajo su capítulo en la lista.

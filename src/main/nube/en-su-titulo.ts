@@ -35,8 +35,11 @@ const debajoDe = memorizar((filas: readonly FilaObra[]) =>
   ),
 );
 
-/** De qué título era una partida para quien la escribió, y el ítem y el subpresupuesto que este tenía. */
-type Suyo = readonly [titulo: string, item: string, subp?: unknown];
+/**
+ * De qué título era una partida para quien la escribió, y el ítem y el subpresupuesto que este tenía; si lo espera, en
+ * cuál se ve mientras tanto.
+ */
+type Suyo = readonly [titulo: string, item: string, subp?: unknown, seVeEn?: string];
 
 export class EnSuTitulo {
   readonly #titulos = new Map<string, Suyo>();
@@ -123,8 +126,10 @@ export class EnSuTitulo {
       if (!fila) continue;
       this.#habia.set(id, fila);
       const item = itemDelTitulo(fila);
-      const titulo = item ? titulos.get(lugarDe({ ...fila, item }))?.id : "";
-      const [, antes, subp] = this.#titulos.get(id) ?? [];
+      const [suyo, antes, subp, seVeEn] = this.#titulos.get(id) ?? this.#eranDe.get(id) ?? [];
+      const enEl = item ? titulos.get(lugarDe({ ...fila, item }))?.id : "";
+      // Quien la numeró sin que terminara de llegar su título no la sacó de él.
+      const titulo = (enEl ?? seVeEn) === seVeEn ? suyo : enEl;
       if (titulo !== undefined && (antes !== item || clave(subp) !== clave(fila.subp)))
         this.#titulos.set(id, [titulo, item, fila.subp]);
     }
@@ -207,10 +212,14 @@ export class EnSuTitulo {
   /** Mientras no vayan con él: si el servidor las olvida, ya no se sabría cuál era. */
   #recordarEnEspera(): void {
     if (this.#eranDe.size === 0) return;
-    const esperan = [...this.#eranDe].filter(([id, [titulo, antes]]) => {
+    const titulos = titulosPorLugar(this.db.listado("partidas") as readonly FilaObra[]);
+    const esperan = [...this.#eranDe].flatMap(([id, [titulo, antes, subp]]) => {
       const fila = this.#fila(id);
-      if (!fila || itemDelTitulo(fila) !== antes || this.#seDejo(id, titulo)) return false;
-      return lugarDe(this.#titulo(titulo)) !== lugarDe(fila, antes);
+      if (!fila || itemDelTitulo(fila) !== antes || this.#seDejo(id, titulo)) return [];
+      const lugar = lugarDe(fila, antes);
+      return lugarDe(this.#titulo(titulo)) === lugar
+        ? []
+        : [[id, [titulo, antes, subp, titulos.get(lugar)?.id]]];
     });
     this.db.anotarLocal(EN_ESPERA, esperan.length > 0 ? JSON.stringify(esperan) : null);
   }
