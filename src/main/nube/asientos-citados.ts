@@ -49,8 +49,8 @@ const LINEAS = Object.entries(CITAN).map(([tabla, campos]) => {
 });
 
 export class AsientosCitados {
-  /** De cada cita, el número escrito y el asiento que lo tenía para quien lo escribió; si eran dos, se citaba a cualquiera. */
-  readonly #citados = new Map<string, readonly [numero: number, id: string, eranDos?: boolean]>();
+  /** De cada cita, el número escrito y el asiento que lo tenía para quien lo escribió; si eran más, se citaba a cualquiera. */
+  readonly #citados = new Map<string, readonly [numero: number, id: string, otros?: string]>();
   readonly memoria: Memoria = { asientosCitados: this.#citados };
 
   constructor(private readonly db: ObraDb) {}
@@ -65,8 +65,8 @@ export class AsientosCitados {
     const asientos = this.#porNumero();
     for (const { cual, numero } of this.#lineas()) {
       if (this.#citados.get(cual)?.[0] === numero) continue;
-      const [suyo, otro] = asientos.get(numero) ?? [];
-      if (suyo) this.#citados.set(cual, [numero, suyo.id, !!otro]);
+      const [suyo, ...otros] = asientos.get(numero) ?? [];
+      if (suyo) this.#citados.set(cual, [numero, suyo.id, otros.map(({ id }) => id).join(" ")]);
       else this.#citados.delete(cual);
     }
   }
@@ -97,10 +97,11 @@ export class AsientosCitados {
     const asientos = this.#porNumero();
     db.transaccion(() => {
       for (const linea of this.#lineas()) {
-        const [escrito, id = "", eranDos] = this.#citados.get(linea.cual) ?? [];
+        const [escrito, id = "", otros] = this.#citados.get(linea.cual) ?? [];
         if (escrito !== linea.numero || !puede(linea.tabla)) continue;
-        const asiento = db.obtener("bitacora", id);
-        const esDeOtro = !asiento && !eranDos && asientos.has(linea.numero);
+        const citados = `${id} ${otros}`.split(" ").map(suyo => db.obtener("bitacora", suyo));
+        const asiento = citados.find(citado => citado !== null);
+        const esDeOtro = !asiento && asientos.has(linea.numero);
         if (asiento ? this.#seguir(linea, asiento) : esDeOtro && this.#soltar(linea, id))
           cambiadas.add(linea.tabla);
       }

@@ -107,6 +107,7 @@ it.each([
   "Ana anota 1, Beto anota 2, Beto anota 3, Ana sube, Beto deshace, Beto sube, Ana sube, Beto rehace, Ana anota 4 Beto",
   // Quien lo cita mientras dos tienen el mismo número no pasa a citar el de un tercero.
   "Ana anota 1 Ana, Beto anota 3 Carla, Carla anota 4 Ana, Carla sube 2 vacia, Beto sube, Beto anota 8 Carla",
+  "Carla anota 4 Carla, Ana sube, Servidor respalda, Ana anota 11 Carla, Ana sube, Servidor vuelve, Ana queda lector, Servidor respalda, Beto anota 13 Carla, Beto sube, Carla sube, Beto deshace, Carla anota 16 Carla",
   // Lo que alguien borró en él antes de saber que se cerró no se repone borrado.
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve",
   // Tampoco si quien lo cerró ya lo había repuesto.
