@@ -56,6 +56,7 @@ const TABLAS = [
   "garantia_renov",
   "avances",
   "planilla_avance",
+  "costos",
   "cobros",
   "recepcion",
   "liquidacion_tramite",
@@ -286,6 +287,7 @@ function obraAlCerrar(
       return suyas?.has(fila.id) || !(tardia || posterior(fecha));
     };
   };
+  const ajustes = guardadasEn(cierre, "costos");
   const susDocumentos = guardadasEn(cierre, "modif_docs");
   const docConstaba = constaba("modif_docs");
   const ampliacionConstaba = constaba("ampliaciones");
@@ -336,6 +338,7 @@ function obraAlCerrar(
     garantia_renov: fila => !posterior(fila.fecha) && renovacionConstaba(fila),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     planilla_avance: ({ id, reg }) => !borradores?.has(reg) || susPlanillas?.has(id) === true,
+    costos: ({ id, posterior }) => posterior !== "Sí" || (ajustes?.has(id) ?? true),
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     liquidacion_tramite: ({ f_presenta }) => esElUltimo || !posterior(f_presenta),

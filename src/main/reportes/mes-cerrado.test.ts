@@ -259,6 +259,14 @@ const CON_BORRADOR: Tablas = {
     { id: "p2", reg: "b1", par: "B", tipo: "Fila", elem: "Eje 2", largo: 4, ancho: 1, alto: 1 },
   ],
 };
+const ajuste = { tipo: "Equipo", posterior: "Sí" } as const;
+const CON_COSTOS: Tablas = {
+  proyecto: [{}],
+  costos: [
+    { ref: "CO-1", tipo: "Material", importe: 900, ...abril, fecha: "2024-03-20" },
+    { id: "aj", ref: "CO-2", importe: 60, ...ajuste, ...abril },
+  ],
+};
 const resuelto = { estado: "Aprobada", res_fecha: "2024-04-10", resolucion: "R-1" } as const;
 const CON_PLAZO: Tablas = {
   proyecto: [{ plazo: 95, plazo_orig: 92, dias_susp: 2 }],
@@ -409,6 +417,15 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
       operarSustento(sesion, { amb: "avance", reg: "b1", op: "guardar", filas });
       sesion.borrarFilas("avances", ["b2"]);
     },
+  ],
+  [
+    "un costo que llega tarde, o un ajuste que se corrige",
+    CON_COSTOS,
+    sesion =>
+      sesion.guardarFilas("costos", [
+        { ref: "CO-3", importe: 70, ...ajuste, ...abril },
+        { id: "aj", importe: 90 },
+      ]),
   ],
   [
     "una ampliación que alcanza lo que se programó tras el término",

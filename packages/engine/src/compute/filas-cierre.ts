@@ -52,8 +52,8 @@ const REINICIO = ["f_reinicio", "as_reinicio", "acta_reinicio"];
 
 /**
  * Los índices llegan definitivos, un laudo rectifica la fórmula, lo que aprobó un documento que se anula se quita del
- * contrato, un avance sin aprobar pasa con su planilla a otro mes, y un adelanto, una resolución o una garantía se
- * corrigen en su registro.
+ * contrato, un avance sin aprobar pasa con su planilla a otro mes, un costo llega tarde, y un adelanto, una resolución o
+ * una garantía se corrigen en su registro.
  */
 const LEIDAS = {
   subpresupuestos: enteras("subpresupuestos"),
@@ -93,6 +93,7 @@ const LEIDAS = {
   suspensiones: enteras("suspensiones", undefined, REINICIO),
   garantias: enteras("garantias"),
   garantia_renov: enteras("garantia_renov"),
+  costos: enteras("costos", ({ posterior }) => posterior === "Sí"),
   penalidades: enteras("penalidades", fila => siCompleta("penalidades", fila) !== null),
 } satisfies { readonly [T in NombreTabla]?: Leidas };
 export type TablaLeida = keyof typeof LEIDAS;
