@@ -58,6 +58,9 @@ it("el informe de un mes cerrado no sabe de lo que se aprobó después", () => {
   sesion.guardarFilas("modificaciones", [{ ...mayor, fecha: "2024-04-20" }]);
   expect(contrato()).toBe(antes);
   expect(tabla(2, "modificaciones", "Adicionales, mayores metrados y deductivos").filas).toHaveLength(1);
+  // En abril, las partidas ya suman con él también lo de marzo.
+  expect(antes).not.toContain("«Prog. acum.»");
+  expect(JSON.stringify(seccion(2, "avance"))).toContain("Los meses cerrados conservan lo que se programó");
 
   // Ni cuando el mes siguiente ya lo pagó.
   sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
@@ -92,7 +95,7 @@ it("una obra sin contrato tiene informe, sin curva ni porcentajes", () => {
   abrir({ contrato: [], programa: [], avances: [] });
   const { bloques } = seccion(1, "avance");
   expect(bloques.some(({ tipo }) => tipo === "grafico")).toBe(false);
-  expect(JSON.stringify(bloques)).not.toMatch(/NaN|Infinity|#N\/A|null%/);
+  expect(JSON.stringify(bloques)).not.toMatch(/NaN|Infinity|#N\/A|null%|«Prog. acum.»/);
 });
 
 it("un período que la obra no tiene se cambia por el de corte", () => {

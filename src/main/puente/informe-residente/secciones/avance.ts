@@ -165,19 +165,25 @@ const porPartida = memorizar(
 );
 
 /** Por qué lo que suman las partidas no es lo programado acumulado de la obra. */
-function notaReprogramada({ contractual, per }: Contexto): BloqueInforme[] {
+function notaDelPrograma({ contractual, per, periodo }: Contexto, acumulado: string): BloqueInforme[] {
   const desde = reprogramadaDesde(contractual);
-  if (desde === 0 || per < desde) return [];
-  return [
-    { tipo: "nota", texto: `El total de «Prog. acum.» suma el programa vigente. ${ACUMULADO_REPROGRAMADO}` },
-  ];
+  const reprogramada = desde > 0 && per >= desde;
+  if (!reprogramada && acumulado === num(periodo?.cdpa)) return [];
+  const porque = reprogramada
+    ? ACUMULADO_REPROGRAMADO
+    : "Los meses cerrados conservan lo que se programó en ellos.";
+  return [{ tipo: "nota", texto: `El total de «Prog. acum.» suma el programa vigente. ${porque}` }];
 }
 
-export const avance = (c: Contexto): BloqueInforme[] => [
-  totales(c),
-  ...expediente(c),
-  indicadores(c),
-  ...curva(c),
-  porPartida(c.r, c.contractual.db.listado("programa")),
-  ...notaReprogramada(c),
-];
+export function avance(c: Contexto): BloqueInforme[] {
+  const partidas = porPartida(c.r, c.contractual.db.listado("programa"));
+  const acumulado = partidas.total!.at(-3)!;
+  return [
+    totales(c),
+    ...expediente(c),
+    indicadores(c),
+    ...curva(c),
+    partidas,
+    ...notaDelPrograma(c, acumulado),
+  ];
+}
