@@ -68,7 +68,7 @@ function enPantalla(sesion: ObraSesion, puente: PuenteMotor) {
     curvas: [delPanel, ver("calendario")].map(v => [v.calendarioCurva, v.cdVigente, v.planes]),
     cuadro: ver("calendario")
       .calendario.slice(0, Number(puente.resultado().config.corte))
-      .map(({ cdpa, spi }) => [cdpa, spi]),
+      .map(({ cdpa, spi, cr, cpi }) => [cdpa, spi, cr, cpi]),
     // Cada partida está en el capítulo que tiene hoy.
     porCapitulos: impactoCapitulos.reduce((suma, { cdVigente }) => suma + cdVigente, 0),
   };

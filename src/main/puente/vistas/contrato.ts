@@ -45,11 +45,14 @@ function filasModificaciones({ sesion, r }: Contexto) {
 const ordenados = (nombres: readonly unknown[]): string[] =>
   [...new Set(nombres.filter(n => typeof n === "string" && n !== ""))].sort() as string[];
 
-/** Hasta el mes que se mira, lo programado acumulado es el de sus papeles: una ampliación posterior lo cambia. */
-const programadoComo = ({ calendario, config }: ResultadoMotor, hoy: ResultadoMotor["calendario"]) =>
+const DE_SUS_PAPELES = ["cdpa", "spi", "cr", "cra", "cpi"] as const;
+
+/** Hasta el mes que se mira, como en sus papeles: una ampliación o un costo posteriores lo cambian. */
+const comoSusPapeles = ({ calendario, config }: ResultadoMotor, hoy: ResultadoMotor["calendario"]) =>
   hoy.map((fila, i) => {
-    const { cdpa, spi } = calendario[i] ?? fila;
-    return cdpa === fila.cdpa || i >= Number(config.corte) ? fila : { ...fila, cdpa, spi };
+    const suya = calendario[i] ?? fila;
+    if (i >= Number(config.corte) || DE_SUS_PAPELES.every(campo => suya[campo] === fila[campo])) return fila;
+    return { ...fila, ...Object.fromEntries(DE_SUS_PAPELES.map(campo => [campo, suya[campo]])) };
   });
 
 export const VISTAS_CONTRATO = {
@@ -93,7 +96,7 @@ export const VISTAS_CONTRATO = {
     const retiene =
       proyecto?.reaj === "Sí" && esPublico(proyecto.regimen) && proyecto.reaj_atraso !== "No aplicar";
     return {
-      calendario: programadoComo(delMes, r.calendario),
+      calendario: comoSusPapeles(delMes, r.calendario),
       ...curvaDelPeriodo(sesion, delMes),
       manual: Object.fromEntries(sesion.db.listado("calendario_manual").map(({ per, id }) => [per, { id }])),
       amort: proyecto?.amort ?? null,
