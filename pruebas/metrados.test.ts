@@ -47,6 +47,22 @@ it("un rango pegado se agrupa y descuenta, y se deshace de una vez", async () =>
   await hasta("El pegado no se deshizo.", () => filas().length === 0);
 });
 
+it("un grupo copiado mide en su copia lo mismo, con sus veces y sus descuentos", async () => {
+  await u.celda("metrados-area", "+", "elem");
+  await u.pegar("Muros\nEje A\t2\t3\t1\nVano\t-1\t1\t1");
+  await u.celda("metrados-area", "Muros", "veces");
+  await u.escribir("3");
+  await u.teclas("Enter");
+  await u.ve("15.00 m2");
+  await u.celda("metrados-area", "Muros", "elem");
+  await u.teclas("Shift+ ", "Shift+ArrowDown", "Shift+ArrowDown", "Control+c");
+  await u.celda("metrados-area", "+", "elem");
+  await u.teclas("Control+v");
+  await u.ve("30.00 m2");
+  await u.teclas("Control+z", "Control+z", "Control+z");
+  await hasta("No se deshizo lo pegado.", () => filas().length === 0);
+});
+
 it("tras agregar una barra, lo que se escribe va a ella", async () => {
   await u.teclas("Alt+ArrowDown");
   await u.clic("Barra");

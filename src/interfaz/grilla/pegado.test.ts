@@ -29,7 +29,7 @@ const pegar = (texto: string, fila: number, col: number, cambios: Partial<Pedido
     filas,
     columnas,
     nuevas: { estado: "Borrador" },
-    mismasColumnas: false,
+    copiadas: null,
     sinTitulos: false,
     lector: columna => lectorDeColumna(campoDeColumna("avances", columna), undefined, ""),
     titulo: ({ titulo }) => titulo,
@@ -111,7 +111,7 @@ describe("planPegado", () => {
   });
 
   it("lo copiado de estas mismas columnas vuelve a su lugar", () => {
-    const plan = pegar("AV-1\tExcavación\t5", 1, REF!, { mismasColumnas: true });
+    const plan = pegar("AV-1\tExcavación\t5", 1, REF!, { copiadas: [] });
     expect(plan).toMatchObject({ filas: [{ id: "a", ref: "AV-1", cant: 5 }], omitidas: 1 });
   });
 

@@ -1,6 +1,7 @@
 // Qué haría un pegado: todo se valida antes de guardar nada.
 
 import { esSintetica } from "../../common/agrupar";
+import { textoCopia } from "../nucleo/formato";
 import { campoGuardado, celdaEditable, columnaEditable, type LectorColumna } from "./celda";
 import type { Limites } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, type FilaParcial, ID_FILA_NUEVA } from "./tipos";
@@ -12,8 +13,8 @@ export interface PedidoPegado {
   columnas: readonly ColumnaGrilla[];
   /** Valores con que empieza una fila nueva; sin ellos la grilla no las admite. */
   nuevas: Record<string, unknown> | null;
-  /** Las celdas salieron de estas mismas columnas: cada una vuelve a la suya. */
-  mismasColumnas: boolean;
+  /** Si las celdas salieron de estas mismas columnas, sus filas: cada una vuelve a la suya. */
+  copiadas: readonly FilaGrilla[] | null;
   /** Se copiaron de una grilla con títulos, que los deja fuera: sus filas vacías son de partidas. */
   sinTitulos: boolean;
   lector: (columna: ColumnaGrilla) => LectorColumna;
@@ -32,13 +33,9 @@ interface PlanPegado {
 }
 
 /** Columnas de destino; las calculadas se saltan si a la derecha caben todos los valores. */
-function columnasDestino(
-  { columnas, rango, mismasColumnas }: PedidoPegado,
-  ancho: number,
-  unSoloValor: boolean,
-) {
+function columnasDestino({ columnas, rango, copiadas }: PedidoPegado, ancho: number, unSoloValor: boolean) {
   const seguidas = columnas.slice(rango.izquierda, rango.izquierda + ancho);
-  if (unSoloValor || mismasColumnas || seguidas.every(columnaEditable)) return seguidas;
+  if (unSoloValor || copiadas || seguidas.every(columnaEditable)) return seguidas;
   const editables = columnas.slice(rango.izquierda).filter(columnaEditable);
   return editables.length >= ancho ? editables.slice(0, ancho) : seguidas;
 }
@@ -112,13 +109,18 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
       continue;
     }
     const id = fila?.id === ID_FILA_NUEVA ? fila._idReal : fila?.id;
-    const parcial: FilaParcial = id ? (cambios.get(id) ?? { id }) : { ...nuevas };
+    const origen = id || unico !== null ? undefined : pedido.copiadas?.[i];
+    const copiada = origen?._copia && origen;
+    const parcial: FilaParcial = id ? (cambios.get(id) ?? { id }) : { ...nuevas, ...copiada?._copia };
     let cambia = false;
 
     for (let c = 0; c < ancho; c++) {
-      const texto = unico ?? celdas[i]![c];
-      if (texto === undefined) break;
       const columna = columnas[c];
+      const texto =
+        copiada && columna
+          ? textoCopia(copiada[campoGuardado(columna)], columna.tipo, columna.dec)
+          : (unico ?? celdas[i]![c]);
+      if (texto === undefined) break;
       const vacio = texto.trim() === "";
       if (fila?._bloq) {
         if (!vacio) plan.cerradas++;

@@ -11,11 +11,11 @@ import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";
 import { planPegado } from "./pegado";
 import { limitesDe } from "./seleccion";
-import { ID_FILA_NUEVA } from "./tipos";
+import { type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 import { planVaciado } from "./vaciado";
 
 /** Lo último copiado aquí: al pegarlo en las mismas columnas, cada valor vuelve a la suya. */
-let copiado = { texto: "", campos: "", sinTitulos: false };
+let copiado = { texto: "", campos: "", filas: [] as readonly FilaGrilla[], sinTitulos: false };
 // El portapapeles del sistema puede cambiar los saltos de línea.
 const sinRetornos = (texto: string) => texto.replaceAll("\r", "");
 
@@ -30,14 +30,14 @@ function copiarRango(control: ControlGrilla): string | null {
   if (!control.rango) return null;
   const { arriba, abajo, izquierda, derecha } = limitesDe(control.rango);
   const columnas = control.datos.columnas.slice(izquierda, derecha + 1);
-  const texto = control.datos.filas
-    .slice(arriba, abajo + 1)
-    .filter(fila => !esSintetica(fila))
+  const filas = control.datos.filas.slice(arriba, abajo + 1).filter(fila => !esSintetica(fila));
+  const texto = filas
     .map(fila => columnas.map(({ campo, tipo, dec }) => textoCopia(fila[campo], tipo, dec)).join("\t"))
     .join("\r\n");
   copiado = {
     texto: sinRetornos(texto),
     campos: camposDesde(control, izquierda, columnas.length),
+    filas,
     sinTitulos: control.datos.filas.some(esSintetica),
   };
   return texto;
@@ -79,7 +79,8 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
     ),
     columnas: datos.columnas,
     nuevas: datos.admiteNuevas ? (datos.props.valoresNuevaFila ?? {}) : null,
-    mismasColumnas: copiadoAqui && camposDesde(control, rango.izquierda, ancho) === copiado.campos,
+    copiadas:
+      copiadoAqui && camposDesde(control, rango.izquierda, ancho) === copiado.campos ? copiado.filas : null,
     sinTitulos: copiadoAqui && copiado.sinTitulos,
     lector: columna => lectorDe(control, columna),
     titulo: ({ titulo }) => datos.rotulo(titulo),

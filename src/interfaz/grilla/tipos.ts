@@ -15,6 +15,8 @@ export interface FilaGrilla {
   _nivel?: number;
   /** En la línea de fila nueva, el id de la fila que ya se creó. */
   _idReal?: string;
+  /** Su copia en una fila nueva repite lo que ella guarda, y además esto, que no está en sus columnas. */
+  _copia?: Readonly<Record<string, unknown>>;
   [campo: string]: unknown;
 }
 

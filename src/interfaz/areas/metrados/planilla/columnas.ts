@@ -15,6 +15,7 @@ import {
   esFilaMedida,
   esGrupo,
   estaVacio,
+  esVinculo,
   textoFormulaFila,
   tieneMedidas,
 } from "./filas";
@@ -235,6 +236,8 @@ export function filaConColumnas(fila: FilaGrilla): FilaGrilla {
     hecha = {
       ...fila,
       _parcial: esGrupo(fila) ? fila._subtotal : fila._parcial,
+      // Con su parcial, un grupo copiado mediría otra vez a sus filas. Un vínculo deja la cantidad que trae.
+      ...(!esVinculo(fila) && { _copia: { tipo: fila.tipo, oper: fila.oper } }),
       _rotuloDiam: textoDiametro(fila),
       _obs: textoFormulaFila(fila).texto,
       ...Object.fromEntries(longitudes(fila).map(([k, longitud]) => [`_ld_${k}`, longitud])),

@@ -77,7 +77,10 @@ export function filasPorGuardar(
     const hecha = cambioCompleto(cambio, conocidas.get(cambio.id ?? ""), forma, seccionesAnteriores);
     if (typeof hecha === "string") return hecha;
     if (!esNueva(cambio)) hechas.push(hecha);
-    else if (pegaVarias && !estaVacio(hecha.elem) && !RESTABLES.some(campo => esNumero(hecha[campo]))) {
+    else if (
+      esGrupo(hecha) ||
+      (pegaVarias && !estaVacio(hecha.elem) && !RESTABLES.some(campo => esNumero(hecha[campo])))
+    ) {
       grupo = cambio.id ?? crypto.randomUUID();
       hechas.push({ ...hecha, id: grupo, tipo: "Grupo", grupo: null, diam: null });
     } else hechas.push({ ...hecha, tipo: forma === "acero" ? "Barra" : "Fila", grupo });
