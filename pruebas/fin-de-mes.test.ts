@@ -74,6 +74,9 @@ it("lleva un mes de los metrados al expediente sin callejones sin salida", async
   // La Revisión lleva a la fila que lo impide, y la marca de la regla devuelve a ella.
   await u.ir("Revisión");
   await u.clic("AV-041 · Avances");
+  await u.celda("avances", "AV-039", "cant");
+  await u.pegar(`1\n${EJECUTADO[0]}`);
+  await u.ve("No se pegó en filas de un período cerrado: 1 valor.");
   await u.celda("avances", "AV-041", "cant");
   await u.escribir("200");
   await u.teclas("Enter");

@@ -79,6 +79,32 @@ it("escribe una fila nueva, pega otras, borra y deshace", async () => {
   await expect.poll(() => guardados().slice(2)).toEqual(pegadas);
 });
 
+it("Ctrl+X copia y dice que lo elegido sigue en su lugar", async () => {
+  const antes = guardados();
+  await u.teclas("Control+x");
+  await u.ve("Se copió y sigue aquí.");
+  await u.celda("recursos", "R2", "precio");
+  await u.teclas("Control+v");
+  const precio = antes[0]!.split(" ").at(-1);
+  await expect.poll(() => guardados().slice(0, 2)).toEqual([antes[0], `R2 Alambre ${precio}`]);
+  await u.teclas("Control+z");
+  await expect.poll(() => guardados()).toEqual(antes);
+});
+
+it("las filas nuevas de un pegado que la búsqueda esconde se avisan", async () => {
+  const antes = guardados();
+  await u.clic("Buscar (Ctrl+F)");
+  await u.escribir("acero");
+  await u.celda("recursos", "R1", "precio");
+  await u.pegar("8\n9\n10");
+  await u.ve("Se guardaron 2 filas nuevas, pero la búsqueda o un filtro activo las ocultan");
+  await u.teclas("Control+z");
+  await expect.poll(() => guardados()).toEqual(antes);
+  await u.clic("Buscar (Ctrl+F)", { veces: 3 });
+  await u.teclas("Backspace");
+  await u.ve("Alambre");
+});
+
 it("Escape y Tab llevan a los botones de la pantalla con las filas elegidas", async () => {
   await u.teclas("Shift+ArrowDown", "Escape");
   const foco = () => u.leer<string>("document.activeElement.title + document.activeElement.innerText");

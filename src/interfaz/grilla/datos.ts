@@ -49,7 +49,7 @@ export class DatosGrilla {
   private busqueda = "";
   private readonly filtros = new Map<number, string>();
   private pasa: ReturnType<typeof buscadorDeFilas> | null = null;
-  private porRevelar: string | null = null;
+  private readonly porRevelar = new Set<string>();
   /** A qué filas nuevas corresponde lo que se muestra. */
   private clave = "";
   /** Cuándo llegaron los datos de la pantalla. */
@@ -263,6 +263,7 @@ export class DatosGrilla {
       (await envio) && this.guardar([fila], this.etiquetaEditar, onGuardar);
     const cola = colaFila(id, corregir, () => ({}));
     this.terminadas.set(id, { clave: this.clave, valores: this.valoresDe(id), cola });
+    void envio.then(guardada => guardada && this.porRevelar.add(id));
   }
 
   /** La fila que se está escribiendo nace con sus celdas, antes de recibir lo pegado. */
@@ -325,7 +326,7 @@ export class DatosGrilla {
     this.enCurso.set(fila.cola.id, fila.valores);
     void fila.cola.reposo().then(() => {
       if (!fila.cola.creada) return;
-      this.porRevelar = fila.cola.id;
+      this.porRevelar.add(fila.cola.id);
       this.alCambiar();
     });
   }
@@ -380,14 +381,13 @@ export class DatosGrilla {
   }
 
   private avisarSiSeEsconde(todas: readonly FilaGrilla[]): void {
-    const id = this.porRevelar;
-    if (!id || !todas.some(fila => fila.id === id)) return;
-    this.porRevelar = null;
-    if (!this.filas.some(fila => fila.id === id)) {
-      mostrarAviso(
-        "info",
-        "La fila se guardó, pero la búsqueda o un filtro activo la ocultan: bórrelos para verla.",
-      );
-    }
+    if (this.porRevelar.size === 0) return;
+    const llegadas = todas.filter(({ id }) => this.porRevelar.delete(id));
+    const aLaVista = new Set(this.filas);
+    const ocultas = llegadas.filter(fila => !aLaVista.has(fila)).length;
+    if (ocultas === 0) return;
+    const guardadas = ocultas === 1 ? "La fila se guardó" : `Se guardaron ${ocultas} filas nuevas`;
+    const verlas = ocultas === 1 ? "la ocultan: bórrelos para verla" : "las ocultan: bórrelos para verlas";
+    mostrarAviso("info", `${guardadas}, pero la búsqueda o un filtro activo ${verlas}.`);
   }
 }

@@ -120,6 +120,10 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
     const celdasOmitidas = textoConteo(plan.omitidas, "celda calculada", "celdas calculadas");
     mostrarAviso("info", `Se omitieron ${celdasOmitidas} o fuera de la grilla.`);
   }
+  if (plan.cerradas > 0) {
+    const valores = textoConteo(plan.cerradas, "valor", "valores");
+    mostrarAviso("aviso", `No se pegó en filas de un período cerrado: ${valores}.`);
+  }
 }
 
 /** Vacía las celdas elegidas, o borra sus filas si eso es lo que se pide. */
@@ -163,6 +167,11 @@ export function atenderPortapapeles(control: ControlGrilla): () => void {
     evento.clipboardData?.setData("text/plain", texto);
     evento.preventDefault();
   };
+  const cortar = (evento: ClipboardEvent) => {
+    copiar(evento);
+    if (evento.defaultPrevented && control.datos.editable)
+      mostrarAviso("info", "Se copió y sigue aquí. Para moverlo, péguelo y después borre esto con Supr.");
+  };
   const pegar = (evento: ClipboardEvent) => {
     if (!esSuyo()) return;
     evento.preventDefault();
@@ -171,9 +180,11 @@ export function atenderPortapapeles(control: ControlGrilla): () => void {
     else mostrarAviso("aviso", "Esta grilla es de solo lectura.");
   };
   document.addEventListener("copy", copiar);
+  document.addEventListener("cut", cortar);
   document.addEventListener("paste", pegar);
   return () => {
     document.removeEventListener("copy", copiar);
+    document.removeEventListener("cut", cortar);
     document.removeEventListener("paste", pegar);
   };
 }
