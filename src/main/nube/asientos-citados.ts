@@ -97,7 +97,7 @@ export class AsientosCitados {
     const asientos = this.#porNumero();
     db.transaccion(() => {
       for (const linea of this.#lineas()) {
-        const [escrito, id = "", otros] = this.#citados.get(linea.cual) ?? [];
+        const [escrito, id = "", otros = ""] = this.#citados.get(linea.cual) ?? [];
         if (escrito !== linea.numero || !puede(linea.tabla)) continue;
         const citados = `${id} ${otros}`.split(" ").map(suyo => db.obtener("bitacora", suyo));
         const asiento = citados.find(citado => citado !== null);
