@@ -109,6 +109,17 @@ it.each<[caso: string, juntos: Fila[], pasos: Paso[], queda: string, ana: string
     [],
     [],
   ],
+  [
+    "también si les da lo mismo",
+    EJES,
+    [
+      ["ana", ["eje 3", 4]],
+      ["beto", ["eje C", 4]],
+    ],
+    "34 = eje 1 + eje 2 + eje C",
+    ["eje 3 4"],
+    [],
+  ],
 ])("%s", async (_, juntos, pasos, queda, ...pierden) => {
   for (const amb of ["avance", "modif"] as const) {
     if (juntos.length > 0) medir(obra.ana, amb, ...juntos);
@@ -119,6 +130,17 @@ it.each<[caso: string, juntos: Fila[], pasos: Paso[], queda: string, ana: string
     expect(personas.map(p => hoja(p, amb))).toEqual([queda, queda]);
     expect(personas.map(perdio)).toEqual(pierden);
   }
+});
+
+it("cada uno corrige una fila y a los dos les da lo mismo: vale la suma de las dos, aunque otro la aprobara entre tanto", async () => {
+  medir(obra.ana, "avance", ...EJES);
+  await obra.alDia();
+  obra.luego(() => obra.beto.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+  await obra.beto.subir();
+  medir(obra.ana, "avance", ["eje 1", 12]);
+  medir(obra.beto, "avance", ["eje 2", 22]);
+  await obra.alDia();
+  for (const persona of [obra.ana, obra.beto]) expect(hoja(persona, "avance")).toBe("34 = eje 1 + eje 2");
 });
 
 it("uno escribe la cantidad y el otro la mide: lo que queda escrito no lleva la planilla del otro", async () => {

@@ -258,8 +258,10 @@ function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
     const mia = historiaDe(cambio, columna);
     if (suya === mia || estaEn(suya, primero(mia)) || primero(mia) < primero(suya)) continue;
     const valor = data[columna] ?? null;
-    // Quien vea lo que los dos escribieron igual habrá visto lo de los dos.
-    tomadas[columna] = sellos && mismoValor(final[columna], valor) ? unir(mia, suya) : mia;
+    // Quien vea lo que los dos escribieron igual habrá visto lo de los dos. Una cantidad dice además qué filas de su planilla
+    // suma, y de dos iguales puede ser que ninguna las sume todas.
+    const igual = sellos && mismoValor(final[columna], valor) && !(columna === "cant" && tbl in REVISADAS);
+    tomadas[columna] = igual ? unir(mia, suya) : mia;
     if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
   }
   if (tbl in REVISADAS) soloLaRevisada(actual, cambio, final, tomadas);
