@@ -82,19 +82,20 @@ it("se compara con el contrato solo cuando lo hay", () => {
   expect(textos(html).join(" ")).toContain("Costo directo 1,000.00 540.00 540.00 -460.00");
 });
 
-it("el resumen por subpresupuesto suma también lo que no está registrado", () => {
-  const sesion = obraDeMil();
+it("las filas del resumen por subpresupuesto suman su total, también lo de uno que se borró con partidas y lo que no tiene", () => {
+  const sesion = obraDeMil({ gg: 0.1 });
   expect(subpresupuestosReporte(sesion, calcular(sesion), "S/")).toEqual({ grupos: [], html: "" });
-  const [a, b] = sesion.db.listar("partidas").filter(({ tipo }) => tipo === "Partida");
-  sesion.db.escribir("partidas", { id: a!.id, subp: "001" });
-  sesion.db.escribir("partidas", { id: b!.id, subp: "009" });
-  escribir(sesion, "subpresupuestos", { cod: "001", desc: "Obra", formula: "F1" });
+  operarSubpresupuestos(sesion, { op: "dividir" }, calcular(sesion));
+  sesion.borrarFilas("subpresupuestos", [sesion.db.listado("subpresupuestos")[1]!.id]);
+  agregarPartida(sesion, { item: "03", cod: "S-1" }, 1, 500);
   const { grupos, html } = subpresupuestosReporte(sesion, calcular(sesion), "S/");
-  expect(grupos).toEqual([{ cod: "001", desc: "Obra", cd: 600, ids: new Set([a!.id]) }]);
-  expect(filasDe(html).map(celdas => celdas.slice(0, 4))).toEqual([
-    ["Código", "Subpresupuesto", "Fórmula", "Costo directo (S/)"],
-    ["001", "Obra", "F1", "600.00"],
-    ["Total", "1,000.00", "", "100.00"],
+  expect(filasDe(html).slice(2)).toEqual([
+    ["002", "(no registrado)", "", "400.00", "26.67 %", "40.00", "20.00", "82.80", "542.80"],
+    ["Partidas sin subpresupuesto (1)", "500.00", "", "50.00", "25.00", "103.50", "678.50"],
+    ["Total", "1,500.00", "", "150.00", "75.00", "310.50", "2,035.50"],
   ]);
-  expect(html).toContain("Pie general:");
+  expect(grupos.map(({ cod, cd, ids }) => [cod, cd, ids.size])).toEqual([
+    ["001", 600, 2],
+    ["002", 400, 2],
+  ]);
 });

@@ -36,22 +36,21 @@ export function subpresupuestosReporte(
 ): ReporteSubpresupuestos {
   const s = resumenSubpresupuestos(sesion, r);
   if (!s.activo) return { grupos: [], html: "" };
-  const registrados = s.filas.filter(fila => !fila._bloq);
-  const ids = new Map<string, Set<string>>(registrados.map(({ cod }) => [clave(cod), new Set()]));
+  const ids = new Map<string, Set<string>>(s.filas.map(({ cod }) => [clave(cod), new Set()]));
   for (const { id, subp } of sesion.db.listado("partidas")) ids.get(clave(subp))?.add(id);
-  const grupos = registrados.map(({ cod, desc, cd }) => ({ cod, desc, cd, ids: ids.get(clave(cod))! }));
+  const grupos = s.filas.map(({ cod, desc, cd }) => ({ cod, desc, cd, ids: ids.get(clave(cod))! }));
 
   const conPie = s.pie !== undefined;
   const celdasPie = (pie: Partial<PieImportes> | undefined) =>
     conPie ? [pie?.gg, pie?.ut, pie?.igv, pie?.tot].map(v => celda(monto(v))).join("") : "";
-  const filas = registrados.map(fila => {
+  const filas = s.filas.map(fila => {
     const esp = texto(fila.esp);
     const nota = esp && ` <span class="nota">(${esc(esp)})</span>`;
     return `<tr><td>${esc(fila.cod)}</td><td>${esc(fila.desc)}${nota}</td><td class="c">${esc(fila.formula)}</td>${num(fila.cd)}${celda(porcentaje(fila.pct))}${celdasPie(fila)}</tr>`;
   });
   if (s.sinSubp.n > 0)
     filas.push(
-      `<tr><td colspan="3">Partidas sin subpresupuesto (${s.sinSubp.n})</td>${num(s.sinSubp.cd)}<td colspan="${conPie ? 5 : 1}"></td></tr>`,
+      `<tr><td colspan="3">Partidas sin subpresupuesto (${s.sinSubp.n})</td>${num(s.sinSubp.cd)}<td></td>${celdasPie(s.sinSubp)}</tr>`,
     );
   const titulos = ["Código", "Subpresupuesto", "Fórmula", `Costo directo (${moneda})`, "% CD"];
   const nota = [
