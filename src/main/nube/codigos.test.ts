@@ -754,6 +754,20 @@ it.each<[que: string, tabla: string, deAna: FilaParcial, deBeto: FilaParcial]>([
   },
 );
 
+it("lo que otro analiza sigue en su partida, aunque la que tomó su código se borre", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { id: "c", item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  luego(() => ana.sesion.guardarFilas("partidas", [{ id: "c", cod: "A-1" }]));
+  await alDia();
+  luego(() => hacer(beto, ["beto", "apu", "", linea("A-1", "R-C-1", 1)]));
+  luego(() => ana.sesion.borrarFilas("partidas", ["c"]));
+  await alDia();
+  expect([ana, beto].map(precios)).toEqual(Array(2).fill("A-1 150"));
+  expect([ana, beto].flatMap(perdio)).toEqual([]);
+});
+
 it("lo que una persona repite a mano queda como lo escribió, con su observación", async () => {
   const { ana, luego, alDia } = await dosPersonas(sesion => {
     agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);

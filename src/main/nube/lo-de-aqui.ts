@@ -115,7 +115,8 @@ export class LoDeAqui {
         const codigo = clave(despues[campo]);
         if (codigo === clave(antes?.[campo])) continue;
         // Lo que se deshace o se rehace puede nombrar la que una respuesta acaba de quitar.
-        const suya = this.#hoy(citada).llamadas(codigo)[0] ?? this.duena(citada, codigo);
+        const hoy = this.#laPrimera(citada, this.#hoy(citada).llamadas(codigo));
+        const suya = hoy ?? this.duena(citada, codigo);
         this.#recientes.set(`${tabla} ${campo} ${citada} ${id}`, suya?.id ?? "");
       }
     }
@@ -169,11 +170,21 @@ export class LoDeAqui {
     return this.#porSubir.get(tabla) ?? new Map();
   }
 
+  /** De las que tienen un código, la que lo tuvo antes: quien tomó el de otra no tomó lo suyo. */
+  #laPrimera(tabla: Citada, iguales: readonly FilaObra[]): FilaObra | undefined {
+    if (iguales.length < 2) return iguales[0];
+    const desde = ({ id }: FilaObra) => this.db.selloDe(tabla, id, "cod");
+    return iguales.toSorted((a, b) => (desde(a) < desde(b) ? -1 : 1))[0];
+  }
+
   /** La que aquí tenía ese código. */
   duena(tabla: Citada, codigo: string): FilaObra | undefined {
-    const duena = this.vista(tabla)
-      .llamadas(codigo)
-      .find(({ id }) => !this.espera(tabla, id));
+    const duena = this.#laPrimera(
+      tabla,
+      this.vista(tabla)
+        .llamadas(codigo)
+        .filter(({ id }) => !this.espera(tabla, id)),
+    );
     return duena ?? this.#esperan.get(tabla)!.get(codigo);
   }
 
