@@ -18,7 +18,7 @@ export interface Avance {
 /** Quien escribe, con lo que lee en sus conflictos. */
 export interface Autor {
   readonly nombre: string;
-  perdidos(): Partial<Avance>[];
+  perdidos(): (Partial<Avance> & { borrada?: number })[];
 }
 
 export const MESES = ["2026-03", "2026-04", "2026-05"];
@@ -81,6 +81,9 @@ export class Memoria {
   /** Las que alguien corrigió, movió o repuso. */
   readonly #retocadas = new Set<string>();
 
+  /** Qué borró cada uno. */
+  readonly #borraron = new Set<string>();
+
   /** Cada cantidad que alguien tuvo a la vista como aprobada. */
   readonly #aprobadas = new Set<string>();
 
@@ -124,6 +127,7 @@ export class Memoria {
       )
         this.#retocadas.add(fila.id);
     const borrados = new Set(despues.flatMap(({ id, deleted }) => (deleted ? id : [])));
+    for (const { id } of vivos) if (borrados.has(id)) this.#borraron.add(`${de.nombre} ${id}`);
     const seFueron = vivos.filter(({ id, reg }) => reg && borrados.has(id));
     for (const { id, reg } of seFueron) if (!borrados.has(reg!)) this.#quitadas.add(id);
     for (const avance of vivos.filter(({ id, reg }) => !reg && borrados.has(id)))
@@ -195,6 +199,14 @@ export class Memoria {
       ...repetidos.map(cuales => `Se paga dos veces: ${cuales}`),
     ];
   }
+
+  /** Lo que lee que había borrado, y lo quitó el programa. */
+  borradosAjenos = (autor: Autor): string[] =>
+    autor
+      .perdidos()
+      .filter(({ id = "", borrada }) => borrada && this.#vieron.has(id))
+      .filter(({ id }) => !this.#borraron.has(`${autor.nombre} ${id}`))
+      .map(({ id }) => `${autor.nombre} lee que borró ${id}`);
 
   /** Lo lee en sus conflictos; si es una cantidad, en un mes en que estuvo. */
   #sabe(autor: Autor, que: string): boolean {

@@ -354,6 +354,10 @@ it.each([
   "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
   // El avance que otro retiró vuelve solo con lo que medía entonces, sin lo que ya se había reemplazado.
   "Ana mide 2 981, Carla mide 2 365, Ana sube, Carla sube, Carla retira 2",
+  // Tampoco vuelve con lo que se fue la primera vez que se borró.
+  "Carla mide 2 142, Carla sube, Ana mide 2 446, Carla retira 2, Carla mide 2 68, Carla sube, Ana sube, Carla retira 2",
+  // Quien midió lo que el programa quitó, y volvió, no lee que lo había borrado: al recuperar ese borrado se perdía.
+  "Ana mide 3 135, Beto mide 3 497, Ana sube, Ana corrige 3 280, Beto sube, Beto corrige 3 398",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

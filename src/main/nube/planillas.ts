@@ -250,10 +250,14 @@ const borradasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellad
     .map(([id]) => db.selladaDe(tabla, String(id))!);
 
 /** Las filas de su planilla que se borraron con él, y no antes ni después. */
-export const quitadasCon = (db: ObraDb, ambito: AmbitoSustento, reg: string): readonly FilaSustento[] =>
-  borradasDe(db, TABLA_SUSTENTO[ambito], reg)
-    .filter(fila => borrados(fila, true).length === 0)
+export function quitadasCon(db: ObraDb, ambito: AmbitoSustento, reg: string): readonly FilaSustento[] {
+  const cantidad = db.selladaDe(DUENO_SUSTENTO[ambito], reg);
+  // Él pudo borrarse dos veces: la última cantidad se escribió sin las de la primera.
+  const yaNoEstaba = (fila: Sellada) => !!cantidad && conoce(cantidad, "cant", selloDeColumna(fila, BORRADA));
+  return borradasDe(db, TABLA_SUSTENTO[ambito], reg)
+    .filter(fila => borrados(fila, true).length === 0 && !yaNoEstaba(fila))
     .map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento);
+}
 
 /** La que se quitó sin que nadie lo pidiera vuelve siendo de quien la midió: si se pierde otra vez, lo lee él. */
 const deQuienLaMidio = (fila: FilaSellada): FilaSellada =>

@@ -142,6 +142,8 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
       (!loTrajo || conoce(queda, laVio ? BORRADA : columna, vuelta));
     return suyo && !seSabia;
   };
+  // Lo que se quitó sin que nadie lo pidiera no lo pierde nadie si vuelve.
+  if (!TABLAS_ENTERAS.has(tbl) && seQuitoSinVer(suya)) return [];
   // La borró y sigue, o la trajo de vuelta y no está.
   if (!suya.deleted !== !queda.deleted && sePierde(BORRADA)) return [BORRADA];
   if (suya.deleted) return [];
