@@ -25,7 +25,8 @@ export function exigirLoVisto(db: ObraDb, tabla: string, filas: readonly FilaLim
     );
     if (!sinVer) continue;
     const valor = hay[sinVer];
-    const hizo = typeof valor === "number" ? `puso ${cifra(valor, 0, 4)} en` : "vació";
+    const puso = typeof valor === "number" ? `puso ${cifra(valor, 0, 4)} en` : "cambió";
+    const hizo = valor === null ? "vació" : puso;
     throw new ErrorUsuario(
       `Otra persona ${hizo} «${fieldOf(tabla, sinVer)?.label}» de ${cualEs(hay)} antes de que usted aprobara, y no se aprobó nada. Revíselo y apruebe otra vez.`,
       "sincronizado",

@@ -27,6 +27,7 @@ it.each([
   ["ampliaciones", { cod: "AP-01", f_ini: "2026-04-01", estado: "En trámite" }, "dias_apr", "Aprobada"],
   ["modif_docs", { cod: "AD-01", tipo: "Adicional", estado: "Borrador" }, "gg_monto", "Aprobado"],
   ["mcd", { cod: "MCD-01", concepto: "Andamio", estado: "Borrador" }, "monto", "Aprobado"],
+  ["mgg", { cod: "MGG-01", amp: "AP-01", estado: "Borrador" }, "dias", "Aprobado"],
 ] as const)(
   "en %s se aprueba lo que se vio: si otra persona lo cambió a la vez, queda por aprobar y quien aprobó lo lee",
   async (tabla, fila, campo, aprobado) => {

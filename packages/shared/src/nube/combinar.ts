@@ -328,7 +328,8 @@ export const REVISADAS: Readonly<Record<string, readonly string[]>> = {
   contrato: ["cbase", "pu"],
   ampliaciones: ["dias_apr"],
   modif_docs: ["gg_monto"],
-  mgg: ["monto"],
+  // Su monto se calcula.
+  mgg: ["desde", "hasta", "dias", "ip", "io"],
   mcd: ["monto"],
 };
 export const estaAprobado = (estado: unknown): boolean => /^Aprobad[ao]/.test(texto(estado));
