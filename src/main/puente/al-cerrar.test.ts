@@ -1,10 +1,13 @@
 // Los papeles del mes que se acaba de cerrar, después de lo que se registra ese mismo día.
+import { readFileSync } from "node:fs";
 import { afterEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { armar } from "../reportes/armar-de-prueba";
 import type { ClaveCuerpo } from "../reportes/claves";
+import { abrirLibro } from "../reportes/xlsx/recalculo-de-prueba";
 import { armarInforme } from "./informe-residente/modelo";
 import { llenarObra } from "./obra-de-prueba";
+import type { Vistas } from "./vistas/index";
 
 let prueba: CanalesDePrueba;
 afterEach(async () => {
@@ -96,4 +99,29 @@ it("el mes que se controló con un programa acelerado lo sigue diciendo cuando s
     await aprobarPrograma(tipo);
     expect(await papeles()).toBe(antes);
   }
+});
+
+it("en dólares, cada mes conserva el tipo de cambio con que se calculó su detracción", async () => {
+  prueba = await canalesDePrueba();
+  prueba.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
+  const dolares = { moneda: "USD", tipo_cambio: 3.754, detraccion: 0.04 } as const;
+  llenarObra(await prueba.abrirObra(), { proyecto: [dolares] });
+  await prueba.pedir("ops:cerrarPeriodo", {});
+  const dicen = async () => {
+    const { datos } = await prueba.pedir<{ datos: Vistas["valorizacion"] }>("calc:vista", {
+      vista: "valorizacion",
+    });
+    const { ruta } = await prueba.pedir<{ ruta: string }>("obra:exportarXlsx", { vista: "valorizacion" });
+    const libro = await abrirLibro(readFileSync(ruta));
+    const informes = ["valorizacion", "cierre"] as const;
+    return [
+      ...(await Promise.all(informes.map(async clave => (await armar(prueba.ventana.motor!, clave)).cuerpo))),
+      JSON.stringify(libro.worksheets[0]!.getSheetValues()),
+      `tipo de cambio ${datos._cab.tipo_cambio}`,
+    ];
+  };
+  const antes = await dicen();
+  for (const papel of antes) expect(papel).toContain("tipo de cambio 3.754");
+  await prueba.pedir("datos:guardar", { tabla: "proyecto", filas: [{ id: "proyecto", tipo_cambio: 3.812 }] });
+  expect(await dicen()).toEqual(antes);
 });

@@ -66,11 +66,15 @@ export function conIdentidadDelCierre<P extends Fila>(proyecto: P, cierre: Fila 
   const guardados = parametrosDelCierre(cierre);
   if (!guardados) return proyecto;
   // Un cierre de antes no los guardaba.
-  const { dias_no_habiles = proyecto.dias_no_habiles } = guardados;
+  const { dias_no_habiles = proyecto.dias_no_habiles, moneda = null } = guardados;
+  // El de la detracción, que cambia cada mes, si el cierre la guardó.
+  const tipo_cambio = numero(cierre?.abono) === null ? proyecto.tipo_cambio : (guardados.tipo_cambio ?? null);
   return Object.freeze({
     ...proyecto,
     ...conValor(guardados, CAMPOS_QUE_SE_IMPRIMEN),
     dias_no_habiles: dias_no_habiles || null,
+    moneda,
+    tipo_cambio,
   });
 }
 

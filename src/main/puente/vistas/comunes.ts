@@ -14,10 +14,11 @@ import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { cierreConPlanos } from "../../servicios/cierre/recepcion-planos";
-import { alineadas, numero, proyectoDe } from "../../servicios/filas";
+import { alineadas, numero, type Proyecto, proyectoDe } from "../../servicios/filas";
 import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { horizonte, periodoDeLaObra, topeHorizonte } from "../../servicios/horizonte";
 import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
+import { proyectoDelPeriodo } from "../../servicios/periodos-cerrados";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import { datosExpediente } from "../expediente";
 import type { PuenteMotor } from "../puente";
@@ -74,6 +75,11 @@ function listasOfrecidas({ db }: ObraSesion): Ofrecidas {
   return vigentes;
 }
 
+const monedaDe = (proyecto: Proyecto | null): Pick<CabeceraVista, "moneda" | "tipo_cambio"> => ({
+  tipo_cambio: proyecto?.tipo_cambio ?? null,
+  moneda: proyecto?.moneda === "USD" ? "USD" : "PEN",
+});
+
 export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
   const { config, calendario } = r;
   const proyecto = proyectoDe(sesion);
@@ -86,8 +92,7 @@ export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
     np,
     horizonte: horizonte(r),
     nv,
-    tipo_cambio: proyecto?.tipo_cambio ?? null,
-    moneda: proyecto?.moneda === "USD" ? "USD" : "PEN",
+    ...monedaDe(proyecto),
     identificacion: textoApp(config.identificacion ?? ""),
     configOk: config.ok,
     inei: config.inei === true,
@@ -101,9 +106,9 @@ export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
 }
 
 /** La cabecera de una vista del período de corte, que pudo cerrarse con otras reglas que las de hoy. */
-export function cabeceraCorte({ cab, r }: Contexto): CabeceraVista {
+export function cabeceraCorte({ sesion, cab, r }: Contexto): CabeceraVista {
   const { penAntesIgv, inei } = modoValorizacion(r);
-  return { ...cab, penAntesIgv, inei };
+  return { ...cab, ...monedaDe(proyectoDelPeriodo(sesion, cab.corte)), penAntesIgv, inei };
 }
 
 /** La curva S sobre el costo directo vigente. */

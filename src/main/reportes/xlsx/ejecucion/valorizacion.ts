@@ -13,8 +13,8 @@ import {
 } from "../../../../common/moneda";
 import { lineasPenalidad } from "../../../../common/penalidad-periodo";
 import { esNumeroFinito, motivoFila } from "../../../../common/valor-motivo";
-import { proyectoDe } from "../../../servicios/filas";
 import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
+import { proyectoDelPeriodo } from "../../../servicios/periodos-cerrados";
 import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";
 import { MONTOS, porTitulos } from "../../informes/ejecucion/valorizacion";
 import { firmasHoja, fx, rotular } from "../basico";
@@ -101,7 +101,7 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
       for (const propio of lineasReajustePropio(r, periodo)) linea(propio.rotulo, propio.valor);
   }
   if (periodo && muestraAbono(periodo)) {
-    linea(rotuloDetraccion(proyectoDe(lectura)), periodo.detr);
+    linea(rotuloDetraccion(proyectoDelPeriodo(lectura, corte)), periodo.detr);
     if (periodo.rigv !== undefined) linea(ROTULO_RETENCION_IGV, periodo.rigv);
     linea(ROTULO_ABONO, periodo.abono, negrita);
   }
