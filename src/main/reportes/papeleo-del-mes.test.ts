@@ -75,6 +75,13 @@ it("una obra privada no lleva los datos de las públicas, ni sus hojas", async (
     await expect(armarCon(sesion, clave), clave).rejects.toThrow("Obra privada: INFOBRAS");
 });
 
+it("en una obra en dólares ningún importe lleva el signo del sol", async () => {
+  const sesion = abrir({ regimen: "Privado", moneda: "USD", tipo_cambio: 3.75, ad_con_igv: "No" });
+  const papeles = ["revision", "liquidacion", "liquidacion_contrato", "penalidades", "garantias"] as const;
+  for (const clave of ["valorizacion", "informe", "cierre", ...papeles] as const)
+    expect((await armarCon(sesion, clave)).cuerpo, clave).not.toMatch(/S\/ -?\d/);
+});
+
 it("la valorización de un adicional suma sus partidas y dice cuánto paga el período entero", async () => {
   const { cuerpo } = await armarCon(abrir(), "val_bloque", { tipo: "AD", doc: "AD-01" });
   expect(filasDe(cuerpo)).toContainEqual(["N", "Partida N", "4.01", "482.52"]);

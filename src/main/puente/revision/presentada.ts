@@ -6,6 +6,7 @@ import { r2 } from "@marevia/shared/round";
 import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../common/centimos";
 import { cifra } from "../../../common/formato-num";
 import { esModoInternacional } from "../../../common/internacional";
+import { textoEnMoneda } from "../../../common/moneda";
 import { cita, regimenDe } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { esErrorMotor } from "../../../common/valor-motivo";
@@ -40,7 +41,9 @@ export function revisionPresentada(
     ...controlesV2(r, proyecto, contrato, cierres),
     ...controlesExpediente(r, proyecto, datos),
   ];
-  const { checks, bloqueos, mensaje } = r.revision;
+  const { bloqueos, mensaje } = r.revision;
+  // El motor escribe los importes en soles.
+  const checks = r.revision.checks.map(c => ({ ...c, criterio: textoEnMoneda(c.criterio, proyecto) }));
   const impiden = nuevas.filter(({ bloquea, estado }) => bloquea === "Sí" && estado !== "OK");
   const total = typeof bloqueos === "number" ? bloqueos + impiden.length : bloqueos;
   return {
