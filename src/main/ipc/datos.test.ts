@@ -98,6 +98,28 @@ describe("guardar filas", () => {
     expect(await vence("por celdas", { concepto: "Adelanto directo" })).toBeNull();
     expect(await vence("entero", { vence: null }, { doc: "F-2" })).toBeNull();
   });
+
+  it("un precio escrito sobre el de las cotizaciones ya no las nombra como su fuente", async () => {
+    await guardar("recursos", {
+      id: "r",
+      cod: "MT-CEM",
+      desc: "Cemento",
+      precio: 20,
+      regla: "Menor cotización",
+    });
+    await guardar("cotizaciones", { rec: "MT-CEM", precio: 26.9 });
+    const fuente = () => sesion.db.obtener("recursos", "r")!.fuente;
+    await prueba.pedir("cotizaciones:operar", { op: "aplicar", confirmado: true });
+    await guardar("recursos", { id: "r", precio: 26.9, iu: "21" });
+    expect(fuente()).toBe("Menor cotización (1 cotización)");
+    await guardar("recursos", { id: "r", precio: 31.5 });
+    expect(fuente()).toBeNull();
+    await prueba.pedir("datos:deshacer", {});
+    expect(fuente()).toBe("Menor cotización (1 cotización)");
+    await guardar("recursos", { id: "r", fuente: "Proforma 12" });
+    await guardar("recursos", { id: "r", precio: 30 });
+    expect(fuente()).toBe("Proforma 12");
+  });
 });
 
 it("un contrato escrito a mano no sigue a los precios del presupuesto", async () => {

@@ -94,8 +94,22 @@ function borrar(app: AppVantrel, { v, s }: ObraDeVentana, tabla: string, ids: re
 export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
   if (tabla === "cobros") return conVencimiento(obra.s, filas);
   if (tabla === "avances") return conSuPlanilla(obra.s, filas);
+  if (tabla === "recursos") return sinFuenteAnterior(obra.s, filas);
   return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
 }
+
+const FUENTE_PUESTA =
+  /^(Promedio de cotizaciones|Menor cotización|Cálculo de mano de obra|Costo horario de equipos) \(/;
+
+/** Un precio escrito a mano ya no sale de donde el programa tomó el anterior. */
+const sinFuenteAnterior = ({ db }: ObraSesion, filas: readonly Datos[]): readonly Datos[] =>
+  filas.map(fila => {
+    const previa = typeof fila.id === "string" ? db.obtener("recursos", fila.id) : null;
+    const { precio, fuente } = { ...previa, ...fila };
+    // El formulario envía también lo que no se tocó.
+    const sigue = previa && precio !== previa.precio && fuente === previa.fuente;
+    return sigue && FUENTE_PUESTA.test(String(fuente)) ? { ...fila, fuente: null } : fila;
+  });
 
 /**
  * El cobro de una valorización lleva su plazo de pago desde que se sabe cuál es: la grilla guarda celda por celda.
