@@ -20,7 +20,7 @@ const partida = (item: string, cod: string, desc: string, und: string) => ({
 beforeAll(async () => {
   const contratada = { item: "01.01", cod: "A01", desc: "Tarrajeo de muros", und: "m2", cbase: 100, pu: 20 };
   const ruta = await obraEnDisco(join(carpeta, "Muros.vantrel"), {
-    proyecto: [{ id: "proyecto", inicio: "2026-01-01", plazo: 60, corte: 1 }],
+    proyecto: [{ id: "proyecto", inicio: "2026-01-01", plazo: 60, corte: 1, met_sectores: "Piso 1" }],
     contrato: [contratada, { ...contratada, item: "01.04", cod: "A04", desc: "Pintura de muros" }].map(
       linea => ({ ...linea, origen: "Base", doc: "C-1", fecha: "2025-12-01", estado: "Aprobado" }),
     ),
@@ -59,8 +59,19 @@ it("un grupo copiado mide en su copia lo mismo, con sus veces y sus descuentos",
   await u.celda("metrados-area", "+", "elem");
   await u.teclas("Control+v");
   await u.ve("30.00 m2");
-  await u.teclas("Control+z", "Control+z", "Control+z");
-  await hasta("No se deshizo lo pegado.", () => filas().length === 0);
+
+  // La planilla de un avance no tiene sectores: sus columnas son otras.
+  await u.ir("Avances");
+  await u.celda("avances-periodo", "A04", "act");
+  await u.clic("Avance con planilla");
+  await u.celda("sust-avance-area", "+", "elem");
+  await u.teclas("Control+v");
+  await u.ve("Total: 15.00 m2");
+  await hasta("No se deshizo lo pegado.", async () => {
+    await u.teclas("Control+z");
+    return u.ventana.sesion!.db.listado("avances").length + filas().length === 0;
+  });
+  await u.ir("Metrados");
 });
 
 it("tras agregar una barra, lo que se escribe va a ella", async () => {

@@ -7,7 +7,8 @@ import type { Limites } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, type FilaParcial, ID_FILA_NUEVA } from "./tipos";
 
 export interface PedidoPegado {
-  celdas: readonly (readonly string[])[];
+  /** La que falta no cambia nada en su columna. */
+  celdas: readonly (readonly (string | undefined)[])[];
   rango: Limites;
   filas: readonly FilaGrilla[];
   columnas: readonly ColumnaGrilla[];
@@ -55,7 +56,7 @@ function alinear(
   const { arriba, abajo } = rango;
   const salteando = { desde: arriba, conTitulos: false };
   const escribible = columnas.map(columnaEditable);
-  const vacias = celdas.map(linea => linea.every((texto, c) => texto.trim() === "" || !escribible[c]));
+  const vacias = celdas.map(linea => linea.every((texto, c) => !texto?.trim() || !escribible[c]));
   if (sinTitulos || !vacias.includes(true)) return salteando;
 
   const calza = (desde: number) => vacias.every((vacia, i) => vacia || !esTitulo(filas[desde + i]));
@@ -120,7 +121,7 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
         copiada && columna
           ? textoCopia(copiada[campoGuardado(columna)], columna.tipo, columna.dec)
           : (unico ?? celdas[i]![c]);
-      if (texto === undefined) break;
+      if (texto === undefined) continue;
       const vacio = texto.trim() === "";
       if (fila?._bloq) {
         if (!vacio) plan.cerradas++;

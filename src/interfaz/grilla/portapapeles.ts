@@ -14,16 +14,28 @@ import { limitesDe } from "./seleccion";
 import { type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 import { planVaciado } from "./vaciado";
 
+interface Copiado {
+  texto: string;
+  campos: readonly string[];
+  filas: readonly FilaGrilla[];
+  sinTitulos: boolean;
+}
+
 /** Lo último copiado aquí: al pegarlo en las mismas columnas, cada valor vuelve a la suya. */
-let copiado = { texto: "", campos: "", filas: [] as readonly FilaGrilla[], sinTitulos: false };
+let copiado: Copiado = { texto: "", campos: [], filas: [], sinTitulos: false };
 // El portapapeles del sistema puede cambiar los saltos de línea.
 const sinRetornos = (texto: string) => texto.replaceAll("\r", "");
 
-const camposDesde = ({ datos }: ControlGrilla, desde: number, cuantas: number) =>
-  datos.columnas
-    .slice(desde, desde + cuantas)
-    .map(({ campo }) => campo)
-    .join("\t");
+/** Las celdas copiadas, cada una en su columna de destino; null si no son las mismas. */
+function enSusColumnas(celdas: string[][], destino: readonly string[]): (string | undefined)[][] | null {
+  const { campos, filas } = copiado;
+  if (campos.every((campo, i) => campo === destino[i])) return celdas;
+  // Dos planillas tienen unas columnas u otras según lo que se mide en ellas.
+  if (campos[0] !== destino[0] || !filas.some(({ _copia }) => _copia)) return null;
+  const lugares = destino.map(campo => campos.indexOf(campo));
+  const ancho = lugares.findLastIndex(lugar => lugar >= 0) + 1;
+  return celdas.map(fila => lugares.slice(0, ancho).map(lugar => fila[lugar]));
+}
 
 /** El texto del rango elegido; null si no hay nada elegido. */
 function copiarRango(control: ControlGrilla): string | null {
@@ -36,7 +48,7 @@ function copiarRango(control: ControlGrilla): string | null {
     .join("\r\n");
   copiado = {
     texto: sinRetornos(texto),
-    campos: camposDesde(control, izquierda, columnas.length),
+    campos: columnas.map(({ campo }) => campo),
     filas,
     sinTitulos: control.datos.filas.some(esSintetica),
   };
@@ -71,16 +83,17 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
   const rango = limitesDe(control.rango);
   const ancho = celdas[0]!.length;
   const copiadoAqui = sinRetornos(texto) === copiado.texto;
+  const destino = datos.columnas.slice(rango.izquierda).map(({ campo }) => campo);
+  const propias = copiadoAqui ? enSusColumnas(celdas, destino) : null;
   const plan = planPegado({
-    celdas,
+    celdas: propias ?? celdas,
     rango,
     filas: datos.filas.map(fila =>
       enCurso && fila.id === ID_FILA_NUEVA ? { ...fila, _idReal: enCurso.cola.id } : fila,
     ),
     columnas: datos.columnas,
     nuevas: datos.admiteNuevas ? (datos.props.valoresNuevaFila ?? {}) : null,
-    copiadas:
-      copiadoAqui && camposDesde(control, rango.izquierda, ancho) === copiado.campos ? copiado.filas : null,
+    copiadas: propias && copiado.filas,
     sinTitulos: copiadoAqui && copiado.sinTitulos,
     lector: columna => lectorDe(control, columna),
     titulo: ({ titulo }) => datos.rotulo(titulo),
