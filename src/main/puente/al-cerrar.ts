@@ -57,6 +57,7 @@ const TABLAS = [
   "avances",
   "planilla_avance",
   "costos",
+  "bitacora",
   "cobros",
   "recepcion",
   "liquidacion_tramite",
@@ -288,6 +289,7 @@ function obraAlCerrar(
     };
   };
   const ajustes = guardadasEn(cierre, "costos");
+  const asientos = guardadasEn(cierre, "bitacora");
   const susDocumentos = guardadasEn(cierre, "modif_docs");
   const docConstaba = constaba("modif_docs");
   const ampliacionConstaba = constaba("ampliaciones");
@@ -339,6 +341,7 @@ function obraAlCerrar(
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     planilla_avance: ({ id, reg }) => !borradores?.has(reg) || susPlanillas?.has(id) === true,
     costos: ({ id, posterior }) => posterior !== "Sí" || (ajustes?.has(id) ?? true),
+    bitacora: ({ id, estado }) => estado !== "Abierto" || (asientos?.has(id) ?? true),
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     liquidacion_tramite: ({ f_presenta }) => esElUltimo || !posterior(f_presenta),

@@ -267,6 +267,10 @@ const CON_COSTOS: Tablas = {
     { id: "aj", ref: "CO-2", importe: 60, ...ajuste, ...abril },
   ],
 };
+const CON_ASIENTO: Tablas = {
+  proyecto: [{}],
+  bitacora: [{ id: "as", ref: "1", fecha: "2024-03-20", estado: "Abierto" }],
+};
 const resuelto = { estado: "Aprobada", res_fecha: "2024-04-10", resolucion: "R-1" } as const;
 const CON_PLAZO: Tablas = {
   proyecto: [{ plazo: 95, plazo_orig: 92, dias_susp: 2 }],
@@ -425,6 +429,15 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
       sesion.guardarFilas("costos", [
         { ref: "CO-3", importe: 70, ...ajuste, ...abril },
         { id: "aj", importe: 90 },
+      ]),
+  ],
+  [
+    "un asiento que se atiende o se anota",
+    CON_ASIENTO,
+    sesion =>
+      sesion.guardarFilas("bitacora", [
+        { id: "as", estado: "Atendido" },
+        ...["2", "3"].map(ref => ({ ref, fecha: "2024-05-03", estado: "Abierto" as const })),
       ]),
   ],
   [

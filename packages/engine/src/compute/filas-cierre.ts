@@ -94,6 +94,7 @@ const LEIDAS = {
   garantias: enteras("garantias"),
   garantia_renov: enteras("garantia_renov"),
   costos: enteras("costos", ({ posterior }) => posterior === "Sí"),
+  bitacora: { campos: ["estado"], leyo: ({ estado }) => estado === "Abierto", siempre: () => true },
   penalidades: enteras("penalidades", fila => siCompleta("penalidades", fila) !== null),
 } satisfies { readonly [T in NombreTabla]?: Leidas };
 export type TablaLeida = keyof typeof LEIDAS;
