@@ -10,6 +10,7 @@ import type { ObraDb } from "../db/obra-db";
 import { editables, porQueSeNiega } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
 import { agrupadas, esLaMisma, llevaLoSuyo, NOMBRAN, tieneCitas } from "../db/seguir-codigos";
+import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import {
   CITADAS,
   type Citada,
@@ -38,6 +39,10 @@ export function traerEnUso(
   const estaba = db.selladaDe(tabla, id)!;
   const suya = db.esPropio(selloDeColumna(estaba, estaba.deleted ? BORRADA : columna));
   db.corregir(tabla, id, cambios, suya, previa);
+  // Alguien pudo ordenar la lista mientras no estaba.
+  if (tabla === "partidas" && estaba.deleted)
+    for (const ord of ordenesDeLosDos(db.listado(tabla), fila => fila.id === id).values())
+      db.escribir(tabla, { id, ord });
   if (!suya) return;
   const fila = db.obtener(tabla, id) as FilaObra;
   const quito = Object.keys(cambios).map(campo => [campo, estaba[campo]]);

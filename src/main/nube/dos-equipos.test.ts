@@ -456,6 +456,8 @@ it.each([
   // Y la que se numera, o se mueve, antes de que llegue el suyo: nadie la sacó de él.
   "Ana baja P1, Carla divide, Carla sube, Ana sube 2 antes, Ana divide",
   "Beto teclea P3 10, Ana baja 0, Beto sube, Carla sube, Ana sube 4 antes, Carla sube, Carla baja 0",
+  // La que se borró y vuelve sigue bajo su capítulo en la lista, aunque otro la ordenara.
+  "Beto borra P2, Carla analiza P2 R1 55, Ana crea P3 7, Ana crea P4 9, Ana baja P3",
   // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.
   "Beto crea P3 5, Beto baja P1, Ana borra P2, Beto sube, Ana sube, Ana deshace, Ana sube 1 antes, Ana metra P3 22, Ana sube 3 antes, Ana metra P1 42",
   // Lo que agregan varios a la vez queda bajo su capítulo en la lista.
