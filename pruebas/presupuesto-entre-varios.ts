@@ -113,6 +113,7 @@ class Presupuestista extends Persona {
       );
       operarSubpresupuestos(this.sesion, { op: "dividir" }, null);
     },
+    unico: () => operarSubpresupuestos(this.sesion, { op: "unico" }, null),
     une: () => operarSubpresupuestos(this.sesion, { op: "quitar", confirmado: true }, null),
     metra: (cod = "", n) => this.#cambiar("partidas", cod, { metd: Number(n) }),
     nombra: (cod = "", otro = "") =>
@@ -237,7 +238,18 @@ const PASOS = [
   ...["crea P N", "crea P N", "nombra P P", "nombra P P", "borra P", "borra P", "copia P P N"],
   ...["metra P N", "metra P N", "cotiza R N", "cotiza R N", "mide P N", "mide P N", "quita P R"],
   ...["analiza P R N", "analiza P R N", "analiza P R N", "intercambia P P", "queda L"],
-  ...["titula N", "baja T", "baja T", "baja P", "pega P N", "pega P N", "teclea P N", "divide", "une"],
+  ...[
+    "titula N",
+    "baja T",
+    "baja T",
+    "baja P",
+    "pega P N",
+    "pega P N",
+    "teclea P N",
+    "divide",
+    "unico",
+    "une",
+  ],
   ...["crea R N", "nombra R R", "borra R", "intercambia R R"],
 ];
 const OPCIONES = {

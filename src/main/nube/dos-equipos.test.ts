@@ -456,6 +456,8 @@ it.each([
   // Y la que se numera, o se mueve, antes de que llegue el suyo: nadie la sacó de él.
   "Ana baja P1, Carla divide, Carla sube, Ana sube 2 antes, Ana divide",
   "Beto teclea P3 10, Ana baja 0, Beto sube, Carla sube, Ana sube 4 antes, Carla sube, Carla baja 0",
+  // Y la nueva, si su subpresupuesto tomó otro código porque dos dividieron de distinta manera.
+  "Beto unico, Ana divide, Ana crea P3 16",
   // La que se borró y vuelve sigue bajo su capítulo en la lista, aunque otro la ordenara.
   "Beto borra P2, Carla analiza P2 R1 55, Ana crea P3 7, Ana crea P4 9, Ana baja P3",
   // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.

@@ -1,9 +1,10 @@
 // Una persona mueve, ordena o borra un título mientras otra trabaja en lo suyo: cada partida sigue en el título en que
 // alguien la puso, que es el que dice su ítem.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { NADIE } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
-import { IGUALES } from "@marevia/shared/nube/combinar";
+import { autorDe, IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
@@ -255,6 +256,10 @@ export class EnSuTitulo {
 
   #suyo = (id: string): Suyo => this.#titulos.get(id) ?? this.#deAntes(id) ?? ["", ""];
 
+  /** Nadie la pasó a otro subpresupuesto: el que tiene pudo tomar otro código. */
+  #sigueEn = ({ id, subp }: FilaObra, suyo: unknown): boolean =>
+    clave(subp) === clave(suyo) || autorDe(this.db.selloDe("partidas", id, "subp")) === NADIE;
+
   /** Su título se movió, o se borró, sin ella: quien lo hizo no la conocía. */
   #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>, iguales: readonly FilaObra[] = []): boolean {
     const [id, antes, subp] = this.#suyo(fila.id);
@@ -264,7 +269,7 @@ export class EnSuTitulo {
     if (!movidas.has(id) && !this.#titulos.has(fila.id) && !laTaparon()) return false;
     const titulo = this.#titulo(id);
     if (titulo?.item !== antes) return true;
-    return clave(fila.subp) === clave(subp) && clave(titulo.subp) !== clave(subp);
+    return this.#sigueEn(fila, subp) && clave(titulo.subp) !== clave(fila.subp);
   }
 
   /** Es un capítulo de un subpresupuesto, y alguien volvió a un solo presupuesto sin conocerlo. */
@@ -310,7 +315,7 @@ export class EnSuTitulo {
       }
       const suyo = texto(this.#fila(titulo)?.item);
       if (!suyo) continue;
-      const { subp = null } = clave(fila.subp) === clave(subpDeAntes) ? this.#fila(titulo)! : fila;
+      const { subp = null } = this.#sigueEn(fila, subpDeAntes) ? this.#fila(titulo)! : fila;
       const movida = { ...fila, subp, item: suyo + texto(fila.item).slice(antes.length) };
       if ((!estaba && suyo !== antes) || ocupados.has(lugarDe(movida)))
         movida.item = siguienteItem(this.#ambito(movida), suyo);
