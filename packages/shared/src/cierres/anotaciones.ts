@@ -1,7 +1,7 @@
 // Cómo se escriben y se leen los permisos y los valores en las filas del registro.
 import { texto, vacio } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
-import type { FilaObra, PermisosRegla } from "../tipos";
+import type { PermisosRegla } from "../tipos";
 
 export const ACCION_CIERRE = "Cierre de período";
 export const ACCION_REAPERTURA = "Reapertura de período";
@@ -26,6 +26,8 @@ export const esAnotacionDeCierre = (accion: unknown): boolean => sinMarca(accion
 export const esAnotacionDelMes = (accion: unknown): boolean =>
   [ACCION_CIERRE, ACCION_REAPERTURA].includes(sinMarca(accion));
 
+export type Nota = Readonly<Record<string, unknown>>;
+
 type PermisoRegistrado =
   | { clase: "migracion" }
   | { clase: "inicio"; ambito: AmbitoPermiso; doc: string }
@@ -35,7 +37,7 @@ type PermisoRegistrado =
 const SIN_CAMBIO_DOCUMENTADO = new Set(["proyecto", "registro", "cierres", "cierre_detalle"]);
 
 /** Lo que una fila del registro autorizó; null cuando no autoriza nada. */
-export function permisoDeRegistro(fila: FilaObra): PermisoRegistrado | null {
+export function permisoDeRegistro(fila: Nota): PermisoRegistrado | null {
   const accion = sinMarca(fila.accion);
   const [doc, tabla, campo] = [texto(fila.doc), texto(fila.tabla), texto(fila.campo)];
   if (accion === ACCION_MIGRACION_V2) return { clase: "migracion" };
@@ -52,13 +54,27 @@ export function permisoDeRegistro(fila: FilaObra): PermisoRegistrado | null {
   return null;
 }
 
-export type Nota = Readonly<Record<string, unknown>>;
-
 const volvioProvisional = ({ tabla, despues }: Nota): boolean =>
   tabla === "reajuste_tipo" && despues === "Provisional";
 
+/** Sus notas llevan el documento del permiso o, si no hizo falta, el de la propia fila. */
+const CON_EL_SUYO = ["penalidades", "modif_docs"];
+const seAbrio = (nota: Nota): string | null => {
+  const permiso = permisoDeRegistro(nota);
+  return permiso?.clase === "inicio" ? permiso.doc : null;
+};
+
+/** De las que llegan con un cambio, las que pueden autorizarlo: el documento de una penalidad no deja corregirla. */
+export const lasQueAutorizan = (notas: readonly Nota[], registro: readonly Nota[]): readonly Nota[] =>
+  notas.filter(nota => {
+    if (seAbrio(nota)) return false;
+    if (!CON_EL_SUYO.includes(texto(nota.tabla)) || permisoDeRegistro(nota)) return true;
+    return [...notas, ...registro].some(otra => seAbrio(otra) === texto(nota.doc));
+  });
+
 /** Las tablas que una fila del registro autoriza a cambiar con períodos cerrados. */
 export function tablasQueAutoriza(nota: Nota): string[] {
+  if (seAbrio(nota)) return CON_EL_SUYO;
   if (nota.accion === ACCION_MIGRACION_V2) return ["proyecto", "reajuste_indice", "reajuste_tipo"];
   // La que cuenta cómo cambió el K de un cierre no autoriza a cambiarlo.
   const conDocumento = texto(nota.doc) && nota.tabla !== "cierres";

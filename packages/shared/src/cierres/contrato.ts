@@ -3,7 +3,7 @@ import { texto } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { reglaDatosDelAdelanto } from "./adelantos";
-import { ACCION_MIGRACION_V2, type Nota, permisosDelRegistro } from "./anotaciones";
+import { ACCION_MIGRACION_V2, lasQueAutorizan, type Nota, permisosDelRegistro } from "./anotaciones";
 import { reglasDocumentosAprobados } from "./documentos";
 import { reglaIndiceSinMonomio, reglaIuConCierres, reglaMonomios } from "./formulas";
 import { reglaFactoresInei, reglaIndicesCerrados } from "./indices";
@@ -155,7 +155,8 @@ export function rechazoDeCierre(
 ): string | null {
   if (notas.some(({ accion }) => accion === ACCION_MIGRACION_V2)) return null;
   try {
-    verificarReglasCierre(lector, cambio.tbl, [cambio], permisosDelRegistro(notas));
+    const autorizan = lasQueAutorizan(notas, lector.listar("registro"));
+    verificarReglasCierre(lector, cambio.tbl, [cambio], permisosDelRegistro(autorizan));
     return null;
   } catch (error) {
     if (error instanceof ErrorReglaCierre) return error.message;

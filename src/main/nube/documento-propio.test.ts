@@ -1,0 +1,61 @@
+// Beto corrige lo que Ana ya valorizó, sin saberlo: el documento de esa fila no autoriza a cambiar un mes cerrado.
+import { expect, it } from "vitest";
+import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import type { ObraSesion } from "../db/sesion";
+import { llenarObra } from "../puente/obra-de-prueba";
+import { PuenteMotor } from "../puente/puente";
+import { operarCambiosContractuales } from "../servicios/contrato/cambios-contractuales";
+import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
+
+const HOY = "2024-04-05";
+const APROBADA = { doc: "AD-01", fecha: "2024-03-05", estado: "Aprobado" };
+
+function preparar(sesion: ObraSesion): void {
+  llenarObra(sesion, { proyecto: [{ pen_modo: "En cada valorización" }] });
+  const penalidad = { tipo: "Otra penalidad", supuesto: "Cartel", fecha: "2024-03-10", formula: "Monto" };
+  escribir(sesion, "penalidades", { id: "penalidades", ...penalidad, per: 1, monto: 100, doc: "Carta 1" });
+  const adicional = { item: "02", cod: "M", desc: "Muro", und: "m3", cbase: 0, pu: 10, origen: "Adicional" };
+  escribir(sesion, "contrato", { ...adicional, ...APROBADA });
+  escribir(sesion, "modificaciones", { num: "1", tipo: "Adicional", par: "M", cant: 20, ...APROBADA });
+  const documento = { cod: "AD-01", tipo: "Adicional", resolucion: "RD 1", gg_monto: 7 };
+  escribir(sesion, "modif_docs", { id: "modif_docs", ...documento, estado: "Aprobado" });
+  escribir(sesion, "avances", { fecha: "2024-03-28", par: "M", cant: 20, estado: "Aprobado", doc: "P" });
+}
+
+function cerrar({ sesion }: Persona): void {
+  const motor = new PuenteMotor(
+    sesion,
+    () => {},
+    () => HOY,
+  );
+  expect(motor.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
+}
+
+const permitir = ({ sesion }: Persona, datos: object) =>
+  operarCambiosContractuales(sesion, "Ana", HOY, { ambito: "parametros", ...datos }, () => calcular(sesion));
+
+it.each([
+  ["penalidades", { monto: 100 }, { monto: 250 }],
+  ["modif_docs", { gg_monto: 7, estado: "Aprobado" }, { gg_monto: 99, estado: "Borrador" }],
+] as const)("%s", async (tabla, valorizado, otro) => {
+  const { ana, beto, luego, alDia, servidor }: DosPersonas = await dosPersonas(preparar);
+  const queda = (fila: object) => {
+    for (const { sesion } of [ana, beto]) expect(sesion.db.obtener(tabla, tabla)).toMatchObject(fila);
+  };
+  luego(() => cerrar(ana));
+  luego(() => beto.sesion.guardarFilas(tabla, [{ id: tabla, ...otro }]));
+  await alDia();
+  queda(valorizado);
+  expect(listarConflictos(beto.sesion)).toHaveLength(1);
+
+  // Con el de un permiso sí cambia, también si el servidor lo olvida.
+  const respaldo = servidor.copiar();
+  luego(() => permitir(ana, { doc: "Laudo 3", motivo: "Lo ordena", confirmado: true }));
+  luego(() => ana.sesion.guardarFilas(tabla, [{ id: tabla, ...otro }]));
+  await alDia();
+  queda(otro);
+  servidor.restaurar(respaldo);
+  await alDia();
+  queda(otro);
+});
