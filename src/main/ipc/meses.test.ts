@@ -167,25 +167,31 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   expect(await revision()).not.toContain("difiere del calculado");
 });
 
-it("la retención que se devolvió dentro del pago final no sigue pendiente", async () => {
-  for (const per of [1, 2, 3]) await cerrar(per);
-  for (const { per, neto } of r().calendario.slice(0, 3))
-    await escribir("cobros", `c${per}`, { ...cobro(per, neto), ref: `C${per}` });
-  const { saldo } = cuadroF01(sesion, r(), "2024-09-01");
-  await escribir("liquidacion_tramite", "t", { f_presenta: "2024-09-02", estado: "Pagada" });
-  const hoja = async () => {
-    const vista = await prueba.pedir<{ datos: Vistas["liquidacion"] }>("calc:vista", {
-      vista: "liquidacion",
-    });
-    const { estado, filas } = vista.datos.liquidacion;
-    const valor = (buscada: string) => filas.find(({ clave }) => clave === buscada)!.valor;
-    return [estado.split(":")[0], valor("retencionesDevueltas"), valor("retencionPendiente")];
-  };
-  const { retenciones } = r().liquidacion.valores;
-  expect(await hoja()).toEqual(["Pendiente", 0, retenciones]);
-  await escribir("cobros", "fin", { ...cobro(1, saldo), per: null, concepto: "Liquidación" });
-  expect(await hoja()).toEqual(["Conciliado", retenciones, 0]);
-});
+it.each([0, 300])(
+  "el pago final devuelve la retención, menos %d de penalidades, y nada queda pendiente",
+  async monto => {
+    if (monto) await escribir("penalidades", "p", { tipo: "Otra penalidad", monto, momento: "Liquidación" });
+    for (const per of [1, 2, 3]) await cerrar(per);
+    for (const { per, neto } of r().calendario.slice(0, 3))
+      await escribir("cobros", `c${per}`, { ...cobro(per, neto), ref: `C${per}` });
+    const { saldo } = cuadroF01(sesion, r(), "2024-09-01");
+    await escribir("liquidacion_tramite", "t", { f_presenta: "2024-09-02", estado: "Pagada" });
+    const hoja = async () => {
+      const vista = await prueba.pedir<{ datos: Vistas["liquidacion"] }>("calc:vista", {
+        vista: "liquidacion",
+      });
+      const { estado, filas } = vista.datos.liquidacion;
+      const valores = ["retencionesDevueltas", "retencionPendiente", "saldoPorCobrar"].map(
+        buscada => filas.find(({ clave }) => clave === buscada)!.valor,
+      );
+      return [estado.split(":")[0], ...valores];
+    };
+    const { retenciones } = r().liquidacion.valores;
+    expect(await hoja()).toEqual(["Pendiente", 0, retenciones, 0 - monto]);
+    await escribir("cobros", "fin", { ...cobro(1, saldo), per: null, concepto: "Liquidación" });
+    expect(await hoja()).toEqual(["Conciliado", retenciones, 0, 0]);
+  },
+);
 
 it.each(["con", "sin"])(
   "una adenda que cambia las tasas no cambia por cuánto se firmó el contrato, %s oferta registrada",

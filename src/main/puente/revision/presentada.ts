@@ -153,20 +153,23 @@ function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
   });
 }
 
-/** El pago final que saldó la liquidación devolvió también la retención que seguía pendiente. */
+/** El pago final que saldó la liquidación devolvió la retención que seguía pendiente, menos lo que se debía. */
 function conRetencionPagada(filas: FilasLiquidacion): FilasLiquidacion {
   const monto = (clave: string) => numero(filas.find(fila => fila.clave === clave)?.valor) ?? 0;
-  const pagada = Math.max(0, Math.min(monto("retencionPendiente"), monto("cobradoOtrosLiquidacion")));
+  const retenido = monto("retencionPendiente");
+  const pagada = Math.max(0, Math.min(retenido, monto("cobradoOtrosLiquidacion")));
+  const descontada = Math.max(0, Math.min(retenido - pagada, -monto("saldoPorCobrar")));
   const cambio: Readonly<Record<string, number>> = {
-    retencionesDevueltas: pagada,
-    retencionPendiente: -pagada,
+    cobrado: -descontada,
+    saldoPorCobrar: descontada,
+    retencionesDevueltas: pagada + descontada,
+    retencionPendiente: -pagada - descontada,
     cobradoOtrosLiquidacion: -pagada,
   };
-  return filas.map(fila =>
-    pagada > 0 && fila.clave in cambio
-      ? { ...fila, valor: r2(monto(fila.clave) + cambio[fila.clave]!) }
-      : fila,
-  );
+  return filas.map(fila => {
+    const suyo = cambio[fila.clave];
+    return suyo ? { ...fila, valor: r2(monto(fila.clave) + suyo) } : fila;
+  });
 }
 
 /**
