@@ -60,6 +60,22 @@ it("un valor no válido espera en su celda, con su mensaje, hasta que se corrige
   await expect.poll(() => guardados()[0]).toBe("R1 Acero 4.87");
 });
 
+it("varias cifras pegadas dentro de una celda no se juntan en una sola", async () => {
+  const antes = guardados();
+  await u.teclas("F2");
+  await u.pegar("10\r\n20\r\n30\r\n");
+  await u.teclas("Enter");
+  await u.ve("Escriba un número.");
+  await u.teclas("Escape");
+  await u.celda("recursos", "R1", "desc");
+  await u.teclas("F2");
+  await u.pegar("Acero\r\ncorrugado\r\n");
+  await u.teclas("Enter");
+  await expect.poll(() => guardados()[0]).toBe(antes[0]!.replace("Acero", "Acero corrugado"));
+  await u.teclas("Control+z");
+  await expect.poll(() => guardados()).toEqual(antes);
+});
+
 it("escribe una fila nueva, pega otras, borra y deshace", async () => {
   await u.celda("recursos", "+", "cod");
   await u.escribir("R3");

@@ -13,6 +13,7 @@ import { EstadoVacio } from "../kit/Insignia";
 import { ListaAvisos } from "../kit/ListaAvisos";
 import { useVistaCompacta } from "../nucleo/densidad";
 import { fijarEstado, navegarA, useEstado } from "../nucleo/estado";
+import { separarCeldas } from "../nucleo/pegar-en-campo";
 import { hayPendientes, vaciarPendientes } from "../nucleo/pendientes";
 import { vaciarConAviso } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
@@ -67,12 +68,14 @@ function useArranque(): boolean {
       fijarPrueba(true);
     });
     window.addEventListener("keydown", atenderAtajo);
+    window.addEventListener("paste", separarCeldas);
     window.addEventListener("beforeunload", protegerSalida);
     const dejarFoco = cuidarFoco();
     return () => {
       terminar();
       dejarFoco();
       window.removeEventListener("keydown", atenderAtajo);
+      window.removeEventListener("paste", separarCeldas);
       window.removeEventListener("beforeunload", protegerSalida);
       if (pagina.__vantrelVaciarPendientes === vaciarPendientes) delete pagina.__vantrelVaciarPendientes;
     };
