@@ -89,6 +89,17 @@ it("tras agregar una barra, lo que se escribe va a ella", async () => {
   // 20 × 1.50 m × 0.56 kg/m
   await u.ve("16.80 kg");
   expect(filas()).toEqual(["Barra Estribos"]);
+
+  // Lo que no es una barra entra por su peso, aunque se empiece por su nombre.
+  await u.celda("metrados-acero", "+", "elem");
+  await u.escribir("Alambre");
+  await u.teclas("Tab");
+  await u.celda("metrados-acero", "Alambre", "_parcial");
+  await u.escribir("7");
+  await u.teclas("Enter");
+  await u.ve("23.80 kg");
+  await u.teclas("Control+z", "Control+z");
+  await hasta("No se deshizo.", () => filas().length === 1);
 });
 
 it("lo que mide una partida eliminada se quita desde la Revisión", async () => {

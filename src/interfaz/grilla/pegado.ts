@@ -110,7 +110,7 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
       continue;
     }
     const id = fila?.id === ID_FILA_NUEVA ? fila._idReal : fila?.id;
-    const origen = id || unico !== null ? undefined : pedido.copiadas?.[i];
+    const origen = id || unico !== null || ancho === 1 ? undefined : pedido.copiadas?.[i];
     const copiada = origen?._copia && origen;
     const parcial: FilaParcial = id ? (cambios.get(id) ?? { id }) : { ...nuevas, ...copiada?._copia };
     let cambia = false;

@@ -91,6 +91,9 @@ const PESO_DIRECTO: ColumnaGrilla = {
   ...PARCIAL,
   titulo: "Peso directo (kg)",
   ancho: 84,
+  // Una barra sin nada que medir todavía puede ser una fila de peso: se empieza por su nombre.
+  editableEn: fila =>
+    PARCIAL.editableEn!(esBarra(fila) && estaVacio(fila.np) ? { ...fila, tipo: "Fila" } : fila),
   formato: (valor, fila) => (esBarra(fila) || esGrupo(fila) ? "" : cifra2(valor)),
   ayuda:
     "Solo para cantidades en kg sin barras (con su sustento). El peso de las barras va por diámetro, debajo.",
@@ -227,6 +230,17 @@ function longitudes({ _longDiam, _diam, _longitud }: FilaGrilla): [string, unkno
   return estaVacio(_diam) ? [] : [[String(_diam), _longitud]];
 }
 
+/** Cuentan en la cantidad, y la planilla en que se copia la fila puede no tener su columna. */
+const QUIZA_SIN_COLUMNA = ["tipo", "oper", "factor", "ng", "nemp", "peso"];
+
+/** El parcial no se copia: un grupo mediría otra vez a sus filas. Un vínculo deja la cantidad que trae. */
+const copiaDe = (fila: FilaGrilla): Record<string, unknown> => ({
+  ...Object.fromEntries(
+    QUIZA_SIN_COLUMNA.filter(campo => !estaVacio(fila[campo])).map(campo => [campo, fila[campo]]),
+  ),
+  ...(esVinculo(fila) && { cdir: fila._vinculado }),
+});
+
 const hechas = new WeakMap<FilaGrilla, FilaGrilla>();
 
 /** Con lo calculado en su propio campo, cada columna sabe cuánto medir y qué copiar. */
@@ -236,8 +250,7 @@ export function filaConColumnas(fila: FilaGrilla): FilaGrilla {
     hecha = {
       ...fila,
       _parcial: esGrupo(fila) ? fila._subtotal : fila._parcial,
-      // Con su parcial, un grupo copiado mediría otra vez a sus filas. Un vínculo deja la cantidad que trae.
-      ...(!esVinculo(fila) && { _copia: { tipo: fila.tipo, oper: fila.oper } }),
+      _copia: copiaDe(fila),
       _rotuloDiam: textoDiametro(fila),
       _obs: textoFormulaFila(fila).texto,
       ...Object.fromEntries(longitudes(fila).map(([k, longitud]) => [`_ld_${k}`, longitud])),

@@ -37,6 +37,8 @@ export function cambioCompleto(
   // Con medidas el parcial se calcula, también cuando se pega el de la hoja de cálculo.
   const mide = MEDIDAS.some(campo => !estaVacio(cambio[campo]));
   if (mide && !estaVacio(cambio.cdir ?? fila?.cdir)) hecho.cdir = null;
+  // En la planilla de acero, un peso escrito no es de ninguna barra.
+  if (forma === "acero" && esNumero(hecho.cdir)) Object.assign(hecho, { tipo: "Fila", diam: null });
   if (!fila) return hecho;
   const seLeeIgual =
     estaVacio(fila.tipo) &&
@@ -83,7 +85,8 @@ export function filasPorGuardar(
     ) {
       grupo = cambio.id ?? crypto.randomUUID();
       hechas.push({ ...hecha, id: grupo, tipo: "Grupo", grupo: null, diam: null });
-    } else hechas.push({ ...hecha, tipo: forma === "acero" ? "Barra" : "Fila", grupo });
+    } else
+      hechas.push({ ...hecha, tipo: forma === "acero" && !esNumero(hecha.cdir) ? "Barra" : "Fila", grupo });
   }
   return hechas;
 }
