@@ -70,6 +70,7 @@ it.each([
       db.transaccion(() => {
         for (const { id } of db.listado("cierres")) db.borrar("cierres", id);
         db.escribir("cierres", { per: 1, estado: "Cerrado", neto });
+        db.escribir("registro", { per: 1, accion: ACCION_CIERRE, detalle: `neto ${neto}` });
       }),
     );
   cerrar(ana, 100);
@@ -81,6 +82,8 @@ it.each([
   await alDia();
   for (const { sesion } of [ana, beto])
     expect(sesion.db.listado("cierres").map(({ neto }) => neto)).toEqual([olvido ? 100 : 200]);
+  // El registro dice una vez cada cierre que valió.
+  expect([ana, beto].map(anotado)).toEqual(Array(2).fill(olvido ? ["neto 100"] : ["neto 100", "neto 200"]));
   expect(listarConflictos(ana.sesion)).toEqual([]);
   expect(listarConflictos(beto.sesion)).toMatchObject(
     olvido

@@ -75,6 +75,8 @@ export class MesesPresentados {
   readonly #sinSubir = new Map<string, FilaObra | null>();
   /** Los cierres que otro quitó sin saber que aquí se presentaron. */
   readonly #reabiertos = new Set<string>();
+  /** Los meses de los que se quitó un cierre de más. */
+  readonly #repetidos = new Set<unknown>();
   /** Lo que tenía la obra antes de una sincronización que se cortó. */
   readonly memoria = { deAntes: new Map<string, CambioFila>() };
 
@@ -91,8 +93,10 @@ export class MesesPresentados {
   }
 
   #reponer({ tbl, id, antes, despues }: CambioFila): void {
-    if (tbl === "cierres" && !antes) quitarSinVer(this.db, tbl, despues!, "superada");
-    else if (tbl !== "proyecto") this.db.ponerSinVer(tbl, id, antes, true);
+    if (tbl === "cierres" && !antes) {
+      this.#repetidos.add(despues!.per);
+      quitarSinVer(this.db, tbl, despues!, "superada");
+    } else if (tbl !== "proyecto") this.db.ponerSinVer(tbl, id, antes, true);
     else {
       const fijados = camposCambiados({ antes, despues }).map(campo => [campo, antes![campo]]);
       this.db.corregir(tbl, id, Object.fromEntries(fijados), false);
@@ -277,9 +281,11 @@ export class MesesPresentados {
     return ajenos.filter(cambio => !porSaber.includes(cambio));
   }
 
-  /** Las reaperturas y los cierres que otro anotó de un mes que volvió a ser el que se presentó. */
+  /** Las reaperturas y los cierres que otro anotó de un mes que quedó, o volvió a ser, el que se presentó. */
   #anotadoEnVano(cierres: readonly FilaObra[], { listar, obtener }: LectorObra): CambioFila[] {
-    const vueltos = cierres.filter(({ id }) => this.#reabiertos.has(id) && obtener("cierres", id));
+    const vueltos = cierres.filter(
+      ({ id, per }) => (this.#reabiertos.has(id) && obtener("cierres", id)) || this.#repetidos.has(per),
+    );
     const meses = new Set(vueltos.map(({ per }) => per));
     return cambiosDe("registro", this.#antes.get("registro") ?? [], listar("registro"))
       .filter(({ id, antes }) => !antes && !this.#sinSubir.has(`registro ${id}`))
@@ -292,20 +298,18 @@ export class MesesPresentados {
     const { db } = this;
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
-    const todos = [
-      ...this.#ajenos(lector, cierres),
-      ...this.#anotadoEnVano(cierres, lector),
-      ...this.#queCeden(lector),
-    ];
+    const todos = [...this.#ajenos(lector, cierres), ...this.#queCeden(lector)];
     const ajenos = seCorto ? this.#yaSeSabe(todos, lector) : todos;
-    if (ajenos.length === 0) return [];
     const ultimo = cierres.at(-1);
-    db.transaccion(() => {
+    return db.transaccion(() => {
       for (const cambio of ajenos) this.#reponer(cambio);
+      const enVano = this.#anotadoEnVano(cierres, lector);
+      for (const cambio of enVano) this.#reponer(cambio);
+      const repuestos = [...ajenos, ...enVano];
       // En un mes cerrado, la nube solo admite lo que llega con un cierre.
-      if (ultimo) db.ponerSinVer("cierres", ultimo.id, ultimo);
+      if (ultimo && repuestos.length > 0) db.ponerSinVer("cierres", ultimo.id, ultimo);
+      return [...new Set(repuestos.map(({ tbl }) => tbl))];
     });
-    return [...new Set(ajenos.map(({ tbl }) => tbl))];
   }
 
   alDia(): void {
