@@ -167,10 +167,16 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   expect(await revision()).not.toContain("difiere del calculado");
 });
 
-it.each([0, 300])(
-  "el pago final devuelve la retención, menos %d de penalidades, y nada queda pendiente",
-  async monto => {
+it.each([
+  [0, 0],
+  [300, 0],
+  [300, 50],
+])(
+  "el pago final devuelve la retención, menos %d de penalidades y más %d de otros conceptos, y nada queda pendiente",
+  async (monto, otro) => {
     if (monto) await escribir("penalidades", "p", { tipo: "Otra penalidad", monto, momento: "Liquidación" });
+    const indemnizacion = { concepto: "Indemnización reconocida", a_favor: "Contratista", igv: "No" };
+    if (otro) await escribir("liq_conceptos", "i", { ...indemnizacion, monto: otro });
     for (const per of [1, 2, 3]) await cerrar(per);
     for (const { per, neto } of r().calendario.slice(0, 3))
       await escribir("cobros", `c${per}`, { ...cobro(per, neto), ref: `C${per}` });

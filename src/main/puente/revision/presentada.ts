@@ -153,18 +153,17 @@ function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
   });
 }
 
-/** El pago final que saldó la liquidación devolvió la retención que seguía pendiente, menos lo que se debía. */
-function conRetencionPagada(filas: FilasLiquidacion): FilasLiquidacion {
+/** El pago final que saldó la liquidación devolvió la retención y compensó lo que se debía de cada lado. */
+function conTodoPagado(filas: FilasLiquidacion): FilasLiquidacion {
   const monto = (clave: string) => numero(filas.find(fila => fila.clave === clave)?.valor) ?? 0;
-  const retenido = monto("retencionPendiente");
-  const pagada = Math.max(0, Math.min(retenido, monto("cobradoOtrosLiquidacion")));
-  const descontada = Math.max(0, Math.min(retenido - pagada, -monto("saldoPorCobrar")));
+  const [saldo, retenido] = [monto("saldoPorCobrar"), monto("retencionPendiente")];
+  // Lo cobrado en total no cambia.
   const cambio: Readonly<Record<string, number>> = {
-    cobrado: -descontada,
-    saldoPorCobrar: descontada,
-    retencionesDevueltas: pagada + descontada,
-    retencionPendiente: -pagada - descontada,
-    cobradoOtrosLiquidacion: -pagada,
+    cobrado: saldo,
+    saldoPorCobrar: -saldo,
+    retencionesDevueltas: retenido,
+    retencionPendiente: -retenido,
+    cobradoOtrosLiquidacion: -saldo - retenido,
   };
   return filas.map(fila => {
     const suyo = cambio[fila.clave];
@@ -184,7 +183,7 @@ export function liquidacionPresentada(
   if (saldada && hoja.estado === PENDIENTE)
     return {
       ...liquidacion,
-      filas: conRetencionPagada(liquidacion.filas),
+      filas: conTodoPagado(liquidacion.filas),
       estado: "Conciliado: la liquidación del contrato (F-01) está pagada y saldada.",
     };
   const calculado: unknown = liquidacion.estado;
