@@ -6,6 +6,7 @@ import { type Citas, type FilaNube, SIN_FILA } from "@marevia/shared/nube/format
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { CodigoDeHoy, Renombrados } from "../db/codigos-de-hoy";
 import { CodigosLibres } from "../db/codigos-libres";
+import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { editables, porQueSeNiega } from "../db/permisos";
 import type { FilaSellada } from "../db/remotas";
@@ -48,6 +49,18 @@ export function traerEnUso(
   const quito = Object.keys(cambios).map(campo => [campo, estaba[campo]]);
   const perdio = { ...fila, ...(estaba.deleted ? { borrada: 1 } : Object.fromEntries(quito)) };
   db.registrarConflicto(tabla, id, fila, perdio, null, null, MOTIVO_EN_USO);
+}
+
+/** La fila va a donde está ahora lo que nombra. */
+export function llevar(
+  db: ObraDb,
+  tabla: string,
+  { id, ...cambios }: FilaParcial & { id: string },
+  puedeVolver: boolean,
+): void {
+  // Al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
+  if (puedeVolver && db.pendienteDe(tabla, id)) db.corregir(tabla, id, cambios, true);
+  else db.cambiarSola(tabla, { id, ...cambios });
 }
 
 /** Como vuelve al contrato lo que un cierre ya no admite: no se paga hasta que se apruebe con su documento. */
@@ -251,13 +264,7 @@ export class CodigosCruzados {
         enEspera.set(claveDe(tabla, cita, campo, fila), id);
         continue;
       }
-      // Puede volver al código que la nube conoce, que ahora es de otra: escrito igual, no subiría.
-      const conocida = !esNueva && this.db.pendienteDe(cita, fila.id);
-      tocar(cita, () =>
-        conocida
-          ? this.db.corregir(cita, fila.id, { [campo]: cod }, true)
-          : this.db.cambiarSola(cita, { id: fila.id, [campo]: cod }),
-      );
+      tocar(cita, () => llevar(this.db, cita, { id: fila.id, [campo]: cod }, !esNueva));
     }
   }
 

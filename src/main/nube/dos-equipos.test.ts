@@ -458,6 +458,8 @@ it.each([
   "Beto teclea P3 10, Ana baja 0, Beto sube, Carla sube, Ana sube 4 antes, Carla sube, Carla baja 0",
   // Y la nueva, si su subpresupuesto tomó otro código porque dos dividieron de distinta manera.
   "Beto unico, Ana divide, Ana crea P3 16",
+  "Ana unico, Ana crea P3 7, Beto crea P3 10, Beto divide",
+  "Carla divide, Ana borra P2, Carla crea P4 10, Beto deshace, Beto deshace, Carla divide, Beto borra P2, Beto deshace, Beto unico, Carla sube, Carla deshace, Carla nombra P2 P4, Ana quita P2 R3",
   // La que se borró y vuelve sigue bajo su capítulo en la lista, aunque otro la ordenara.
   "Beto borra P2, Carla analiza P2 R1 55, Ana crea P3 7, Ana crea P4 9, Ana baja P3",
   // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.

@@ -1,10 +1,9 @@
 // Una persona mueve, ordena o borra un título mientras otra trabaja en lo suyo: cada partida sigue en el título en que
 // alguien la puso, que es el que dice su ítem.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { NADIE } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
-import { autorDe, IGUALES } from "@marevia/shared/nube/combinar";
+import { IGUALES } from "@marevia/shared/nube/combinar";
 import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../common/agrupar";
@@ -14,7 +13,7 @@ import { editables } from "../db/permisos";
 import { lugarDe, titulosPorLugar } from "../db/titulo-de-entonces";
 import { ordenesDeLosDos } from "../servicios/presupuesto/orden-partidas";
 import type { Memoria } from "./a-medias";
-import { traerEnUso } from "./codigos";
+import { llevar, traerEnUso } from "./codigos";
 import { MISMO_ITEM, vistaDeHoy } from "./lo-de-aqui";
 
 const TITULO = "Título";
@@ -258,7 +257,7 @@ export class EnSuTitulo {
 
   /** Nadie la pasó a otro subpresupuesto: el que tiene pudo tomar otro código. */
   #sigueEn = ({ id, subp }: FilaObra, suyo: unknown): boolean =>
-    clave(subp) === clave(suyo) || autorDe(this.db.selloDe("partidas", id, "subp")) === NADIE;
+    clave(subp) === clave(suyo) || this.#titulos.has(id);
 
   /** Su título se movió, o se borró, sin ella: quien lo hizo no la conocía. */
   #quedoSinEl(fila: FilaObra, movidas: ReadonlySet<string>, iguales: readonly FilaObra[] = []): boolean {
@@ -321,7 +320,9 @@ export class EnSuTitulo {
         movida.item = siguienteItem(this.#ambito(movida), suyo);
       ocupados.add(lugarDe(movida));
       if (lugarDe(movida) === lugarDe(fila)) continue;
-      db.cambiarSola("partidas", { id: fila.id, item: movida.item, subp });
+      const cambiaDeSubp = clave(subp) !== clave(fila.subp);
+      const puedeVolver = cambiaDeSubp && !this.#nuevas.has(fila.id);
+      llevar(db, "partidas", { id: fila.id, item: movida.item, subp }, puedeVolver);
       movidas.add(fila.id);
     }
   }
