@@ -56,6 +56,8 @@ interface PoliticaTabla {
   sobra?: (fila: FilaObra, lector: LectorObra) => boolean;
   periodos?: PeriodosDeFila;
   motivo?: string;
+  /** El cierre guarda lo que se paga con ella. */
+  seGuarda?: true;
 }
 
 const CONTRATO: PoliticaTabla = { clase: "contrato", propia: true };
@@ -68,7 +70,9 @@ const LIQUIDACION = libre(
   "El cálculo de un período cerrado no lee la recepción, la liquidación ni las garantías.",
 );
 const DOCUMENTACION = libre("Documenta o comprueba; no cambia ningún importe.");
-const COMPROBANTES = libre("Sustentan una valorización propia, no la del período.");
+/** Con su valorización propia, que el cierre guarda como se presentó. */
+const mayores = (motivo: string): PoliticaTabla => ({ ...libre(motivo), seGuarda: true });
+const COMPROBANTES = mayores("Sustentan una valorización propia, no la del período.");
 
 const CENTIMO = 0.005;
 
@@ -174,10 +178,10 @@ export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
   ensayos: DOCUMENTACION,
 
   planilla_modif: libre("La cantidad que se valoriza es la de Modificaciones, protegida con su documento."),
-  ampliaciones: libre("El cálculo usa el plazo vigente del proyecto, que cambia con su documento."),
-  suspensiones: libre("Mueven el término vigente y el atraso de hoy; el cierre conserva sus importes."),
-  mgg: libre("Los mayores gastos generales tienen su propia valorización."),
-  mcd: libre("Los mayores costos directos tienen su propia valorización."),
+  ampliaciones: mayores("El cálculo usa el plazo vigente del proyecto, que cambia con su documento."),
+  suspensiones: mayores("Mueven el término vigente y el atraso de hoy; el cierre conserva sus importes."),
+  mgg: mayores("Los mayores gastos generales tienen su propia valorización."),
+  mcd: mayores("Los mayores costos directos tienen su propia valorización."),
   mgg_comprobantes: COMPROBANTES,
   mcd_comprobantes: COMPROBANTES,
   cobros: libre("Un cobro es un hecho posterior al cierre."),
@@ -188,8 +192,10 @@ const politicaDe = (tabla: string): PoliticaTabla | undefined =>
   Object.hasOwn(POLITICA_CIERRES, tabla) ? POLITICA_CIERRES[tabla as NombreTabla] : undefined;
 
 /** Si lo que cambia en la tabla puede cambiar un cierre. */
-export const alimentaElCierre = (tabla: string): boolean =>
-  tabla !== "registro" && politicaDe(tabla)?.clase !== "libre";
+export const alimentaElCierre = (tabla: string): boolean => {
+  const politica = politicaDe(tabla);
+  return tabla !== "registro" && (politica?.clase !== "libre" || !!politica.seGuarda);
+};
 
 export const proyectoDe = (lector: LectorObra): FilaObra | null => lector.obtener("proyecto", "proyecto");
 

@@ -1,4 +1,4 @@
-// Beto corrige lo que Ana ya valorizó, sin saberlo: el documento de esa fila no autoriza a cambiar un mes cerrado.
+// Ana cierra un mes mientras Beto, sin conexión, corrige lo que se paga o se descuenta en él.
 import { expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import type { ObraSesion } from "../db/sesion";
@@ -35,27 +35,43 @@ function cerrar({ sesion }: Persona): void {
 const permitir = ({ sesion }: Persona, datos: object) =>
   operarCambiosContractuales(sesion, "Ana", HOY, { ambito: "parametros", ...datos }, () => calcular(sesion));
 
+it("el cierre no vale si otra persona ya había corregido un gasto que se paga con él", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    preparar(sesion);
+    escribir(sesion, "mcd_comprobantes", { id: "factura", mcd: "MCD-01", fecha: "2024-03-12", monto: 77 });
+  });
+  luego(() => beto.sesion.guardarFilas("mcd_comprobantes", [{ id: "factura", monto: 15 }]));
+  luego(() => cerrar(ana));
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.listado("cierres")).toEqual([]);
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ tabla: "Cierres" }]);
+});
+
 it.each([
   ["penalidades", { monto: 100 }, { monto: 250 }],
   ["modif_docs", { gg_monto: 7, estado: "Aprobado" }, { gg_monto: 99, estado: "Borrador" }],
-] as const)("%s", async (tabla, valorizado, otro) => {
-  const { ana, beto, luego, alDia, servidor }: DosPersonas = await dosPersonas(preparar);
-  const queda = (fila: object) => {
-    for (const { sesion } of [ana, beto]) expect(sesion.db.obtener(tabla, tabla)).toMatchObject(fila);
-  };
-  luego(() => cerrar(ana));
-  luego(() => beto.sesion.guardarFilas(tabla, [{ id: tabla, ...otro }]));
-  await alDia();
-  queda(valorizado);
-  expect(listarConflictos(beto.sesion)).toHaveLength(1);
+] as const)(
+  "el documento de la propia fila no deja corregir lo que ya se valorizó: %s",
+  async (tabla, valorizado, otro) => {
+    const { ana, beto, luego, alDia, servidor }: DosPersonas = await dosPersonas(preparar);
+    const queda = (fila: object) => {
+      for (const { sesion } of [ana, beto]) expect(sesion.db.obtener(tabla, tabla)).toMatchObject(fila);
+    };
+    luego(() => cerrar(ana));
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: tabla, ...otro }]));
+    await alDia();
+    queda(valorizado);
+    expect(listarConflictos(beto.sesion)).toHaveLength(1);
 
-  // Con el de un permiso sí cambia, también si el servidor lo olvida.
-  const respaldo = servidor.copiar();
-  luego(() => permitir(ana, { doc: "Laudo 3", motivo: "Lo ordena", confirmado: true }));
-  luego(() => ana.sesion.guardarFilas(tabla, [{ id: tabla, ...otro }]));
-  await alDia();
-  queda(otro);
-  servidor.restaurar(respaldo);
-  await alDia();
-  queda(otro);
-});
+    // Con el de un permiso sí cambia, también si el servidor lo olvida.
+    const respaldo = servidor.copiar();
+    luego(() => permitir(ana, { doc: "Laudo 3", motivo: "Lo ordena", confirmado: true }));
+    luego(() => ana.sesion.guardarFilas(tabla, [{ id: tabla, ...otro }]));
+    await alDia();
+    queda(otro);
+    servidor.restaurar(respaldo);
+    await alDia();
+    queda(otro);
+  },
+);
