@@ -196,6 +196,8 @@ it.each([
     expect(await hoja()).toEqual(["Pendiente", 0, retenciones, 0 - monto]);
     await escribir("cobros", "fin", { ...cobro(1, saldo), per: null, concepto: "Liquidación" });
     expect(await hoja()).toEqual(["Conciliado", retenciones, 0, 0]);
+    const { retencionPorDevolver, conciliacion, diferenciaMotor } = cuadroF01(sesion, r(), "2024-09-01");
+    expect([retencionPorDevolver, conciliacion[0]!.importe, diferenciaMotor]).toEqual([0, 0, 0]);
   },
 );
 

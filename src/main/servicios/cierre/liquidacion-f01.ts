@@ -40,8 +40,11 @@ export const cuadroF01 = porEscritura((sesion: Lectura, r: ResultadoMotor, hoy: 
 /** El contrato terminó de pagarse. */
 export function liquidacionSaldada(sesion: Lectura, r: ResultadoMotor, hoy: string): boolean {
   const { aplica, saldo } = cuadroF01(sesion, r, hoy);
-  return aplica && !notable(saldo) && estadoDeLiquidacion(tramiteVigente(sesion)) === "Pagada";
+  return aplica && sePago(sesion, saldo);
 }
+
+const sePago = (sesion: Lectura, saldo: number): boolean =>
+  !notable(saldo) && estadoDeLiquidacion(tramiteVigente(sesion)) === "Pagada";
 
 const VACIO: Omit<LiquidacionF01, "tasaIgv" | "plantilla"> = {
   ...{ aplica: false, motivo: "", migrar: false, filas: [] },
@@ -152,7 +155,7 @@ function armar(c: CtxF01, vacio: LiquidacionF01): LiquidacionF01 {
     netoCalculado: neto.calculado,
     netoValorizado: neto.valorizado,
     aFavor: favorDe(saldo, c.proyecto),
-    retencionPorDevolver: valor("retencionPendiente"),
+    retencionPorDevolver: sePago(c.sesion, saldo) ? 0 : valor("retencionPendiente"),
     igvDiferencias: conceptos
       .filter(({ seccion, igvCalc }) => seccion === "igv" && igvCalc !== 0)
       .map(({ concepto, calculado, valorizado, igvCalc }) => ({
@@ -235,12 +238,15 @@ function notaRedondeo(c: CtxF01): FilaF01[] {
 // ——— Conciliación ———
 
 function conciliar(
-  { r, valor }: CtxF01,
+  { sesion, r, valor }: CtxF01,
   { conceptos, cobrado, devuelto }: CobrosF01,
   saldo: number,
 ): Pick<LiquidacionF01, "conciliacion" | "diferenciaMotor"> {
-  const porDevolver = valor("retencionPendiente");
-  const otrosCobros = importeVisible(cobrado - valor("cobrado") - devuelto);
+  // Ya pagada, el saldo del cálculo y la retención se compensaron con el pago final.
+  const pagada = sePago(sesion, saldo);
+  const porDevolver = pagada ? 0 : valor("retencionPendiente");
+  const compensado = pagada ? valor("saldoPorCobrar") + valor("retencionPendiente") : 0;
+  const otrosCobros = importeVisible(cobrado - valor("cobrado") - devuelto - compensado);
   const lineas = [
     ...(porDevolver === 0
       ? []
@@ -260,7 +266,8 @@ function conciliar(
     },
   ];
   const explicadas = lineas.filter(({ importe }) => notable(importe));
-  const delMotor = valorOMotivo(r.liquidacion.valores.saldoPorCobrar) ?? 0;
+  const calculado = valorOMotivo(r.liquidacion.valores.saldoPorCobrar) ?? 0;
+  const delMotor = pagada && typeof calculado === "number" ? 0 : calculado;
   return {
     conciliacion: [
       { concepto: "Saldo neto por cobrar del cálculo (Liquidación)", importe: delMotor },
