@@ -59,6 +59,12 @@ it("un grupo copiado mide en su copia lo mismo, con sus veces y sus descuentos",
   await u.celda("metrados-area", "+", "elem");
   await u.teclas("Control+v");
   await u.ve("30.00 m2");
+  // Tampoco sale su subtotal hacia otra ventana o una hoja de cálculo, de donde puede volver.
+  await u.clic("css:[aria-label='Buscar partida']");
+  await u.teclas("Control+v");
+  const pegado = await u.leer("document.activeElement.value");
+  expect(pegado).toMatch(/^Muros 3 × 3 Eje A /);
+  await u.teclas("Control+a", "Backspace");
 
   // La planilla de un avance no tiene sectores: sus columnas son otras.
   await u.ir("Avances");

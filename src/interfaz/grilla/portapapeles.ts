@@ -11,7 +11,7 @@ import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";
 import { planPegado } from "./pegado";
 import { limitesDe } from "./seleccion";
-import { type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
+import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 import { planVaciado } from "./vaciado";
 
 interface Copiado {
@@ -37,6 +37,10 @@ function enSusColumnas(celdas: string[][], destino: readonly string[]): (string 
   return celdas.map(fila => lugares.slice(0, ancho).map(lugar => fila[lugar]));
 }
 
+/** Sin el subtotal de un grupo: al volver de la hoja de cálculo mediría otra vez a sus filas. */
+const porCopiar = (fila: FilaGrilla, { campo, campoGuardar = campo }: ColumnaGrilla): unknown =>
+  fila[fila._tipo === "grupo" ? campoGuardar : campo];
+
 /** El texto del rango elegido; null si no hay nada elegido. */
 function copiarRango(control: ControlGrilla): string | null {
   if (!control.rango) return null;
@@ -44,7 +48,9 @@ function copiarRango(control: ControlGrilla): string | null {
   const columnas = control.datos.columnas.slice(izquierda, derecha + 1);
   const filas = control.datos.filas.slice(arriba, abajo + 1).filter(fila => !esSintetica(fila));
   const texto = filas
-    .map(fila => columnas.map(({ campo, tipo, dec }) => textoCopia(fila[campo], tipo, dec)).join("\t"))
+    .map(fila =>
+      columnas.map(columna => textoCopia(porCopiar(fila, columna), columna.tipo, columna.dec)).join("\t"),
+    )
     .join("\r\n");
   copiado = {
     texto: sinRetornos(texto),
