@@ -2,10 +2,12 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { TipoAviso } from "../../common/ipc";
 import { compactarAvisos, mostrarAviso } from "./avisos";
 import { type Aviso, fijarEstado, leerEstado } from "./estado";
+import { anotarGesto } from "./presencia";
 
 beforeEach(() => {
   vi.useFakeTimers();
   fijarEstado({ avisos: [] });
+  anotarGesto();
 });
 afterEach(() => vi.useRealTimers());
 
@@ -44,4 +46,16 @@ it("no repite lo que ya está en pantalla, con o sin el nombre del campo", () =>
   mostrarAviso("aviso", "Precio: Escriba un número.");
   mostrarAviso("error", "Escriba un número.");
   expect(enPantalla()).toEqual(["Escriba un número."]);
+});
+
+it("el que llega cuando no hay nadie espera a que alguien vuelva", () => {
+  vi.advanceTimersByTime(3_600_000);
+  mostrarAviso("aviso", "Otra persona cerró el período 2.");
+  vi.advanceTimersByTime(3_600_000);
+  expect(enPantalla()).toHaveLength(1);
+  anotarGesto();
+  vi.advanceTimersByTime(5999);
+  expect(enPantalla()).toHaveLength(1);
+  vi.advanceTimersByTime(1);
+  expect(enPantalla()).toEqual([]);
 });

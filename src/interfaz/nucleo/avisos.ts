@@ -3,6 +3,7 @@
 import type { TipoAviso } from "../../common/ipc";
 import { type Aviso, fijarEstado, leerEstado, quitarAviso } from "./estado";
 import { textoPantalla } from "./palabras";
+import { cuandoHayaAlguien } from "./presencia";
 
 /** Milisegundos en pantalla. */
 const DURACION_AVISO: Readonly<Record<TipoAviso, number>> = {
@@ -51,8 +52,9 @@ export function compactarAvisos(
 
 const dicenLoMismo = (a: string, b: string) => a === b || a.endsWith(`: ${b}`) || b.endsWith(`: ${a}`);
 
+/** Con alguien para leerlo. */
 const caduca = ({ id }: Aviso, duracion: number) => {
-  if (Number.isFinite(duracion)) setTimeout(quitarAviso, duracion, id);
+  if (Number.isFinite(duracion)) cuandoHayaAlguien(() => setTimeout(quitarAviso, duracion, id));
 };
 
 interface OpcionesAviso extends Pick<Aviso, "accion"> {
