@@ -48,10 +48,12 @@ it("el cierre no vale si otra persona ya había corregido un gasto que se paga c
   expect(listarConflictos(ana.sesion)).toMatchObject([{ tabla: "Cierres" }]);
 });
 
-it.each([
+const CORREGIDAS = [
   ["penalidades", { monto: 100 }, { monto: 250 }],
   ["modif_docs", { gg_monto: 7, estado: "Aprobado" }, { gg_monto: 99, estado: "Borrador" }],
-] as const)(
+] as const;
+
+it.each(CORREGIDAS)(
   "el documento de la propia fila no deja corregir lo que ya se valorizó: %s",
   async (tabla, valorizado, otro) => {
     const { ana, beto, luego, alDia, servidor }: DosPersonas = await dosPersonas(preparar);
@@ -75,3 +77,16 @@ it.each([
     queda(otro);
   },
 );
+
+it.each(CORREGIDAS)("tampoco si el servidor olvidó el cierre: %s", async (tabla, valorizado, otro) => {
+  const { ana, beto, luego, alDia, servidor } = await dosPersonas(preparar);
+  const respaldo = servidor.copiar();
+  luego(() => cerrar(ana));
+  await ana.subir();
+  servidor.restaurar(respaldo);
+  luego(() => beto.sesion.guardarFilas(tabla, [{ id: tabla, ...otro }]));
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.obtener(tabla, tabla)).toMatchObject(valorizado);
+  expect(listarConflictos(beto.sesion)).toHaveLength(1);
+});

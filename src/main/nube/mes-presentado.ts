@@ -1,7 +1,7 @@
 // Un servidor que volvió a un respaldo no conoce los cierres de después, y otro pudo escribir en uno de sus meses, o
 // cerrarlo otra vez. Quien trae el cierre deja el mes como se presentó, y lo sabe quien lo escribió. Lo mismo si otro lo
 // reabrió antes de que la nube supiera que se presentó.
-import { esAnotacionDelMes, tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
+import { esAnotacionDelMes, lasQueAutorizan, tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, conCambios } from "@marevia/shared/cierres/comparar";
 import { rechazoDeCierre, valorRegistro } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
@@ -247,7 +247,8 @@ export class MesesPresentados {
         .filter(otro => !quitados.has(otro.id) && !cierres.some(({ per }) => per === otro.per)),
     );
     const notas = cambios("registro").flatMap(({ antes, despues }) => (!antes && despues ? despues : []));
-    const autorizado = (cambio: CambioFila) => notas.some(nota => texto(nota.doc) && anota(nota, cambio));
+    const conDocumento = lasQueAutorizan(notas, actual.listar("registro")).filter(({ doc }) => texto(doc));
+    const autorizado = (cambio: CambioFila) => conDocumento.some(nota => anota(nota, cambio));
     // Un documento autoriza solo el valor que dice su nota.
     const sueltas = notas.map(nota => ({ ...nota, doc: null }));
     const seFijo = (cambio: CambioFila) =>

@@ -65,7 +65,10 @@ const seAbrio = (nota: Nota): string | null => {
 };
 
 /** De las que llegan con un cambio, las que pueden autorizarlo: el documento de una penalidad no deja corregirla. */
-export const lasQueAutorizan = (notas: readonly Nota[], registro: readonly Nota[]): readonly Nota[] =>
+export const lasQueAutorizan = <N extends Nota>(
+  notas: readonly N[],
+  registro: readonly Nota[],
+): readonly N[] =>
   notas.filter(nota => {
     if (seAbrio(nota)) return false;
     if (!CON_EL_SUYO.includes(texto(nota.tabla)) || permisoDeRegistro(nota)) return true;
