@@ -38,7 +38,7 @@ const valorizado = (c: FilaCalendario): number =>
 export function indicadoresCosto(sesion: ObraSesion, r: ResultadoMotor): IndicadoresCosto {
   const corte = periodoDeLaObra(r, r.config.corte);
   const hasta = (per: number) => corte === null || per <= corte;
-  // Los mismos que suma el Informe: a los demás les falta un dato y su fila lo dice.
+  // A los demás les falta un dato, y su fila lo dice.
   const completos = new Set(
     r.costos.filter(({ per, est }) => est === "OK" && hasta(Number(per))).map(({ id }) => id),
   );
