@@ -45,3 +45,17 @@ it.each([
     }
   },
 );
+
+it("quien aprobó lo que otra persona anulaba lee que quedó anulado, y no por aprobar", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "modif_docs", { id: "x", cod: "AD-01", tipo: "Adicional", estado: "Borrador" }),
+  );
+  luego(() => ana.sesion.guardarFilas("modif_docs", [{ id: "x", estado: "Aprobado" }]));
+  luego(() =>
+    beto.sesion.guardarFilas("modif_docs", [{ id: "x", estado: "Anulado", motivo_anula: "No va" }]),
+  );
+  await alDia();
+  const [perdido] = listarConflictos(ana.sesion);
+  expect(perdido).toMatchObject({ accion: "recuperar", campos: [{ quedo: "Anulado", perdio: "Aprobado" }] });
+  expect(perdido!.motivo).toMatch(/quedó lo último/);
+});

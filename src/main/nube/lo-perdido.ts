@@ -198,8 +198,10 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   return { gana, pierde, difieren, superada, codigoAjeno };
 }
 
-export const esAprobacion = ({ difieren, pierde }: Versiones): boolean =>
-  difieren.length === 1 && difieren[0] === "estado" && estaAprobado(pierde.estado);
+/** Lo que alguien negó no espera a que lo aprueben. */
+const NEGADO = ["Anulado", "Denegada"];
+export const esAprobacion = ({ difieren, gana, pierde }: Versiones): boolean =>
+  difieren.join() === "estado" && estaAprobado(pierde.estado) && !NEGADO.includes(texto(gana.estado));
 
 /**
  * Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. De un período vale el cierre
