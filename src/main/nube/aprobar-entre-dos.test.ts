@@ -59,3 +59,16 @@ it("quien aprobó lo que otra persona anulaba lee que quedó anulado, y no por a
   expect(perdido).toMatchObject({ accion: "recuperar", campos: [{ quedo: "Anulado", perdio: "Aprobado" }] });
   expect(perdido!.motivo).toMatch(/quedó lo último/);
 });
+
+it("no queda aprobado como deductivo lo que se aprobó como mayor metrado", async () => {
+  const fila = { num: "MM-01", par: "P", cant: 10, doc: "RD 1", fecha: "2026-03-05", estado: "Borrador" };
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "modificaciones", { id: "x", tipo: "Mayor metrado", ...fila }),
+  );
+  luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", estado: "Aprobado" }]));
+  luego(() => beto.sesion.guardarFilas("modificaciones", [{ id: "x", tipo: "Deductivo" }]));
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("modificaciones", "x")).toMatchObject({ tipo: "Deductivo", estado: "Borrador" });
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ accion: "aprobar" }]);
+});

@@ -324,7 +324,7 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
 /** De lo que se aprueba, lo que se revisa para aprobarlo. */
 export const REVISADAS: Readonly<Record<string, readonly string[]>> = {
   avances: ["cant"],
-  modificaciones: ["cant"],
+  modificaciones: ["tipo", "cant"],
   contrato: ["cbase", "pu"],
   ampliaciones: ["dias_apr"],
   modif_docs: ["gg_monto"],
