@@ -356,6 +356,8 @@ it.each([
   "Ana mide 2 981, Carla mide 2 365, Ana sube, Carla sube, Carla retira 2",
   // Tampoco vuelve con lo que se fue la primera vez que se borró.
   "Carla mide 2 142, Carla sube, Ana mide 2 446, Carla retira 2, Carla mide 2 68, Carla sube, Ana sube, Carla retira 2",
+  // Ni con lo que otros dos midieron a la vez, si la cantidad era de uno.
+  "Ana mide 2 556, Beto mide 2 189, Carla mide 2 382, Ana mueve 2 2, Carla sube, Carla retira 2, Ana sube",
   // Quien midió lo que el programa quitó, y volvió, no lee que lo había borrado: al recuperar ese borrado se perdía.
   "Ana mide 3 135, Beto mide 3 497, Ana sube, Ana corrige 3 280, Beto sube, Beto corrige 3 398",
 ])("%s", async guion => {

@@ -33,7 +33,7 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
     const [gana, pierde] = [ganador, perdedor].map(version => JSON.parse(version));
     return tbl === planilla && gana.borrada && !pierde.borrada && pierde.reg === era;
   });
-  const quitadas = quitadasCon(db, ambito, era);
+  const { quitadas, contadas } = quitadasCon(db, ambito, era);
   const perdidas = conflictos
     .toReversed()
     .map(
@@ -46,10 +46,9 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
   const juntas = (...filas: readonly FilaSustento[]) =>
     [...new Map(filas.map(fila => [fila.id, { ...fila, reg }])).values()].sort((a, b) => a.ord - b.ord);
   const todas = juntas(...quitadas, ...perdidas);
-  const ajenas = quitadas.filter(({ id }) => !perdidas.some(perdida => perdida.id === id));
   // Con él se pudo ir lo que otro midió a la vez: vuelven las que suman la cantidad que se recupera.
   const filas =
-    [todas, juntas(...perdidas), juntas(...quitadas), juntas(...ajenas)].find(filas =>
+    [todas, juntas(...perdidas), juntas(...quitadas), juntas(...contadas)].find(filas =>
       mismaCantidad(suma(filas), cant),
     ) ?? todas;
   const total = suma(filas);

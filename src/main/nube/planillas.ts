@@ -249,14 +249,22 @@ const borradasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellad
     .listas(`SELECT id FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
     .map(([id]) => db.selladaDe(tabla, String(id))!);
 
-/** Las filas de su planilla que se borraron con él, y no antes ni después. */
-export function quitadasCon(db: ObraDb, ambito: AmbitoSustento, reg: string): readonly FilaSustento[] {
+/** Las filas de su planilla que se borraron con él, y no antes ni después; y, de ellas, las que contaba su cantidad. */
+export function quitadasCon(
+  db: ObraDb,
+  ambito: AmbitoSustento,
+  reg: string,
+): Record<"quitadas" | "contadas", readonly FilaSustento[]> {
   const cantidad = db.selladaDe(DUENO_SUSTENTO[ambito], reg);
+  const conocia = (fila: Sellada, columna: string) =>
+    !!cantidad && conoce(cantidad, "cant", selloDeColumna(fila, columna));
   // Él pudo borrarse dos veces: la última cantidad se escribió sin las de la primera.
-  const yaNoEstaba = (fila: Sellada) => !!cantidad && conoce(cantidad, "cant", selloDeColumna(fila, BORRADA));
-  return borradasDe(db, TABLA_SUSTENTO[ambito], reg)
-    .filter(fila => borrados(fila, true).length === 0 && !yaNoEstaba(fila))
-    .map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento);
+  const quitadas = borradasDe(db, TABLA_SUSTENTO[ambito], reg).filter(
+    fila => borrados(fila, true).length === 0 && !conocia(fila, BORRADA),
+  );
+  const filasDe = (selladas: readonly FilaSellada[]) =>
+    selladas.map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento);
+  return { quitadas: filasDe(quitadas), contadas: filasDe(quitadas.filter(fila => conocia(fila, "reg"))) };
 }
 
 /** La que se quitó sin que nadie lo pidiera vuelve siendo de quien la midió: si se pierde otra vez, lo lee él. */
