@@ -330,8 +330,11 @@ export class EnSuTitulo {
   /** Alguien las tuvo así las dos: lo que una persona repite queda como lo escribió. */
   #seVieron(una: FilaObra, otra: FilaObra): boolean {
     const dos = [una, otra];
+    // Lo que llegó antes de un corte ya estaba aquí, y nadie lo había visto.
+    const estaba = (fila: FilaObra) =>
+      !this.#llegaron.has(fila.id) && lugarDe(this.#habia.get(fila.id) ?? null) === lugarDe(fila);
     return (
-      dos.every(fila => lugarDe(this.#habia.get(fila.id) ?? null) === lugarDe(fila)) ||
+      dos.every(estaba) ||
       dos.some(({ id }, i) => (this.#llegaron.get(id) ?? "").split(" ").includes(MISMO_ITEM + dos[1 - i]!.id))
     );
   }
