@@ -47,8 +47,8 @@ const votosDe = (decimal: string, miles: string) => ({
 });
 const VOTOS = { coma: votosDe(",", "\\."), punto: votosDe("\\.", ",") };
 
-/** El estilo de la mayoría de los textos; null si empatan. */
-export function estiloDecimal(celdas: Iterable<Celda>): EstiloDecimal | null {
+/** El estilo de la mayoría de los textos; null si empatan. `dudosos`: cuánto cuenta uno como «1,250». */
+export function estiloDecimal(celdas: Iterable<Celda>, dudosos = 0.5): EstiloDecimal | null {
   let comas = 0;
   for (const celda of celdas) {
     if (typeof celda !== "string") continue;
@@ -58,8 +58,8 @@ export function estiloDecimal(celdas: Iterable<Celda>): EstiloDecimal | null {
       .replace(/\)$/, "");
     if (VOTOS.coma.seguros.test(t)) comas += 1;
     else if (VOTOS.punto.seguros.test(t)) comas -= 1;
-    else if (VOTOS.coma.dudosos.test(t)) comas += 0.5;
-    else if (VOTOS.punto.dudosos.test(t)) comas -= 0.5;
+    else if (VOTOS.coma.dudosos.test(t)) comas += dudosos;
+    else if (VOTOS.punto.dudosos.test(t)) comas -= dudosos;
   }
   return comas === 0 ? null : comas > 0 ? "coma" : "punto";
 }

@@ -110,6 +110,13 @@ describe("planPegado", () => {
     expect(pegar("5\tPlanilla", 1, DESC!).filas).toEqual([{ id: "a", cant: 5, doc: "Planilla" }]);
   });
 
+  it.each([
+    ["con coma decimal a la vista", "12,5\n42,357\n1.250", [12.5, 42.357, 1250]],
+    ["sin ella", "12\n42,357\n1.250", [12, 42357, 1.25]],
+  ])("una cifra de tres decimales se lee como las demás: %s", (_, texto, cifras) => {
+    expect(pegar(texto, 5, CANT!).filas.map(({ cant }) => cant)).toEqual(cifras);
+  });
+
   it("lo copiado de estas mismas columnas vuelve a su lugar", () => {
     const plan = pegar("AV-1\tExcavación\t5", 1, REF!, { copiadas: [] });
     expect(plan).toMatchObject({ filas: [{ id: "a", ref: "AV-1", cant: 5 }], omitidas: 1 });

@@ -1,8 +1,9 @@
 // Qué haría un pegado: todo se valida antes de guardar nada.
 
 import { esSintetica } from "../../common/agrupar";
+import { estiloDecimal, leerNumero } from "../../common/metrados-importar-numeros";
 import { textoCopia } from "../nucleo/formato";
-import { campoGuardado, celdaEditable, columnaEditable, type LectorColumna } from "./celda";
+import { campoGuardado, celdaEditable, columnaEditable, esTipoNumerico, type LectorColumna } from "./celda";
 import type { Limites } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, type FilaParcial, ID_FILA_NUEVA } from "./tipos";
 
@@ -76,6 +77,26 @@ function alinear(
 
 const esTitulo = (fila: FilaGrilla | undefined): boolean => fila !== undefined && esSintetica(fila);
 
+const DUDOSO = /^\(?-?[1-9]\d{0,2}[.,]\d{3}\)?$/;
+
+/** Junto a otras cifras con coma decimal, «42,357» no son miles, y «1.250» sí. */
+function lectorDeCifras(
+  celdas: PedidoPegado["celdas"],
+  columnas: readonly ColumnaGrilla[],
+): (texto: string, columna: ColumnaGrilla) => string {
+  const esCifra = columnas.map(({ tipo }) => esTipoNumerico(tipo));
+  const cifras = celdas.flatMap(fila => fila.filter((_, c) => esCifra[c]));
+  if (
+    estiloDecimal(
+      cifras.map(texto => texto ?? null),
+      0,
+    ) !== "coma"
+  )
+    return texto => texto;
+  return (texto, { tipo }) =>
+    esTipoNumerico(tipo) && DUDOSO.test(texto.trim()) ? String(leerNumero(texto, "coma")) : texto;
+}
+
 export function planPegado(pedido: PedidoPegado): PlanPegado {
   const { celdas, rango, filas, nuevas, lector, titulo } = pedido;
   const unico = celdas.length === 1 && celdas[0]!.length === 1 ? celdas[0]![0]! : null;
@@ -85,6 +106,7 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
   const columnas = columnasDestino(pedido, ancho, unico !== null);
   // Un lector prepara la lista de códigos de la obra: uno por columna, no por celda.
   const lectores = columnas.map(lector);
+  const cifra = lectorDeCifras(celdas, columnas);
 
   const alineacion = unico === null ? alinear(pedido, columnas) : { desde: rango.arriba, conTitulos: true };
   const plan: PlanPegado = {
@@ -128,7 +150,9 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
       } else if (!columna || !columnaEditable(columna) || (id ? !celdaEditable(columna, fila!) : !nuevas)) {
         if (!vacio) plan.omitidas++;
       } else {
-        const leido = lectores[c]!.leer(columna.tipo === "memo" ? texto : texto.replace(/\s*\n\s*/g, " "));
+        const leido = lectores[c]!.leer(
+          columna.tipo === "memo" ? texto : cifra(texto, columna).replace(/\s*\n\s*/g, " "),
+        );
         if (leido.ok) {
           if (id || !vacio) {
             parcial[campoGuardado(columna)] = leido.valor;
