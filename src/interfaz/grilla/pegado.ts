@@ -85,14 +85,8 @@ function lectorDeCifras(
   columnas: readonly ColumnaGrilla[],
 ): (texto: string, columna: ColumnaGrilla) => string {
   const esCifra = columnas.map(({ tipo }) => esTipoNumerico(tipo));
-  const cifras = celdas.flatMap(fila => fila.filter((_, c) => esCifra[c]));
-  if (
-    estiloDecimal(
-      cifras.map(texto => texto ?? null),
-      0,
-    ) !== "coma"
-  )
-    return texto => texto;
+  const cifras = celdas.flatMap(fila => fila.flatMap((texto, c) => (texto && esCifra[c] ? [texto] : [])));
+  if (estiloDecimal(cifras, 0) !== "coma") return texto => texto;
   return (texto, { tipo }) =>
     esTipoNumerico(tipo) && DUDOSO.test(texto.trim()) ? String(leerNumero(texto, "coma")) : texto;
 }

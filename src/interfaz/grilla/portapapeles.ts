@@ -188,7 +188,7 @@ export function atenderPortapapeles(control: ControlGrilla): () => void {
   };
   const cortar = (evento: ClipboardEvent) => {
     copiar(evento);
-    if (evento.defaultPrevented && control.datos.editable)
+    if (esSuyo() && evento.defaultPrevented && control.datos.editable)
       mostrarAviso("info", "Se copió y sigue aquí. Para moverlo, péguelo y después borre esto con Supr.");
   };
   const pegar = (evento: ClipboardEvent) => {
