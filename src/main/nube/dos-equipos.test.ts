@@ -358,6 +358,8 @@ it.each([
   "Carla mide 2 142, Carla sube, Ana mide 2 446, Carla retira 2, Carla mide 2 68, Carla sube, Ana sube, Carla retira 2",
   // Ni con lo que otros dos midieron a la vez, si la cantidad era de uno.
   "Ana mide 2 556, Beto mide 2 189, Carla mide 2 382, Ana mueve 2 2, Carla sube, Carla retira 2, Ana sube",
+  // Ni con la de quien lo midió después, si se recupera otra cantidad.
+  "Beto mide 2 935, Ana mide 2 878, Ana sube, Beto sube, Carla mide 2 422, Carla mueve 2 1, Carla sube, Ana sube, Ana retira 1",
   // Quien midió lo que el programa quitó, y volvió, no lee que lo había borrado: al recuperar ese borrado se perdía.
   "Ana mide 3 135, Beto mide 3 497, Ana sube, Ana corrige 3 280, Beto sube, Beto corrige 3 398",
 ])("%s", async guion => {

@@ -50,7 +50,9 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
   const filas =
     [todas, juntas(...perdidas), juntas(...quitadas), juntas(...contadas)].find(filas =>
       mismaCantidad(suma(filas), cant),
-    ) ?? todas;
+    ) ??
+    // Si ninguna la suma, vuelve sola: con las de otros se pagaría también lo suyo.
+    (valeComoCantidad(suma(todas), ambito) ? [] : todas);
   const total = suma(filas);
   return {
     registro: valeComoCantidad(total, ambito) ? { ...registro, cant: total } : registro,
