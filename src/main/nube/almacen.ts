@@ -124,7 +124,8 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     db.registrarConflicto(
       tbl,
       id,
-      queda.deleted ? { ...gana, borrada: 1 } : gana,
+      // De la que se borró no se perdió además cada dato: el que otro había cambiado se lee aparte.
+      queda.deleted ? { ...data, borrada: 1 } : gana,
       { ...version, ...(cierre && marcaDeCierre(cierre)), ...marcaDeCitas(citas) },
       queda.hlc,
       columnas

@@ -360,6 +360,8 @@ it.each([
   "Ana mide 2 556, Beto mide 2 189, Carla mide 2 382, Ana mueve 2 2, Carla sube, Carla retira 2, Ana sube",
   // Ni con la de quien lo midió después, si se recupera otra cantidad.
   "Beto mide 2 935, Ana mide 2 878, Ana sube, Beto sube, Carla mide 2 422, Carla mueve 2 1, Carla sube, Ana sube, Ana retira 1",
+  // La cantidad que perdió se sigue leyendo aunque después se borre la que quedó.
+  "Carla escribe 2 480, Beto escribe 2 914, Carla sube, Beto borra 2, Ana escribe 2 542, Carla retira 2, Beto deshace",
   // Quien midió lo que el programa quitó, y volvió, no lee que lo había borrado: al recuperar ese borrado se perdía.
   "Ana mide 3 135, Beto mide 3 497, Ana sube, Ana corrige 3 280, Beto sube, Beto corrige 3 398",
 ])("%s", async guion => {
