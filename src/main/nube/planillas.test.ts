@@ -299,6 +299,13 @@ const yaMedido = (estado: string, amb: keyof typeof DUENO = "avance") =>
       escribir(sesion, PLANILLA[amb], { id: elem, reg: "v", par: "P", tipo: "Fila", elem, cdir });
   });
 
+/** Con lo que aprobó la modificación. */
+function cerrar({ sesion }: Persona): void {
+  const usado = { contrato: {}, modificaciones: { v: [] } };
+  const cierre = { per: 1, estado: "Cerrado", bases_fad: JSON.stringify({ "~usado": usado }) };
+  sesion.aplicarOperacion("Cerrar", { cierres: [cierre] }, {});
+}
+
 it("lo que ya medía una planilla sigue en ella si los dos le agregan una fila, aunque se escribiera después que la cantidad", async () => {
   obra = await yaMedido("Borrador");
   const { ana, beto, luego } = obra;
@@ -339,6 +346,27 @@ it.each([
   },
 );
 
+it.each(["avance", "modif"] as const)(
+  "lo medido (%s) que uno borra mientras otro lo cambia vuelve con su planilla, aunque su cantidad se escribiera antes",
+  async amb => {
+    obra = await yaMedido("Aprobado", amb);
+    const { ana, beto, luego } = obra;
+    luego(() => ana.sesion.borrarFilas(DUENO[amb], ["v"]));
+    luego(() => beto.sesion.guardarFilas(DUENO[amb], [{ id: "v", doc: "RD 2" }]));
+    await obra.alDia();
+    for (const persona of [ana, beto]) expect(hoja(persona, amb)).toBe("30 = eje 1 + eje 2");
+  },
+);
+
+it("quien corrige la planilla de una modificación que otro valorizó entre tanto no la deja sin filas", async () => {
+  obra = await yaMedido("Aprobado", "modif");
+  const { ana, beto, luego } = obra;
+  luego(() => cerrar(ana));
+  medir(beto, "modif", ["eje 2", 22]);
+  await obra.alDia();
+  for (const persona of [ana, beto]) expect(hoja(persona, "modif")).toBe("30 ≠ eje 1 + eje 2");
+});
+
 it.each([
   ["ana", 31, "beto"],
   ["beto", 32, "ana"],
@@ -350,9 +378,7 @@ it.each([
     medir(obra.ana, "modif", ["eje 1", 11]);
     if (cierra === "ana") await luego(obra.ana.subir);
     medir(obra.beto, "modif", ["eje 2", 22]);
-    const usado = { contrato: {}, modificaciones: { v: [] } };
-    const cierre = { per: 1, estado: "Cerrado", bases_fad: JSON.stringify({ "~usado": usado }) };
-    luego(() => obra[cierra].sesion.aplicarOperacion("Cerrar", { cierres: [cierre] }, {}));
+    luego(() => cerrar(obra[cierra]));
     await luego(obra[cierra].subir);
     await obra.alDia();
     for (const { sesion } of [obra.ana, obra.beto])

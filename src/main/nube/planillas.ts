@@ -281,17 +281,19 @@ function lasQueVuelven(
   suma: (con: readonly FilaSellada[]) => number | null,
 ): { filas: readonly FilaSellada[]; alguienLasQuito: boolean } {
   const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
-  const sinSaber = borradas.filter(
-    fila => conocia(selloDeColumna(fila, "reg")) && !conocia(selloDeColumna(fila, BORRADA)),
-  );
+  const noSabia = borradas.filter(fila => !conocia(selloDeColumna(fila, BORRADA)));
+  const sinSaber = noSabia.filter(fila => conocia(selloDeColumna(fila, "reg")));
   const [ultima, mudanza] = ["cant", LUGAR].map(columna => selloDeColumna(cantidad, columna));
   // Con su registro. Quien escribió otra cantidad entre tanto pudo hacerlo sin ellas.
-  const conEl = sinSaber.filter(fila => borrados(fila, true).length === 0);
+  const conEl = (filas: readonly FilaSellada[]) => filas.filter(fila => borrados(fila, true).length === 0);
+  const [contadas, todas] = [conEl(sinSaber), conEl(noSabia)];
   const lasSuma =
     nadieLaEscribio(cantidad) ||
-    conEl.every(fila => conoce(fila, LUGAR, ultima!)) ||
-    mismaCantidad(suma(conEl), cant);
-  if (conEl.length > 0 && lasSuma) return { filas: conEl, alguienLasQuito: false };
+    contadas.every(fila => conoce(fila, LUGAR, ultima!)) ||
+    mismaCantidad(suma(contadas), cant);
+  if (contadas.length > 0 && lasSuma) return { filas: contadas, alguienLasQuito: false };
+  // La que ya era su suma no se escribió otra vez al llenar la planilla.
+  if (todas.length > 0 && mismaCantidad(suma(todas), cant)) return { filas: todas, alguienLasQuito: false };
   // Quien quita toda la planilla deja la cantidad que ve: si es otra, o de otro mes, sigue la de quien contaba con ellas.
   const sinVerla = sinSaber.filter(fila => {
     const quienes = borrados(fila, true).map(autorDe);
@@ -313,7 +315,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const hoja = hojaDe(db, ambito, reg);
   if (!hoja) return quitarSueltas(db, ambito, reg);
   const { dueno, filas, total } = hoja;
-  if (hoja.cuadra && filas.length > 0) return [];
+  if (filas.length > 0 && (hoja.cuadra || yaSeValorizo(db, tablaDueno, dueno, total(filas)!))) return [];
   const cantidad = db.selladaDe(tablaDueno, reg)!;
   const selloDe = ({ id }: FilaSustento) => db.selloDe(tabla, id, "reg");
   // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
@@ -335,10 +337,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
   const cant = suma(vuelven);
-  const cambia =
-    valeComoCantidad(cant, ambito) &&
-    !mismaCantidad(cant, dueno.cant) &&
-    !yaSeValorizo(db, tablaDueno, dueno, cant);
+  const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant);
   if (sobran.length + vuelven.length === 0 && !cambia) return [];
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
   quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
