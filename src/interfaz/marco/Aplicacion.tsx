@@ -16,6 +16,7 @@ import { fijarEstado, navegarA, useEstado } from "../nucleo/estado";
 import { separarCeldas } from "../nucleo/pegar-en-campo";
 import { hayPendientes, vaciarPendientes } from "../nucleo/pendientes";
 import { vaciarConAviso } from "../nucleo/peticiones";
+import { vigilarPresencia } from "../nucleo/presencia";
 import { invocar } from "../nucleo/puente";
 import { atenderAtajo } from "./atajos";
 import { BarraContexto } from "./BarraContexto";
@@ -70,10 +71,9 @@ function useArranque(): boolean {
     window.addEventListener("keydown", atenderAtajo);
     window.addEventListener("paste", separarCeldas);
     window.addEventListener("beforeunload", protegerSalida);
-    const dejarFoco = cuidarFoco();
+    const terminan = [terminar, cuidarFoco(), vigilarPresencia()];
     return () => {
-      terminar();
-      dejarFoco();
+      for (const termina of terminan) termina();
       window.removeEventListener("keydown", atenderAtajo);
       window.removeEventListener("paste", separarCeldas);
       window.removeEventListener("beforeunload", protegerSalida);

@@ -6,7 +6,6 @@ import { perfilValido } from "../../common/perfiles";
 import { mostrarAviso } from "../nucleo/avisos";
 import { type EstadoApp, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
 import { mostrarError } from "../nucleo/peticiones";
-import { vigilarPresencia } from "../nucleo/presencia";
 import { accionDe, cumplida, escuchar, invocar, porRetirar } from "../nucleo/puente";
 import { type AjusteTema, elegirTema, vigilarTema } from "../nucleo/tema";
 
@@ -88,7 +87,6 @@ export function iniciarPagina(alModoPrueba: () => void): () => void {
     }),
     escuchar("update:estado", update => fijarEstado({ update })),
     vigilarTema(),
-    vigilarPresencia(),
   ];
   void cargar(alModoPrueba, () => llegoObra);
   return () => {

@@ -358,6 +358,20 @@ it.each(["avance", "modif"] as const)(
   },
 );
 
+it("también con lo que su autor corrigió en ella antes de que el otro lo borrara", async () => {
+  for (const primero of ["ana", "beto"] as const) {
+    obra = await yaMedido("Aprobado");
+    const { ana, beto, luego } = obra;
+    medir(ana, "avance", ["eje 1", 15]);
+    luego(() => beto.sesion.borrarFilas("avances", ["v"]));
+    luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", doc: "RD 2" }]));
+    await luego(obra[primero].subir);
+    await obra.alDia();
+    for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("35 = eje 1 + eje 2");
+    expect([ana, beto].map(perdio)).toEqual([[], [""]]);
+  }
+});
+
 it("quien corrige la planilla de una modificación que otro valorizó entre tanto no la deja sin filas", async () => {
   obra = await yaMedido("Aprobado", "modif");
   const { ana, beto, luego } = obra;

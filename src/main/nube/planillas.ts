@@ -19,7 +19,7 @@ import {
   unir,
 } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
-import { filaAJson } from "@marevia/shared/sync/filas";
+import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { editables, lectorDe } from "../db/permisos";
@@ -273,6 +273,17 @@ const deQuienLaMidio = (fila: FilaSellada): FilaSellada =>
     ? Object.assign({}, fila, { sellos: { ...fila.sellos, [LAS_DEMAS]: selloDeColumna(fila, "reg") } })
     : fila;
 
+/** La borrada, como la tenía aquí quien escribió esa cantidad: otro la borró sin conocer lo que él corrigió en ella. */
+function comoLaContaba(db: ObraDb, tabla: string, fila: FilaSellada, cantidad: Sellada): FilaSellada {
+  const suya = db
+    .conflictosDe(tabla, fila.id)
+    .findLast(({ hlc_perdedor: sello }) => sello && conoce(cantidad, "cant", sello));
+  const version: DatosSync = JSON.parse(suya?.perdedor ?? "{}");
+  if (version.reg !== fila.reg) return fila;
+  const datos = Object.entries(jsonAFila(version)).filter(([columna]) => columna in fila);
+  return Object.assign({}, fila, Object.fromEntries(datos));
+}
+
 /** Las borradas que sumaba la cantidad que hay. `suma`, la de las que quedan con esas. */
 function lasQueVuelven(
   borradas: readonly FilaSellada[],
@@ -291,9 +302,9 @@ function lasQueVuelven(
     nadieLaEscribio(cantidad) ||
     contadas.every(fila => conoce(fila, LUGAR, ultima!)) ||
     mismaCantidad(suma(contadas), cant);
-  if (contadas.length > 0 && lasSuma) return { filas: contadas, alguienLasQuito: false };
   // La que ya era su suma no se escribió otra vez al llenar la planilla.
   if (todas.length > 0 && mismaCantidad(suma(todas), cant)) return { filas: todas, alguienLasQuito: false };
+  if (contadas.length > 0 && lasSuma) return { filas: contadas, alguienLasQuito: false };
   // Quien quita toda la planilla deja la cantidad que ve: si es otra, o de otro mes, sigue la de quien contaba con ellas.
   const sinVerla = sinSaber.filter(fila => {
     const quienes = borrados(fila, true).map(autorDe);
@@ -332,7 +343,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   if (sobran.length === 0 && escritas.every(([hlc]) => conoce(cantidad, "cant", String(hlc)))) return [];
 
   const suma = (con: readonly FilaSellada[]) => total([...suyas, ...(con as unknown as FilaSustento[])]);
-  const { filas: faltan, alguienLasQuito } = lasQueVuelven(borradasDe(db, tabla, reg), cantidad, dueno, suma);
+  const borradas = borradasDe(db, tabla, reg).map(fila => comoLaContaba(db, tabla, fila, cantidad));
+  const { filas: faltan, alguienLasQuito } = lasQueVuelven(borradas, cantidad, dueno, suma);
   // Quien las quitó puede no saber que otro también: las repone cualquiera de los demás.
   const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
