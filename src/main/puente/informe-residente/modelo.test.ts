@@ -98,6 +98,11 @@ it("una obra sin contrato tiene informe, sin curva ni porcentajes", () => {
   expect(JSON.stringify(bloques)).not.toMatch(/NaN|Infinity|#N\/A|null%|«Prog. acum.»/);
 });
 
+it("un programa que pasa del plazo no se explica con meses cerrados que no hay", () => {
+  abrir({ programa: [{ par: "A", ini: 1, dur: 9 }] });
+  expect(JSON.stringify(seccion(1, "avance"))).not.toContain("«Prog. acum.»");
+});
+
 it("un período que la obra no tiene se cambia por el de corte", () => {
   abrir();
   expect([0, 61, "2", null].map(per => vistaInforme(sesion, motor, per, HOY).per)).toEqual([1, 1, 1, 1]);

@@ -168,7 +168,9 @@ const porPartida = memorizar(
 function notaDelPrograma({ contractual, per, periodo }: Contexto, acumulado: string): BloqueInforme[] {
   const desde = reprogramadaDesde(contractual);
   const reprogramada = desde > 0 && per >= desde;
-  if (!reprogramada && acumulado === num(periodo?.cdpa)) return [];
+  // Con un programa por corregir no hay con qué compararlo.
+  const igual = numero(periodo?.cdpa) === null || acumulado === num(periodo?.cdpa);
+  if (!reprogramada && igual) return [];
   const porque = reprogramada
     ? ACUMULADO_REPROGRAMADO
     : "Los meses cerrados conservan lo que se programó en ellos.";
