@@ -46,19 +46,28 @@ it.each([
   },
 );
 
-it("quien aprobó lo que otra persona anulaba lee que quedó anulado, y no por aprobar", async () => {
-  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
-    escribir(sesion, "modif_docs", { id: "x", cod: "AD-01", tipo: "Adicional", estado: "Borrador" }),
-  );
-  luego(() => ana.sesion.guardarFilas("modif_docs", [{ id: "x", estado: "Aprobado" }]));
-  luego(() =>
-    beto.sesion.guardarFilas("modif_docs", [{ id: "x", estado: "Anulado", motivo_anula: "No va" }]),
-  );
-  await alDia();
-  const [perdido] = listarConflictos(ana.sesion);
-  expect(perdido).toMatchObject({ accion: "recuperar", campos: [{ quedo: "Anulado", perdio: "Aprobado" }] });
-  expect(perdido!.motivo).toMatch(/quedó lo último/);
-});
+it.each([
+  [
+    "modif_docs",
+    { cod: "AD-01", tipo: "Adicional", estado: "Borrador" },
+    "Anulado",
+    { motivo_anula: "No va" },
+  ],
+  ["mcd", { cod: "MCD-01", concepto: "Andamio", estado: "Presentado" }, "Observado", {}],
+] as const)(
+  "en %s, quien aprobó lo que otra persona negaba lee cómo quedó, y no que está por aprobar",
+  async (tabla, fila, negado, motivo) => {
+    const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+      escribir(sesion, tabla, { id: "x", ...fila }),
+    );
+    luego(() => ana.sesion.guardarFilas(tabla, [{ id: "x", estado: "Aprobado" }]));
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: "x", estado: negado, ...motivo }]));
+    await alDia();
+    const [perdido] = listarConflictos(ana.sesion);
+    expect(perdido).toMatchObject({ accion: "recuperar", campos: [{ quedo: negado, perdio: "Aprobado" }] });
+    expect(perdido!.motivo).toMatch(/quedó lo último/);
+  },
+);
 
 it("no queda aprobado como deductivo lo que se aprobó como mayor metrado", async () => {
   const fila = { num: "MM-01", par: "P", cant: 10, doc: "RD 1", fecha: "2026-03-05", estado: "Borrador" };

@@ -198,8 +198,8 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   return { gana, pierde, difieren, superada, codigoAjeno };
 }
 
-/** Lo que alguien negó no espera a que lo aprueben. */
-const NEGADO = ["Anulado", "Denegada"];
+/** Lo que alguien negó, u observó, no espera solo a que lo aprueben. */
+const NEGADO = ["Anulado", "Denegada", "Observado"];
 export const esAprobacion = ({ difieren, gana, pierde }: Versiones): boolean =>
   difieren.join() === "estado" && estaAprobado(pierde.estado) && !NEGADO.includes(texto(gana.estado));
 
