@@ -28,6 +28,7 @@ it.each([
   ["modif_docs", { cod: "AD-01", tipo: "Adicional", estado: "Borrador" }, "gg_monto", "Aprobado"],
   ["mcd", { cod: "MCD-01", concepto: "Andamio", estado: "Borrador" }, "monto", "Aprobado"],
   ["mgg", { cod: "MGG-01", amp: "AP-01", estado: "Borrador" }, "dias", "Aprobado"],
+  ["mgg", { cod: "MGG-01", amp: "AP-01", estado: "Borrador" }, "enlace", "Aprobado"],
 ] as const)(
   "en %s se aprueba lo que se vio: si otra persona lo cambió a la vez, queda por aprobar y quien aprobó lo lee",
   async (tabla, fila, campo, aprobado) => {

@@ -329,7 +329,7 @@ export const REVISADAS: Readonly<Record<string, readonly string[]>> = {
   ampliaciones: ["dias_apr"],
   modif_docs: ["gg_monto"],
   // Su monto se calcula.
-  mgg: ["desde", "hasta", "dias", "ip", "io"],
+  mgg: ["desde", "hasta", "dias", "metodo", "ip", "io", "enlace"],
   mcd: ["monto"],
 };
 export const estaAprobado = (estado: unknown): boolean => /^Aprobad[ao]/.test(texto(estado));
