@@ -60,7 +60,7 @@ export function avisosAlSincronizar(
         `Otra persona cerró el período ${aLaVista}, que sigue a la vista. Para pasar al siguiente, elíjalo en la barra de períodos.`,
       ]);
     for (const [total, difiere] of cierra ? sinAplicar(sesion) : [])
-      if (!antes.porAplicar.includes(total)) avisos.push([`Con lo que registró otra persona, ${difiere}`]);
+      if (!antes.porAplicar.includes(total)) avisos.push([`Con lo registrado por todos, ${difiere}`]);
     // Un servidor que volvió a un respaldo olvidó cierres, y no todos los roles pueden reponerlos.
     const olvidado =
       antes.epoca !== crearAlmacen(db).epoca() && cerrados.find(({ per }) => !siguen.includes(per));
