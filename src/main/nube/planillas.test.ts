@@ -372,6 +372,24 @@ it("también con lo que su autor corrigió en ella antes de que el otro lo borra
   }
 });
 
+it("si vuelve sin su planilla, porque dos la cambiaron a la vez, quien la tenía lee qué medía y lo recupera", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  medir(ana, "avance", ...EJES);
+  await alDia();
+  medir(ana, "avance", ["eje 1", 15]);
+  medir(beto, "avance", ["eje 2", 21]);
+  luego(() => beto.sesion.borrarFilas("avances", ["v"]));
+  luego(() => operarSustento(ana.sesion, { amb: "avance", reg: "v", op: "eliminar", ids: ["eje 1"] }));
+  await alDia();
+  expect(hoja(ana, "avance")).toBe("20 = ");
+  expect(listarConflictos(ana.sesion)).toMatchObject([
+    { motivo: expect.stringContaining("volvió sin ella"), recuperable: true },
+  ]);
+  luego(() => recuperarConflicto(ana.sesion, ana.sesion.db.conflictos()[0]!));
+  await alDia();
+  for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("21 = eje 2");
+});
+
 it("quien corrige la planilla de una modificación que otro valorizó entre tanto no la deja sin filas", async () => {
   obra = await yaMedido("Aprobado", "modif");
   const { ana, beto, luego } = obra;

@@ -49,6 +49,7 @@ export const MOTIVO_MEDIDA =
 export const MOTIVO_OTRO_MES =
   "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
 const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
+const MOTIVO_SIN_PLANILLA = "Otra persona borró lo que esta planilla medía, y volvió sin ella.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
 /** Un registro como estaba aquí. */
@@ -290,7 +291,7 @@ function lasQueVuelven(
   cantidad: Sellada,
   { cant }: FilaObra,
   suma: (con: readonly FilaSellada[]) => number | null,
-): { filas: readonly FilaSellada[]; alguienLasQuito: boolean } {
+): { filas: readonly FilaSellada[]; alguienLasQuito: boolean; noVuelven?: readonly FilaSellada[] } {
   const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
   const noSabia = borradas.filter(fila => !conocia(selloDeColumna(fila, BORRADA)));
   const sinSaber = noSabia.filter(fila => conocia(selloDeColumna(fila, "reg")));
@@ -314,7 +315,16 @@ function lasQueVuelven(
     const dejoEsta = laVio(mudanza!) && (seEscribioDespues || laVio(ultima!));
     return quienes.length > 0 && fila.sellos?.[LUGAR] && !dejoEsta && !borrados(fila).some(conocia);
   });
-  return { filas: suma([]) === null ? sinVerla : [], alguienLasQuito: true };
+  return { filas: suma([]) === null ? sinVerla : [], alguienLasQuito: true, noVuelven: contadas };
+}
+
+/** De lo que otro borró, y vuelve sin su planilla, lee qué medía quien la tenía aquí. */
+function perderLasQueTenia(db: ObraDb, tabla: string, filas: readonly FilaSellada[]): void {
+  for (const { hlc, deleted, sellos, ...fila } of filas) {
+    if (db.conflictosDe(tabla, fila.id).length > 0) continue;
+    const sello = selloDeColumna({ hlc, sellos }, "reg");
+    db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, sello, MOTIVO_SIN_PLANILLA);
+  }
 }
 
 /**
@@ -344,10 +354,16 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
 
   const suma = (con: readonly FilaSellada[]) => total([...suyas, ...(con as unknown as FilaSustento[])]);
   const borradas = borradasDe(db, tabla, reg).map(fila => comoLaContaba(db, tabla, fila, cantidad));
-  const { filas: faltan, alguienLasQuito } = lasQueVuelven(borradas, cantidad, dueno, suma);
+  const { filas: faltan, alguienLasQuito, noVuelven = [] } = lasQueVuelven(borradas, cantidad, dueno, suma);
   // Quien las quitó puede no saber que otro también: las repone cualquiera de los demás.
   const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
+  if (filas.length + vuelven.length === 0)
+    perderLasQueTenia(
+      db,
+      tabla,
+      noVuelven.filter(({ id }) => antes?.filas.includes(id)),
+    );
   const cant = suma(vuelven);
   const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant);
   if (sobran.length + vuelven.length === 0 && !cambia) return [];
