@@ -383,11 +383,34 @@ it("si vuelve sin su planilla, porque dos la cambiaron a la vez, quien la tenía
   await alDia();
   expect(hoja(ana, "avance")).toBe("20 = ");
   expect(listarConflictos(ana.sesion)).toMatchObject([
-    { motivo: expect.stringContaining("volvió sin ella"), recuperable: true },
+    { motivo: expect.stringContaining("no quedó nada en ella"), recuperable: true },
   ]);
   luego(() => recuperarConflicto(ana.sesion, ana.sesion.db.conflictos()[0]!));
   await alDia();
   for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("21 = eje 2");
+});
+
+it("si cada uno quita una fila distinta y no queda ninguna, lo aprobado queda por aprobar", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  medir(ana, "avance", ...EJES);
+  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+  await alDia();
+  const quitar = ({ sesion }: Persona, id: string) =>
+    luego(() => operarSustento(sesion, { amb: "avance", reg: "v", op: "eliminar", ids: [id] }));
+  quitar(beto, "eje 1");
+  quitar(ana, "eje 2");
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Borrador" });
+  expect(perdio(ana)).toContain("eje 1 10");
+  // Quien quita toda la planilla deja la cantidad que ve, y sigue aprobada.
+  medir(ana, "avance", ["eje 3", 10]);
+  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+  await alDia();
+  quitar(beto, "eje 3");
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Aprobado" });
 });
 
 it("quien corrige la planilla de una modificación que otro valorizó entre tanto no la deja sin filas", async () => {

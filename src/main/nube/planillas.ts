@@ -49,7 +49,7 @@ export const MOTIVO_MEDIDA =
 export const MOTIVO_OTRO_MES =
   "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
 const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
-const MOTIVO_SIN_PLANILLA = "Otra persona borró lo que esta planilla medía, y volvió sin ella.";
+const MOTIVO_SIN_PLANILLA = "Otra persona quitó a la vez parte de la planilla, y no quedó nada en ella.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
 /** Un registro como estaba aquí. */
@@ -315,7 +315,23 @@ function lasQueVuelven(
     const dejoEsta = laVio(mudanza!) && (seEscribioDespues || laVio(ultima!));
     return quienes.length > 0 && fila.sellos?.[LUGAR] && !dejoEsta && !borrados(fila).some(conocia);
   });
-  return { filas: suma([]) === null ? sinVerla : [], alguienLasQuito: true, noVuelven: contadas };
+  // Quien las quitó no había visto esa cantidad, que se quedaría sin nada que la sume.
+  const noVuelven = sinSaber.filter(
+    fila => !conoce(fila, LUGAR, ultima!) && !borrados(fila).map(autorDe).includes(autorDe(ultima!)),
+  );
+  return { filas: suma([]) === null ? sinVerla : [], alguienLasQuito: true, noVuelven };
+}
+
+/** Nadie aprobó esa cantidad sin la planilla que la sumaba. */
+function dejarPorAprobar(db: ObraDb, tabla: string, { id, ...dueno }: FilaObra): string[] {
+  const sellada = db.selladaDe(tabla, id)!;
+  const [cant, estado] = ["cant", "estado"].map(columna => selloDeColumna(sellada, columna));
+  const queda = { ...dueno, estado: "Borrador" };
+  if (db.esPropio(estado!))
+    db.registrarConflicto(tabla, id, queda, dueno, null, estado!, MOTIVO_SIN_PLANILLA);
+  const cuando = fmtHlc(parseHlc([cant!, estado!].sort()[1]!)!.ms + 1, 0, NADIE);
+  db.corregir(tabla, id, { estado: queda.estado }, true, undefined, cuando);
+  return [tabla];
 }
 
 /** De lo que otro borró, y vuelve sin su planilla, lee qué medía quien la tenía aquí. */
@@ -358,12 +374,11 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   // Quien las quitó puede no saber que otro también: las repone cualquiera de los demás.
   const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
-  if (filas.length + vuelven.length === 0)
-    perderLasQueTenia(
-      db,
-      tabla,
-      noVuelven.filter(({ id }) => antes?.filas.includes(id)),
-    );
+  const lasTenia = noVuelven.filter(({ id }) => antes?.filas.includes(id));
+  if (filas.length + vuelven.length === 0 && lasTenia.length > 0) {
+    perderLasQueTenia(db, tabla, lasTenia);
+    if (estaAprobado(dueno.estado)) return dejarPorAprobar(db, tablaDueno, dueno);
+  }
   const cant = suma(vuelven);
   const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant);
   if (sobran.length + vuelven.length === 0 && !cambia) return [];
