@@ -3,7 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { DEL_CIERRE, esTramite, TRAMITES } from "@marevia/shared/cierres/reapertura";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
-import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import { autorDe, perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import {
   type CambioNube,
   type Citas,
@@ -120,6 +120,10 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     const citas = Object.entries(ganchos.nombradasPor?.(tbl, { ...data, id }) ?? {}).filter(
       ([campo, citada]) => citada && (queda.deleted || columnas.includes(campo)),
     );
+    // Con la fila que otro borró se pierde lo último que aquí se escribió en ella.
+    const deAqui = queda.deleted
+      ? Object.keys(data).filter(columna => equipos.includes(autorDe(selloDeColumna(suya, columna))))
+      : [];
     const cierre = esTramite(tbl) && (queda.cierre ?? db.cierreDe(data));
     db.registrarConflicto(
       tbl,
@@ -128,7 +132,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       queda.deleted ? { ...data, borrada: 1 } : gana,
       { ...version, ...(cierre && marcaDeCierre(cierre)), ...marcaDeCitas(citas) },
       queda.hlc,
-      columnas
+      [...columnas, ...deAqui]
         .map(columna => selloDeColumna(suya, columna))
         .sort()
         .at(-1)!,

@@ -362,6 +362,8 @@ it.each([
   "Beto mide 2 935, Ana mide 2 878, Ana sube, Beto sube, Carla mide 2 422, Carla mueve 2 1, Carla sube, Ana sube, Ana retira 1",
   // La cantidad que perdió se sigue leyendo aunque después se borre la que quedó.
   "Carla escribe 2 480, Beto escribe 2 914, Carla sube, Beto borra 2, Ana escribe 2 542, Carla retira 2, Beto deshace",
+  // Lo último que alguien escribió en lo que otro borró se lee aunque antes subiera otra cantidad.
+  "Ana escribe 1 93, Beto escribe 1 42, Ana sube, Beto escribe 1 17, Beto sube, Beto escribe 1 18, Ana retira 1",
   // Quien midió lo que el programa quitó, y volvió, no lee que lo había borrado: al recuperar ese borrado se perdía.
   "Ana mide 3 135, Beto mide 3 497, Ana sube, Ana corrige 3 280, Beto sube, Beto corrige 3 398",
 ])("%s", async guion => {
