@@ -11,11 +11,13 @@ import {
   loEscrito,
   type Sellada,
   selloDeColumna,
+  seQuitoSinVer,
   unir,
 } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName } from "../../common/schema/index";
 import type { FilaDb } from "./filas-db";
@@ -108,7 +110,9 @@ export class RemotasDb extends SalidaDb {
     const { hlc, deleted } = actual ?? {};
     const suya = sigue && ({ ...antes, hlc, deleted, sellos: this.sellosDe(tabla, id) } as Sellada);
     const llega = { hlc: sello, sellos };
-    const callados = suya ? this.#callados(suya, llega) : [];
+    // La que el programa quitó aquí no la borró nadie.
+    const seQuitoSola = suya && !TABLAS_ENTERAS.has(tabla) && seQuitoSinVer(suya);
+    const callados = suya && !seQuitoSola ? this.#callados(suya, llega) : [];
     for (const columna of sigue ? distintas : [borrada ? BORRADA : LAS_DEMAS])
       this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };

@@ -366,6 +366,8 @@ it.each([
   "Ana escribe 1 93, Beto escribe 1 42, Ana sube, Beto escribe 1 17, Beto sube, Beto escribe 1 18, Ana retira 1",
   // Quien midió lo que el programa quitó, y volvió, no lee que lo había borrado: al recuperar ese borrado se perdía.
   "Ana mide 3 135, Beto mide 3 497, Ana sube, Ana corrige 3 280, Beto sube, Beto corrige 3 398",
+  // Tampoco si además la borró quien la había medido.
+  "Carla mide 1 31, Beto mide 1 97, Beto sube, Ana sube, Carla corta, Carla retira 1, Carla sube, Beto retira 1, Beto sube, Carla sube, Ana corrige 1 110",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });
