@@ -61,9 +61,6 @@ interface Origen {
   sabiendo: ReadonlySet<unknown>;
 }
 
-const sabia = ({ sabiendo }: Origen, { linaje }: Origen): boolean =>
-  [...linaje].some(cant => sabiendo.has(cant));
-
 export class Memoria {
   /** Las cantidades que escribió una persona: la suma de una planilla no la perdió nadie. */
   readonly tecleadas = new Set<string>();
@@ -73,6 +70,8 @@ export class Memoria {
   readonly #puestas = new Set<string>();
   /** Las que sumaba una planilla. */
   readonly #sumadas = new Set<string>();
+  /** De cada avance medido, quién dejó esa suma. */
+  readonly #sumaron = new Map<string, Autor>();
 
   /** Las filas de cada planilla que alguien borró con su avance, las que alguien quitó de la suya, y quiénes las veían. */
   readonly #borradas: string[][] = [];
@@ -115,6 +114,8 @@ export class Memoria {
     for (const fila of despues) {
       const { suma, fecha, deleted } = fila;
       if (suma && !deleted) this.#sumadas.add(enSuMes({ cant: suma, fecha }));
+      if (suma && !deleted && !antes.some(previa => isDeepStrictEqual(previa, fila)))
+        this.#sumaron.set(`${fila.id} ${suma}`, de);
       if (!deleted && fila.estado === "Aprobado") this.#aprobadas.add(cuantoAprobado(fila));
     }
     const vivos = antes.filter(({ deleted }) => !deleted);
@@ -178,11 +179,18 @@ export class Memoria {
         .map(otro => `${enSuMes(uno)} y ${enSuMes(otro)}`),
     );
     const estan = new Set(avances.map(({ id }) => id));
-    // La que solo veía quien la borró no la puede traer otro.
-    const vuelve = (id: string) => !this.#quitadas.has(id) && this.#vieron.get(id)!.size > 1;
+    // La que solo veía quien la borró no la puede traer otro, ni quien trae el avance como lo tenía sin ella.
+    const loTrajo = (filas: readonly string[]) => {
+      const reg = avances.find(({ id }) => filas.includes(id))?.reg;
+      return this.#sumaron.get(`${reg} ${avances.find(({ id }) => id === reg)?.suma}`);
+    };
+    const vuelve = (id: string, filas: readonly string[]) => {
+      const [quienes, quien] = [this.#vieron.get(id)!, loTrajo(filas)];
+      return !this.#quitadas.has(id) && quienes.size > 1 && (!quien || quienes.has(quien));
+    };
     const faltan = this.#borradas
       .filter(filas => filas.some(id => estan.has(id)))
-      .flatMap(filas => filas.filter(id => !estan.has(id) && vuelve(id)));
+      .flatMap(filas => filas.filter(id => !estan.has(id) && vuelve(id, filas)));
     const loLeen = (id: string) =>
       [...this.#vieron.get(id)!].some(autor => autor.perdidos().some(fila => fila.id === id));
     const vuelven = avances.filter(
@@ -232,8 +240,14 @@ export class Memoria {
       a.mes !== null &&
       a.mes === b.mes &&
       mesDe(uno.fecha) === mesDe(otro.fecha) &&
-      !sabia(a, b) &&
-      !sabia(b, a)
+      !this.#sabia(a, b) &&
+      !this.#sabia(b, a)
     );
+  }
+
+  /** Quien escribió una, o trajo de vuelta la que se corrigió hasta llegar a ella, veía la otra. */
+  #sabia(una: Origen, { linaje }: Origen): boolean {
+    const suyas = [...una.linaje].map(cant => this.#origenes.get(cant)!);
+    return [una, ...suyas].some(({ sabiendo }) => [...linaje].some(cant => sabiendo.has(cant)));
   }
 }
