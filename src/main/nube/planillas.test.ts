@@ -390,28 +390,36 @@ it("si vuelve sin su planilla, porque dos la cambiaron a la vez, quien la tenía
   for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("21 = eje 2");
 });
 
-it("si cada uno quita una fila distinta y no queda ninguna, lo aprobado queda por aprobar", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  medir(ana, "avance", ...EJES);
-  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
-  await alDia();
-  const quitar = ({ sesion }: Persona, id: string) =>
-    luego(() => operarSustento(sesion, { amb: "avance", reg: "v", op: "eliminar", ids: [id] }));
-  quitar(beto, "eje 1");
-  quitar(ana, "eje 2");
-  await alDia();
-  for (const { sesion } of [ana, beto])
-    expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Borrador" });
-  expect(perdio(ana)).toContain("eje 1 10");
-  // Quien quita toda la planilla deja la cantidad que ve, y sigue aprobada.
-  medir(ana, "avance", ["eje 3", 10]);
-  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
-  await alDia();
-  quitar(beto, "eje 3");
-  await alDia();
-  for (const { sesion } of [ana, beto])
-    expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Aprobado" });
-});
+it.each([
+  ["", []],
+  [", aunque uno agregara otra", [["eje 3", 5]]],
+] as const)(
+  "si cada uno quita una fila distinta y no queda ninguna, lo aprobado queda por aprobar%s",
+  async (_, agrega) => {
+    const { ana, beto, luego, alDia } = obra;
+    medir(ana, "avance", ...EJES);
+    luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+    await alDia();
+    const quitar = ({ sesion }: Persona, id: string) =>
+      luego(() => operarSustento(sesion, { amb: "avance", reg: "v", op: "eliminar", ids: [id] }));
+    quitar(beto, "eje 1");
+    if (agrega.length > 0) medir(beto, "avance", ...agrega.map(([elem, cdir]): Fila => [elem, cdir]));
+    quitar(ana, "eje 2");
+    await luego(beto.subir);
+    await alDia();
+    for (const { sesion } of [ana, beto])
+      expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Borrador" });
+    expect(perdio(ana)).toContain("eje 1 10");
+    // Quien quita toda la planilla deja la cantidad que ve, y sigue aprobada.
+    medir(ana, "avance", ["eje 4", 10]);
+    luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+    await alDia();
+    quitar(beto, "eje 4");
+    await alDia();
+    for (const { sesion } of [ana, beto])
+      expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Aprobado" });
+  },
+);
 
 it("quien corrige la planilla de una modificación que otro valorizó entre tanto no la deja sin filas", async () => {
   obra = await yaMedido("Aprobado", "modif");

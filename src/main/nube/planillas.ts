@@ -374,16 +374,20 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   // Quien las quitó puede no saber que otro también: las repone cualquiera de los demás.
   const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
   const vuelven = lasRepone ? faltan : [];
+  const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
+  const quitarLasDemas = () => quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
   const lasTenia = noVuelven.filter(({ id }) => antes?.filas.includes(id));
-  if (filas.length + vuelven.length === 0 && lasTenia.length > 0) {
+  if (suyas.length + vuelven.length === 0 && lasTenia.length > 0) {
     perderLasQueTenia(db, tabla, lasTenia);
-    if (estaAprobado(dueno.estado)) return dejarPorAprobar(db, tablaDueno, dueno);
+    if (estaAprobado(dueno.estado)) {
+      quitarLasDemas();
+      return [tabla, ...dejarPorAprobar(db, tablaDueno, dueno)];
+    }
   }
   const cant = suma(vuelven);
   const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant);
   if (sobran.length + vuelven.length === 0 && !cambia) return [];
-  const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
-  quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
+  quitarLasDemas();
   // Si alguien las quitó a propósito, lee que volvieron.
   for (const fila of vuelven)
     db.corregir(tabla, fila.id, { forma: fila.forma }, !alguienLasQuito, deQuienLaMidio(fila));
