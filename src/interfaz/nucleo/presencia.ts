@@ -6,6 +6,7 @@ let alVolver: (() => void)[] = [];
 
 export function anotarGesto(): void {
   ultimoGesto = Date.now();
+  if (alVolver.length === 0) return;
   const pendientes = alVolver;
   alVolver = [];
   for (const hacer of pendientes) hacer();

@@ -17,6 +17,7 @@ import { plazosDePago, quienesSiguenSuPlazo } from "../servicios/ejecucion/plazo
 import { conAvisosDelCronograma } from "../servicios/gestion/partidas-citadas";
 import { MSG_FILA_BORRADA } from "../servicios/operaciones";
 import { vincularAntiguas } from "../servicios/presupuesto/equipos-hm-guardado";
+import { sinFuenteAnterior } from "../servicios/presupuesto/fuentes-precio";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
 import { contextoAvance } from "./contexto-avance";
@@ -97,19 +98,6 @@ export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Da
   if (tabla === "recursos") return sinFuenteAnterior(obra.s, filas);
   return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
 }
-
-const FUENTE_PUESTA =
-  /^(Promedio de cotizaciones|Menor cotización|Cálculo de mano de obra|Costo horario de equipos) \(/;
-
-/** Un precio escrito a mano ya no sale de donde el programa tomó el anterior. */
-const sinFuenteAnterior = ({ db }: ObraSesion, filas: readonly Datos[]): readonly Datos[] =>
-  filas.map(fila => {
-    const previa = typeof fila.id === "string" ? db.obtener("recursos", fila.id) : null;
-    const { precio, fuente } = { ...previa, ...fila };
-    // El formulario envía también lo que no se tocó.
-    const sigue = previa && precio !== previa.precio && fuente === previa.fuente;
-    return sigue && FUENTE_PUESTA.test(String(fuente)) ? { ...fila, fuente: null } : fila;
-  });
 
 /**
  * El cobro de una valorización lleva su plazo de pago desde que se sabe cuál es: la grilla guarda celda por celda.

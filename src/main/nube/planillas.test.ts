@@ -451,3 +451,24 @@ it.each([
     ]);
   },
 );
+
+it("la que ya se valorizó tampoco cambia de estado si cada uno quitó una fila y no queda ninguna", async () => {
+  obra = await yaMedido("Aprobado", "modif");
+  const { ana, beto, luego } = obra;
+  const quitar = ({ sesion }: Persona, id: string) =>
+    luego(() => operarSustento(sesion, { amb: "modif", reg: "v", op: "eliminar", ids: [id] }));
+  medir(ana, "modif", ["eje 1", 11], ["eje 2", 20]);
+  await obra.alDia();
+  quitar(beto, "eje 2");
+  quitar(ana, "eje 1");
+  await luego(ana.subir);
+  luego(() => cerrar(ana));
+  await luego(ana.subir);
+  await obra.alDia();
+  for (const { sesion } of [ana, beto]) {
+    expect(sesion.db.obtener("modificaciones", "v")).toMatchObject({ cant: 20, estado: "Aprobado" });
+    expect(sesion.db.conflictosDe("modificaciones", "v").map(({ origen }) => origen)).not.toContainEqual(
+      expect.stringContaining("no quedó nada"),
+    );
+  }
+});

@@ -190,8 +190,20 @@ function esDeLaCantidad(fila: Sellada, cantidad: Sellada): boolean {
 const nadieLaEscribio = (cantidad: Sellada): boolean => autorDe(selloDeColumna(cantidad, "cant")) === NADIE;
 
 /** Lo que aprobó un documento que entró en un cierre conserva la cantidad con que se valorizó. */
-const yaSeValorizo = (db: ObraDb, tbl: string, dueno: FilaObra, cant: number): boolean =>
-  rechazoDeCierre(lectorDe(db), { tbl, id: dueno.id, antes: dueno, despues: { ...dueno, cant } }) !== null;
+const yaSeValorizo = (
+  db: ObraDb,
+  tbl: string,
+  dueno: FilaObra,
+  cambio: Readonly<Record<string, string | number>>,
+): boolean =>
+  rechazoDeCierre(lectorDe(db), { tbl, id: dueno.id, antes: dueno, despues: { ...dueno, ...cambio } }) !==
+  null;
+
+/** Nadie lo escribió ahora: vale menos que lo que alguien hizo después de esos sellos. */
+function apenasDespues(...sellos: readonly SelloHlc[]): SelloHlc {
+  const ultimo = parseHlc(unir(...sellos).split(" ", 1)[0]!);
+  return ultimo ? fmtHlc(ultimo.ms + 1, 0, NADIE) : "";
+}
 
 /** La cantidad pasa a ser la que suman esas filas. Quien escribió la de antes, o la aprobó, lo lee. */
 function ponerSuma(
@@ -212,9 +224,8 @@ function ponerSuma(
     const suyo = { ...queda, [columna]: dueno[columna]!, ...medida };
     db.registrarConflicto(tabla, dueno.id, queda, suyo, null, sello, MOTIVO_SUMA);
   }
-  // Nadie la escribió ahora: quien borró el avance después de lo último que suma, lo borra.
-  const ultima = parseHlc(unir(selloDeColumna({ hlc, sellos }, "cant"), ...suman).split(" ", 1)[0]!);
-  const cuando = ultima ? fmtHlc(ultima.ms + 1, 0, NADIE) : "";
+  // Quien borró el avance después de lo último que suma, lo borra.
+  const cuando = apenasDespues(selloDeColumna({ hlc, sellos }, "cant"), ...suman);
   // Conoce las filas que suma, y no lo que reemplaza.
   const [, ...vistas] = historiaDe({ hlc, sellos }, "cant").split(" ");
   const nuevos = { ...sellos, cant: unir(cuando, ...vistas, ...suman), ...(aprobado && { estado: cuando }) };
@@ -329,8 +340,8 @@ function dejarPorAprobar(db: ObraDb, tabla: string, { id, ...dueno }: FilaObra):
   const queda = { ...dueno, estado: "Borrador" };
   if (db.esPropio(estado!))
     db.registrarConflicto(tabla, id, queda, dueno, null, estado!, MOTIVO_SIN_PLANILLA);
-  const cuando = fmtHlc(parseHlc([cant!, estado!].sort()[1]!)!.ms + 1, 0, NADIE);
-  db.corregir(tabla, id, { estado: queda.estado }, true, undefined, cuando);
+  const cuando = apenasDespues(cant!, estado!);
+  db.corregir(tabla, id, { estado: queda.estado }, true, undefined, cuando || undefined);
   return [tabla];
 }
 
@@ -352,7 +363,9 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const hoja = hojaDe(db, ambito, reg);
   if (!hoja) return quitarSueltas(db, ambito, reg);
   const { dueno, filas, total } = hoja;
-  if (filas.length > 0 && (hoja.cuadra || yaSeValorizo(db, tablaDueno, dueno, total(filas)!))) return [];
+  const fija = (cambio: Readonly<Record<string, string | number>>) =>
+    yaSeValorizo(db, tablaDueno, dueno, cambio);
+  if (filas.length > 0 && (hoja.cuadra || fija({ cant: total(filas)! }))) return [];
   const cantidad = db.selladaDe(tablaDueno, reg)!;
   const selloDe = ({ id }: FilaSustento) => db.selloDe(tabla, id, "reg");
   // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
@@ -379,13 +392,13 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const lasTenia = noVuelven.filter(({ id }) => antes?.filas.includes(id));
   if (suyas.length + vuelven.length === 0 && lasTenia.length > 0) {
     perderLasQueTenia(db, tabla, lasTenia);
-    if (estaAprobado(dueno.estado)) {
+    if (estaAprobado(dueno.estado) && !fija({ estado: "Borrador" })) {
       quitarLasDemas();
       return [tabla, ...dejarPorAprobar(db, tablaDueno, dueno)];
     }
   }
   const cant = suma(vuelven);
-  const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant);
+  const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant) && !fija({ cant });
   if (sobran.length + vuelven.length === 0 && !cambia) return [];
   quitarLasDemas();
   // Si alguien las quitó a propósito, lee que volvieron.

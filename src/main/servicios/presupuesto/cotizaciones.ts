@@ -23,14 +23,13 @@ import {
   porConfirmar,
   type RespuestaConfirmable,
 } from "../operaciones";
+import { MENOR, PROMEDIO } from "./fuentes-precio";
 
 const MIN_COTIZACIONES = 2;
 /** Desde qué parte del costo de los insumos un material necesita el mínimo de cotizaciones. */
 export const INCIDENCIA_COTIZAR = 0.02;
 
 const MANUAL = "Manual";
-const PROMEDIO = "Promedio de cotizaciones";
-const MENOR = "Menor cotización";
 
 export const cotizacionesTxt = (n: number): string => `${n} ${segun(n, "cotización", "cotizaciones")}`;
 

@@ -17,6 +17,7 @@ import {
 } from "./equipos-hm-ficha";
 import { escribirEquiposHm, leerEquiposHm } from "./equipos-hm-guardado";
 import { hhOperarioDeObra, recursoDeFicha, recursosEquipo, vincularPorNombre } from "./equipos-hm-recursos";
+import { FUENTE_EQUIPOS } from "./fuentes-precio";
 
 type Operacion = (sesion: ObraSesion, fichas: FichaHm[], datos: Pedido) => RespuestaConfirmable;
 
@@ -130,7 +131,7 @@ function crearEnRecursos(sesion: ObraSesion, fichas: FichaHm[], datos: Pedido): 
             und: "hm",
             precio: tarifa,
             iu: iu.cod,
-            fuente: ficha.fuente || "Costo horario de equipos (HM)",
+            fuente: ficha.fuente || FUENTE_EQUIPOS,
           },
         ],
       },

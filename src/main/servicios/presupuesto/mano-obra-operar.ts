@@ -13,6 +13,7 @@ import {
   porConfirmar,
   type RespuestaConfirmable,
 } from "../operaciones";
+import { FUENTE_MANO_OBRA } from "./fuentes-precio";
 import { AVISO_MONEDA_HH, PRECIO_REFERENCIAL, requiereRevisionMoneda } from "./mano-obra-avisos";
 import { calcularManoObra, esBae, horaPorCategoria } from "./mano-obra-calculo";
 import {
@@ -227,7 +228,7 @@ function aplicar(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
   const filas = cambios.map(({ fila: { id, sust }, precio }) => ({
     id,
     precio,
-    fuente: "Cálculo de mano de obra (tabla de la obra)",
+    fuente: FUENTE_MANO_OBRA,
     ...(PRECIO_REFERENCIAL.test(texto(sust)) ? { sust: null } : {}),
   }));
   sesion.editarVarias("Mano de obra: precios en Recursos", [{ tabla: "recursos", filas }]);
