@@ -40,6 +40,12 @@ export function tipoCambioDe(obra: Obra): number {
   return typeof tc === "number" && Number.isFinite(tc) && tc > 0 ? tc : 0;
 }
 
+/** Cuántos soles vale una unidad de la moneda de la obra; 0 si falta su tipo de cambio. */
+export const solesPorUnidad = (obra: Obra): number => (enDolares(obra) ? tipoCambioDe(obra) : 1);
+
+/** Un importe de la obra frente a un límite que la norma da en soles; sin tipo de cambio, como está. */
+export const aSoles = (importe: number, obra: Obra): number => importe * (solesPorUnidad(obra) || 1);
+
 export const ROTULO_RETENCION_IGV = "Retención del IGV (3 %)";
 export const ROTULO_ABONO = "Neto a abonar en la cuenta del contratista";
 

@@ -139,7 +139,7 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   detraccion: "Escriba 4 para 4 %, la tasa de los contratos de construcción.",
   comprobante: "Con boleta de venta no se calcula la detracción.",
   ret_igv: "Solo se retiene en los pagos que no tienen detracción.",
-  tipo_cambio: "Soles por dólar. La detracción se deposita en soles.",
+  tipo_cambio: "Soles por dólar, el de cada mes. Con él se calculan la detracción y las penalidades en UIT.",
   tasa_interes: "La tasa de interés legal efectiva que publica la SBS.",
   int_metodo: "Una tasa fija, o los factores acumulados que publica la SBS.",
   int_factores: "Ejemplo de formato: 2026-03-15=7.8123; 2026-04-15=7.8456",

@@ -13,7 +13,7 @@ import {
 import { conIdentidadDelCierre, proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
-import { conservarLista } from "@marevia/engine/util/memoria";
+import { conservar, conservarLista } from "@marevia/engine/util/memoria";
 import { esAnotacionDeCierre, permisoDeRegistro, valorRegistro } from "@marevia/shared/cierres/anotaciones";
 import { fueUsado, leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { mesAaaamm, mesDelPeriodo } from "@marevia/shared/cierres/calendario";
@@ -383,23 +383,24 @@ function obraAlCerrar(
     "registro",
     registro.filter((nota, i) => i <= cerrado || !permisoDeRegistro(nota)),
   );
+  const contractual = sesionDeFilas(
+    tabla => (tablas.get(tabla) ?? db.listado(tabla as NombreTabla)) as FilasSueltas,
+    nombre,
+  );
   // El motor lee casi todas tal como están en la obra.
   const partes = (Object.keys(TABLA_DE_CLAVE) as ClaveLista[]).flatMap(parte => {
     const tabla = TABLA_DE_CLAVE[parte] as TablaDelContrato;
     const suyas = tablas.get(tabla);
-    if (!suyas || (parte as string) === "proyecto") return [];
+    if (!suyas || ["proyecto", "penalidades"].includes(parte)) return [];
     if (entrada[parte] === db.listado(tabla)) return [[parte, suyas]];
-    const filas = parte === "penalidades" ? penalidadesParaMotor(suyas) : queQuedan(tabla, entrada[parte]);
-    return [[parte, conservada(db, `${parte} del motor`, filas)]];
+    return [[parte, conservada(db, `${parte} del motor`, queQuedan(tabla, entrada[parte]))]];
   });
   return {
-    sesion: sesionDeFilas(
-      tabla => (tablas.get(tabla) ?? db.listado(tabla as NombreTabla)) as FilasSueltas,
-      nombre,
-    ),
+    sesion: contractual,
     entrada: {
       ...entrada,
       ...Object.fromEntries(partes),
+      penalidades: Object.freeze(conservar(entrada.penalidades, penalidadesParaMotor(contractual))),
       proyecto,
     },
   };

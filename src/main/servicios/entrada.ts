@@ -1,7 +1,7 @@
 // De la base de datos de la obra a la entrada del motor, sin rehacer lo que no cambió.
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput } from "@marevia/engine/tipos";
-import { conservarLista } from "@marevia/engine/util/memoria";
+import { conservar, conservarLista } from "@marevia/engine/util/memoria";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { penalidadesParaMotor } from "./contrato/penalidades-montos";
@@ -31,18 +31,19 @@ export class CacheInput {
   readonly #adaptar = memorizar((metrados: Lista, partidas: Lista, proyecto: Lista) =>
     this.#adaptador.adaptar(metrados, partidas, filaDe(proyecto)),
   );
-  readonly #penalidades = memorizar((filas: Lista) => fijar(penalidadesParaMotor(filas)));
+  #penalidades: ReturnType<typeof penalidadesParaMotor> | undefined;
   #propios: { de: readonly Lista[]; resto: Partial<Listas> | null } | undefined;
 
   armar({ db }: Lectura): ObraInput {
     const listas = {} as Listas;
     for (const clave of CLAVES) listas[clave] = db.listado<string>(TABLA_DE_CLAVE[clave]);
+    this.#penalidades = Object.freeze(conservar(this.#penalidades, penalidadesParaMotor({ db })));
     return this.#sinPropios({
       ...listas,
       proyecto: filaDe(db.listado("proyecto")) ?? SIN_PROYECTO,
       metrados: this.adaptacion({ db }).filas,
       cobros: cobrosConVencimiento({ db }),
-      penalidades: this.#penalidades(listas.penalidades as Lista),
+      penalidades: this.#penalidades,
     });
   }
 

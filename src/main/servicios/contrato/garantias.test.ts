@@ -254,6 +254,7 @@ describe("la retención como garantía", () => {
     [{ ...MYPE, fecha_conv: "2024-07-03", proc_seleccion: "Licitación pública" }, 0],
     [{ regimen: "Ley 32069", plazo: 90, oferta_monto: 5_000_000 }, 0],
     [{ regimen: "Ley 32069", plazo: 90, oferta_monto: 5_000_000.01 }, 1],
+    [{ regimen: "Ley 32069", plazo: 90, oferta_monto: 1_400_000, moneda: "USD", tipo_cambio: 3.7 }, 1],
   ])("%o tiene %d observaciones", (proyecto, n) => {
     const r = { ...resultado(), config: { ...resultado().config, np: 4 } };
     expect(retencionProcede(proyecto, r).obs).toHaveLength(n);

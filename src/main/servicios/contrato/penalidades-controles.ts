@@ -45,11 +45,11 @@ function hayPenalidad({ db }: Lectura, proyecto: Proyecto): boolean {
 export function controlesPenalidades(sesion: Lectura, r: ResultadoMotor): readonly ItemControl[] {
   const proyecto = proyectoDe(sesion) ?? {};
   const incompletas = sesion.db.listado("penalidades").flatMap(fila => {
-    const estado = estPenalidad(fila);
+    const estado = estPenalidad(sesion, fila);
     if (estado === "OK") return [];
     const cual = fila.supuesto || fila.tipo || "";
     const falta = sinGravedad(estado, ["Revisar", "Falta"]);
-    return revisar(`Penalidad «${cual}»: ${falta}`, montoPenalidad(fila), "OK", PENALIDADES);
+    return revisar(`Penalidad «${cual}»: ${falta}`, montoPenalidad(sesion, fila), "OK", PENALIDADES);
   });
   const { penalidades: detalle, valores } = r.liquidacion;
   const hay = hayPenalidad(sesion, proyecto);

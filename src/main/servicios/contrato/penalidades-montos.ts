@@ -1,32 +1,57 @@
-// El monto de cada penalidad. Lo lee la entrada del motor: no importa ningún servicio.
+// El monto de cada penalidad, en la moneda de la obra. Lo lee la entrada del motor.
 import type { Opcion } from "@marevia/shared/catalogo";
+import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { numero } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import { datosDelAnio } from "../../../common/datos-anuales";
+import { solesPorUnidad } from "../../../common/moneda";
 import { esFecha } from "../../../common/plazos-habiles";
+import type { Fila } from "../../../common/schema/index";
+import { type Lectura, proyectoDe } from "../filas";
+import { cierresCerrados, proyectoDelPeriodo } from "../periodos-cerrados";
 
 const POR_UIT = "UIT × cantidad" satisfies Opcion<"penalidades", "formula">;
 
-export type PenalidadRegistrada = {
-  readonly [C in "formula" | "fecha" | "valor" | "cant" | "monto"]?: unknown;
-};
+type Penalidad = Readonly<Fila<"penalidades">>;
 
-export const esPorUit = ({ formula }: PenalidadRegistrada): boolean => formula === POR_UIT;
+export const esPorUit = ({ formula }: Penalidad): boolean => formula === POR_UIT;
 
-/** La del año de la penalidad; null sin fecha o si no se conoce. */
-export const uitDe = ({ fecha }: PenalidadRegistrada): number | null =>
+/** La del año de la penalidad, en soles; null sin fecha o si no se conoce. */
+export const uitDe = ({ fecha }: Penalidad): number | null =>
   esFecha(fecha) ? (datosDelAnio(fecha)?.uit ?? null) : null;
 
+/** El tipo de cambio con que la UIT pasa a la moneda de la obra: el de la valorización que la descontó; 0 si falta. */
+export function cambioDeLaUit(obra: Lectura, { id, per, momento }: Penalidad): number {
+  const cierre = momento === "Liquidación" ? undefined : cierresCerrados(obra).get(per!);
+  if (!cierre) return solesPorUnidad(proyectoDe(obra));
+  const usado = usadoDelCierre(cierre);
+  const suyo = usado ? usado.penalidades?.[id] : [];
+  // Los primeros cierres la descontaron sin convertirla, y así se presentó.
+  if (cierre.peno && suyo && !suyo.includes("cambio")) return 1;
+  return solesPorUnidad(proyectoDelPeriodo(obra, per));
+}
+
 /** Null cuando falta con qué calcularlo. */
-export function montoPenalidad(fila: PenalidadRegistrada): number | null {
+export function montoPenalidad(obra: Lectura, fila: Penalidad): number | null {
   const porUit = esPorUit(fila);
   const escrito = numero(fila.monto);
   if (!porUit && escrito !== null) return escrito;
   const valor = numero(fila.valor);
-  const unidad = porUit ? uitDe(fila) : 1;
-  return valor === null || unidad === null ? null : r2(valor * unidad * (numero(fila.cant) ?? 1));
+  const [unidad, cambio] = porUit ? [uitDe(fila), cambioDeLaUit(obra, fila)] : [1, 1];
+  return valor === null || unidad === null || !cambio
+    ? null
+    : r2((valor * unidad * (numero(fila.cant) ?? 1)) / cambio);
 }
 
-/** Las mismas filas con `monto` ya calculado. */
-export const penalidadesParaMotor = <F extends object>(filas: readonly F[]): readonly F[] =>
-  filas.map(fila => ({ ...fila, monto: montoPenalidad(fila) }));
+/** Las mismas filas con `monto` ya calculado; `cambio` dice a su cierre con cuál se convirtió. */
+export const penalidadesParaMotor = (obra: Lectura) =>
+  Object.freeze(
+    obra.db.listado("penalidades").map(fila => {
+      const cambio = esPorUit(fila) ? cambioDeLaUit(obra, fila) : 1;
+      return Object.freeze({
+        ...fila,
+        monto: montoPenalidad(obra, fila),
+        cambio: cambio === 1 ? null : cambio,
+      });
+    }),
+  );

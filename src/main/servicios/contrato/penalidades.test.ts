@@ -3,6 +3,7 @@ import type { DetallePenalidades, FilaCalendario } from "@marevia/engine/tipos";
 import { describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { Fila } from "../../../common/schema/index";
+import { sesionDeFilas } from "../../db/lectura";
 import { cerrarObra } from "../../puente/obra-cerrada-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
@@ -31,6 +32,8 @@ const penalidad = (cambios: Partial<Fila<"penalidades">>): Fila<"penalidades"> =
   ...cambios,
 });
 const POR_UIT = { formula: "UIT × cantidad" } as const;
+const obra = (proyecto: Partial<Fila<"proyecto">>) =>
+  sesionDeFilas(tabla => (tabla === "proyecto" ? [{ id: "proyecto", ...proyecto }] : []));
 
 describe("cada penalidad", () => {
   it.each([
@@ -48,9 +51,22 @@ describe("cada penalidad", () => {
     [{ monto: 500, per: null, momento: "Liquidación" }, 500, "OK"],
   ] as const)("%o vale %s y queda «%s»", (cambios, monto, estado) => {
     const fila = penalidad(cambios);
-    expect(montoPenalidad(fila)).toBe(monto);
-    expect(estPenalidad(fila)).toBe(estado);
+    expect(montoPenalidad(obra({}), fila)).toBe(monto);
+    expect(estPenalidad(obra({}), fila)).toBe(estado);
   });
+
+  it.each([
+    [3.7, { ...POR_UIT, valor: 0.5 }, 695.95, "OK"],
+    [null, { ...POR_UIT, valor: 0.5 }, null, "Falta: tipo de cambio en Proyecto"],
+    [null, { monto: 500 }, 500, "OK"],
+  ] as const)(
+    "en dólares, a %s soles por dólar, %o vale %s y queda «%s»",
+    (tipo_cambio, cambios, ...espera) => {
+      const enDolares = obra({ moneda: "USD", tipo_cambio });
+      const fila = penalidad(cambios);
+      expect([montoPenalidad(enDolares, fila), estPenalidad(enDolares, fila)]).toEqual(espera);
+    },
+  );
 });
 
 describe("el resumen y los topes", () => {

@@ -14,7 +14,7 @@ import { valorOMotivo } from "../../../common/valor-motivo";
 import { cobrosConVencimiento } from "../ejecucion/plazos-valorizacion";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { observar } from "./observar";
-import { esPorUit, montoPenalidad, uitDe } from "./penalidades-montos";
+import { cambioDeLaUit, esPorUit, montoPenalidad, uitDe } from "./penalidades-montos";
 
 type Detalle = DetallePenalidades | null | undefined;
 
@@ -24,15 +24,16 @@ export const esPactada = (regla: string): boolean => regla === PEN_PRIV_DIA || r
 
 // ——— Cada penalidad ———
 
-export function estPenalidad(fila: Fila<"penalidades">): string {
+export function estPenalidad(obra: Lectura, fila: Readonly<Fila<"penalidades">>): string {
   const porUit = esPorUit(fila);
-  const monto = montoPenalidad(fila);
+  const monto = montoPenalidad(obra, fila);
   const anio = texto(fila.fecha).slice(0, 4);
   const conFecha = esFecha(fila.fecha);
   return observar([
     [porUit && conFecha && uitDe(fila) === null, `Revisar: falta la UIT de ${anio} (escriba el monto)`],
     [!fila.tipo, "Falta: tipo"],
     [!texto(fila.supuesto), "Falta: supuesto"],
+    [porUit && !cambioDeLaUit(obra, fila), "Falta: tipo de cambio en Proyecto"],
     [porUit && monto === null, conFecha ? "Falta: valor en UIT" : "Falta: fecha"],
     [monto === null, "Falta: monto"],
     [fila.momento !== "Liquidación" && fila.per === null, "Falta: período de aplicación"],
@@ -227,7 +228,7 @@ export function vistaPenalidades(sesion: Lectura, r: ResultadoMotor) {
   return {
     filas: sesion.db
       .listado("penalidades")
-      .map(fila => ({ ...fila, mcalc: montoPenalidad(fila), est: estPenalidad(fila) })),
+      .map(fila => ({ ...fila, mcalc: montoPenalidad(sesion, fila), est: estPenalidad(sesion, fila) })),
     periodos: periodosPenalizados(r),
     modo: proyecto?.pen_modo || SIN_ELEGIR,
     diaria: numero(detalle ? detalle.diaria : valores.penalidadDiaria),

@@ -1,8 +1,9 @@
 // En cuánto tiempo se actualiza el programa según el régimen, y la vista de sus versiones.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { uitDeFecha } from "../../../common/datos-anuales";
+import { aSoles } from "../../../common/moneda";
 import { type ConRegimen, cita, claveRegimen } from "../../../common/regimen";
-import { type Lectura, numero, proyectoDe, texto } from "../filas";
+import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { base80De, estaBajo80, indicadores80, rotuloBase80 } from "./indicadores-80";
 import { dia } from "./observar";
 import { leerSnapshot, programaCongelado, versionesVigentes } from "./programa-versiones";
@@ -16,8 +17,8 @@ interface PlazosActualizacion {
 
 const MONTO_MAYOR = 5_000_000;
 
-const plazosActualizacion = (original: number | null): PlazosActualizacion =>
-  (original ?? 0) > MONTO_MAYOR
+const plazosActualizacion = (original: number): PlazosActualizacion =>
+  original > MONTO_MAYOR
     ? { contratista: 7, supervisor: 7, entidad: 10 }
     : { contratista: 5, supervisor: 5, entidad: 5 };
 
@@ -27,7 +28,7 @@ export interface ReglaActualizacion extends PlazosActualizacion {
   texto: string;
 }
 
-export function reglaActualizacion(proyecto: ConRegimen, original: number | null): ReglaActualizacion {
+export function reglaActualizacion(proyecto: ConRegimen, original: number): ReglaActualizacion {
   const plazos = plazosActualizacion(original);
   const igual = (norma: string) => ({ ampliacion: norma, modificacion: norma });
   switch (claveRegimen(proyecto)) {
@@ -55,12 +56,19 @@ export function reglaActualizacion(proyecto: ConRegimen, original: number | null
   }
 }
 
-export const totalOriginal = (r: ResultadoMotor): number | null => numero(r.presupuesto.original.tot);
+/** En soles, como el límite de que dependen los plazos. */
+export const totalOriginal = (proyecto: Proyecto | null, r: ResultadoMotor): number =>
+  aSoles(numero(r.presupuesto.original.tot) ?? 0, proyecto);
 
 export function vistaVersiones(sesion: Lectura, r: ResultadoMotor) {
   const proyecto = proyectoDe(sesion);
   const { vigente, acelerado } = versionesVigentes(sesion);
-  const { contratista, supervisor, entidad, texto: regla } = reglaActualizacion(proyecto, totalOriginal(r));
+  const {
+    contratista,
+    supervisor,
+    entidad,
+    texto: regla,
+  } = reglaActualizacion(proyecto, totalOriginal(proyecto, r));
   const base80 = base80De(proyecto);
   const sinElegir = texto(proyecto?.base80) ? "" : " (criterio anterior: elija la base en Proyecto)";
   const fechas = [proyecto?.contrato_fecha, proyecto?.fecha_conv, proyecto?.fecha_ppto, proyecto?.inicio];

@@ -229,7 +229,7 @@ function modificacionesSueltas(
 function programaSinActualizar(m: Marco): ItemControl[] {
   const { proyecto, r, hoy, habiles, publica, versiones, vigente } = m;
   if (!publica || versiones.length === 0) return [];
-  const regla = reglaActualizacion(proyecto, totalOriginal(r));
+  const regla = reglaActualizacion(proyecto, totalOriginal(proyecto, r));
   const aprobado = dia(vigente?.f_aprobacion);
   return eventosAprobados(m)
     .filter(({ fecha }) => fecha > aprobado)

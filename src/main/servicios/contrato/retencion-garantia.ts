@@ -5,7 +5,7 @@ import { claveRegimen } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { centimos } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
-import { enSoles, simboloMoneda } from "../../../common/moneda";
+import { aSoles, enSoles, simboloMoneda } from "../../../common/moneda";
 import { esFecha } from "../../../common/plazos-habiles";
 import { type Fila, RET_MODO_GARANTIA } from "../../../common/schema/index";
 import { type Lectura, numero, proyectoDe } from "../filas";
@@ -157,7 +157,7 @@ function segunLey32069(proyecto: Obra, r: ResultadoMotor): ProcedenciaRetencion 
   return dictamen(
     [
       [
-        proyecto.mype !== "Sí" && (cuantia ?? 0) > UMBRAL_RETENCION_OBRA + 0.005,
+        proyecto.mype !== "Sí" && aSoles(cuantia ?? 0, proyecto) > UMBRAL_RETENCION_OBRA + 0.005,
         `la cuantía adjudicada (${simboloMoneda(proyecto)} ${f2(cuantia)} con IGV) supera ${enSoles(f2(UMBRAL_RETENCION_OBRA))}: solo procede si el contratista es micro o pequeña empresa (MYPE; RLGCP 114.1)`,
       ],
       [pocoPlazo(proyecto), "el plazo de ejecución es menor de 60 días calendario (Ley 32069, art. 61.9)"],

@@ -74,7 +74,7 @@ export function hojasPenalidades({ libro, lectura, resultado, ident }: CtxLibro)
   hojaPeriodos(libro, ident, r);
   const filas = lectura.db.listado("penalidades").map(fila => ({
     ...fila,
-    aplicado: montoPenalidad(fila),
+    aplicado: montoPenalidad(lectura, fila),
     momento: fila.momento ?? "Valorización",
   }));
   if (filas.length > 0)
