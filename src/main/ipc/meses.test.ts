@@ -149,6 +149,38 @@ it("al reabrir se dice cuánto cambia por lo que se registró después", async (
   expect(respuesta).toMatch(/neto [\d,]+\.\d\d → [\d,]+\.\d\d/);
 });
 
+it("en dólares, un mes conserva su tipo de cambio aunque se reabra, y el siguiente también", async () => {
+  const dolares = { moneda: "USD", tipo_cambio: 3.7, detraccion: 0.04, pen_modo: "En cada valorización" };
+  sesion.db.escribir("proyecto", { id: "proyecto", ...dolares });
+  const multa = { tipo: "Otra penalidad", supuesto: "Cuaderno", doc: "Carta 8", fecha: "2024-03-20" };
+  const deMediaDecima = { ...multa, formula: "UIT × cantidad", valor: 0.05 };
+  await escribir("penalidades", "p1", { ...deMediaDecima, per: 1 });
+  await cerrar(1);
+  const mes = (per: number) => {
+    const { tot, detr, pen, abono } = r().calendario[per - 1]!;
+    return { tot, detr, pen, abono };
+  };
+  const presentado = mes(1);
+  // 0.05 × 5,150 ÷ 3.70, y el 4 % en soles enteros.
+  expect(presentado).toMatchObject({
+    pen: 69.59,
+    detr: Math.round((Math.round(Number(presentado.tot) * 3.7 * 0.04) / 3.7) * 100) / 100,
+  });
+
+  await escribir("proyecto", "proyecto", { tipo_cambio: 3.9, corte: 2 });
+  await escribir("penalidades", "p2", { ...deMediaDecima, per: 2 });
+  const siguiente = mes(2);
+  expect(siguiente.pen).toBe(66.03);
+  const otras = r().liquidacion.valores.otrasPenalidades;
+  expect(otras).toBe(135.62);
+
+  expect(await reabrir()).toMatchObject({ data: { mensaje: expect.stringContaining("3.700") } });
+  expect(mes(1)).toEqual(presentado);
+  await cerrar(1);
+  await escribir("proyecto", "proyecto", { corte: 2 });
+  expect([mes(1), mes(2), r().liquidacion.valores.otrasPenalidades]).toEqual([presentado, siguiente, otras]);
+});
+
 it("lo que el contratista devuelve salda la liquidación", async () => {
   for (const per of [1, 2, 3]) await cerrar(per);
   for (const { per, abono } of r().calendario.slice(0, 3))

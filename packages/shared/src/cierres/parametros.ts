@@ -145,7 +145,7 @@ function esperabaDato(lector: LectorObra, campo: string, antes: unknown): boolea
 }
 
 /** El tipo de cambio es de cada mes: no importa a los cierres que guardaron su detracción. */
-const esDelMes = (lector: LectorObra, campo: string): boolean =>
+export const esDelMes = (lector: LectorObra, campo: string): boolean =>
   campo === "tipo_cambio" && cierresCerrados(lector).every(c => numero(c.abono) !== null);
 
 export interface OpcionesReglas {

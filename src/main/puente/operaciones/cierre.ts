@@ -28,6 +28,7 @@ import { bloqueoCierre } from "../bloqueos-cierre";
 import type { MotorObra } from "../motor";
 import { controlCoeficientes } from "../revision/coeficientes";
 import { gastosDelContrato } from "./gastos-contrato";
+import { conElQueEsperaba } from "./tipo-cambio";
 
 export interface ArgsOperacion {
   usuario: string;
@@ -59,7 +60,7 @@ export function cerrarPeriodo(motor: MotorObra, args: ArgsCierre): ResultadoOper
   const fecha = motor.fecha(args.fecha);
   const cierre = closePeriod(input, per, { usuario, fecha, resp, obs });
   if (cierre.ok && gg !== null) cierre.upserts.proyecto = [{ id: "proyecto", ord: actual.proyecto.ord, gg }];
-  return registrarCierre(motor, cierre, per, input, r, { usuario, fecha });
+  return registrarCierre(motor, conElQueEsperaba(motor, per, cierre), per, input, r, { usuario, fecha });
 }
 
 /** Completa el cierre que dio el motor y lo escribe; `r` es el resultado de antes de cerrar. */

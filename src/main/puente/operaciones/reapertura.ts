@@ -13,6 +13,7 @@ import { lectorDe } from "../../db/permisos";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
+import { conSuTipoDeCambio } from "./tipo-cambio";
 
 export interface ArgsReapertura extends ArgsOperacion {
   motivo: string;
@@ -58,7 +59,7 @@ export function reabrirUltimo(motor: MotorObra, args: ArgsReapertura): Resultado
       detalle: (texto(fila.detalle) + nota).slice(0, MAX_DETALLE),
     }));
   }
-  return motor.aplicar("Reabrir último período", r);
+  return motor.aplicar("Reabrir último período", conSuTipoDeCambio(motor, per, r));
 }
 
 function avisoRegularizaciones({ sesion }: MotorObra, per: number): string | null {
