@@ -1,4 +1,5 @@
 // Campos del proyecto que se completan solos al elegir el régimen o el tipo de cliente.
+import { ofertaDelContrato } from "@marevia/engine/compute/oferta";
 import { texto } from "@marevia/shared/leer";
 import { RET_MODO_GARANTIA } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
@@ -85,6 +86,25 @@ export function indicesDeOtraFecha(db: ObraDb, filas: readonly FilaLimpia[]): Av
   const [de, a] = [previo, nuevo].map(mes => mes.split("-").reverse().join("/"));
   const mensaje = `Los índices base (Io) de Reajuste siguen siendo los de ${de}. Ponga ahí los de ${a}.`;
   return [{ id: "proyecto", campo: "Fecha del presupuesto («Costo al»)", mensaje }];
+}
+
+const TASAS = { gg: "Gastos generales", ut: "Utilidad" } as const;
+
+/** El monto firmado no cambia porque cambie el expediente, y sin oferta los dos usan la misma tasa. */
+export function tasasDelContrato(db: ObraDb, filas: readonly FilaLimpia[]): AvisoCampo[] {
+  const antes = db.obtener("proyecto", "proyecto");
+  const aprobado = db.listado("contrato").some(f => f.estado === "Aprobado" && f.origen !== "Adicional");
+  if (!antes || !aprobado || periodosCerrados(db).size > 0) return [];
+  if (ofertaDelContrato(antes, [{ mbase: 1 }])) return [];
+  const cambian = (["gg", "ut"] as const).filter(campo =>
+    filas.some(fila => campo in fila && antes[campo] !== null && fila[campo] !== antes[campo]),
+  );
+  return cambian.map(campo => ({
+    id: "proyecto",
+    campo: TASAS[campo],
+    mensaje:
+      "El contrato ya aprobado usa esta tasa, porque no tiene una oferta registrada: su monto también cambió. Si el que se firmó es el de antes, deshágalo con Ctrl+Z.",
+  }));
 }
 
 /** Sin contrato no hay ampliaciones: quien corrige el plazo corrige también el del expediente. */

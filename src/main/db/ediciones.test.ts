@@ -68,6 +68,16 @@ describe("guardar", () => {
     expect([avisos("USD"), avisos(null).map(({ campo }) => campo)]).toEqual([[], ["Moneda"]]);
   });
 
+  it("otra utilidad con el contrato aprobado dice que también cambia su monto, salvo que la fije la oferta", () => {
+    const avisos = (proyecto: object) =>
+      obra.guardarFilas("proyecto", [{ id: "proyecto", ...proyecto }]).avisos.map(({ campo }) => campo);
+    expect(avisos({ ut: 0.05 })).toEqual([]);
+    obra.db.escribir("contrato", { cod: "01", origen: "Base", estado: "Aprobado" });
+    expect([avisos({ ut: 0.08 }), avisos({ ut: 0.08 })]).toEqual([["Utilidad"], []]);
+    avisos({ oferta_ggf: 100, oferta_ut: 0.08 });
+    expect(avisos({ ut: 0.1 })).toEqual([]);
+  });
+
   it("cambiar la unidad de un recurso pide revisar lo cotizado, también al volver a la de antes", () => {
     obra.guardarFilas("recursos", [{ id: "mt", cod: "MT1", und: "bls" }]);
     const avisos = (und: string) => obra.guardarFilas("recursos", [{ id: "mt", und }]).avisos;

@@ -15,6 +15,7 @@ import {
   plazoDelExpediente,
   preseleccionTributos,
   sinMoneda,
+  tasasDelContrato,
 } from "./defectos";
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
@@ -135,6 +136,7 @@ export class SesionEdiciones extends SesionArchivo {
         ...defectosDeRegimen(db, limpias),
         ...preseleccionTributos(db, limpias),
         ...indicesDeOtraFecha(db, limpias),
+        ...tasasDelContrato(db, limpias),
       );
     }
     return { limpias, avisos };
