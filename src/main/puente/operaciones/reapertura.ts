@@ -13,7 +13,7 @@ import { lectorDe } from "../../db/permisos";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
-import { conSuTipoDeCambio } from "./tipo-cambio";
+import { cambioDelMes, conSuTipoDeCambio } from "./tipo-cambio";
 
 export interface ArgsReapertura extends ArgsOperacion {
   motivo: string;
@@ -98,8 +98,10 @@ function previaReapertura(
 ): string | null {
   const input = motor.input();
   const sinPeriodo = (filas: readonly FilaEntrada[]) => filas.filter(fila => perDe(fila) !== per);
+  const tipo_cambio = cambioDelMes(motor, per) ?? input.proyecto.tipo_cambio;
   const abierta = {
     ...input,
+    proyecto: { ...input.proyecto, tipo_cambio },
     cierres: sinPeriodo(input.cierres),
     cierreDetalle: sinPeriodo(input.cierreDetalle),
   };

@@ -23,15 +23,20 @@ function cambiar(
   return { ...r, mensaje: `${r.mensaje} ${mensaje}`, upserts: { ...r.upserts, proyecto } };
 }
 
+/** El del mes que se reabre, si Proyecto ya tiene el de otro. */
+export function cambioDelMes({ sesion }: MotorObra, per: number): number | null {
+  const suyo = tipoCambioDe(proyectoDelPeriodo(sesion, per));
+  const esOtro = suyo > 0 && suyo !== tipoCambioDe(proyectoDe(sesion));
+  return esOtro && esDelMes(lectorDe(sesion.db), CAMPO) ? suyo : null;
+}
+
 /** El mes que se reabre vuelve al suyo; el que había espera en el registro a que se cierre otra vez. */
 export function conSuTipoDeCambio(motor: MotorObra, per: number, r: ResultadoOperacion): ResultadoOperacion {
-  const { sesion } = motor;
-  const [suyo, hoy] = [tipoCambioDe(proyectoDelPeriodo(sesion, per)), tipoCambioDe(proyectoDe(sesion))];
-  if (!r.ok || !suyo || suyo === hoy || !esDelMes(lectorDe(sesion.db), CAMPO)) return r;
-  const registro = r.upserts.registro!.map(nota => ({
-    ...nota,
-    ...{ tabla: "proyecto", campo: CAMPO, antes: valorRegistro(hoy), despues: valorRegistro(suyo) },
-  }));
+  const suyo = cambioDelMes(motor, per);
+  if (!r.ok || suyo === null) return r;
+  const antes = valorRegistro(tipoCambioDe(proyectoDe(motor.sesion)));
+  const cambio = { tabla: "proyecto", campo: CAMPO, antes, despues: valorRegistro(suyo) };
+  const registro = r.upserts.registro!.map(nota => ({ ...nota, ...cambio }));
   const aviso = `Vuelve a tener su tipo de cambio, ${suyo.toFixed(3)}.`;
   return cambiar(motor, { ...r, upserts: { ...r.upserts, registro } }, suyo, aviso);
 }
