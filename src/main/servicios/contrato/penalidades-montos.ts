@@ -28,7 +28,8 @@ export function cambioDeLaUit(obra: Lectura, { id, per, momento }: Penalidad): n
   const suyo = usado ? usado.penalidades?.[id] : [];
   // Los primeros cierres la descontaron sin convertirla, y así se presentó.
   if (cierre.peno && suyo && !suyo.includes("cambio")) return 1;
-  return solesPorUnidad(proyectoDelPeriodo(obra, per));
+  // El mes que se cerró sin tenerlo no la descontó.
+  return solesPorUnidad(proyectoDelPeriodo(obra, per)) || solesPorUnidad(proyectoDe(obra));
 }
 
 /** Null cuando falta con qué calcularlo. */

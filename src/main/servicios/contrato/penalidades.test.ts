@@ -32,8 +32,10 @@ const penalidad = (cambios: Partial<Fila<"penalidades">>): Fila<"penalidades"> =
   ...cambios,
 });
 const POR_UIT = { formula: "UIT × cantidad" } as const;
-const obra = (proyecto: Partial<Fila<"proyecto">>) =>
-  sesionDeFilas(tabla => (tabla === "proyecto" ? [{ id: "proyecto", ...proyecto }] : []));
+const obra = (proyecto: Partial<Fila<"proyecto">>, ...cierres: { id: string }[]) =>
+  sesionDeFilas(tabla =>
+    tabla === "proyecto" ? [{ id: "proyecto", ...proyecto }] : tabla === "cierres" ? cierres : [],
+  );
 
 describe("cada penalidad", () => {
   it.each([
@@ -67,6 +69,24 @@ describe("cada penalidad", () => {
       expect([montoPenalidad(enDolares, fila), estPenalidad(enDolares, fila)]).toEqual(espera);
     },
   );
+});
+
+describe("la penalidad en UIT de un mes cerrado, en dólares", () => {
+  const SUYA = ["valor", "monto"];
+  it.each([
+    ["conserva el tipo de cambio de su valorización", 3.5, [...SUYA, "cambio"], 735.71],
+    ["se descuenta después si el mes se cerró sin tenerlo", undefined, SUYA, 695.95],
+    ["queda como la descontó un cierre que no la convertía", 3.5, SUYA, 2575],
+  ])("%s", (_, tipo_cambio, usados, monto) => {
+    const parametros = { "~v": 2, moneda: "USD", tipo_cambio };
+    const bases = { "~par": parametros, "~usado": { penalidades: { 1: usados } } };
+    const cierre = {
+      ...{ id: "c", per: 2, estado: "Cerrado", abono: 900, peno: tipo_cambio ? 100 : 0 },
+      bases_fad: JSON.stringify(bases),
+    };
+    const enDolares = obra({ moneda: "USD", tipo_cambio: 3.7 }, cierre);
+    expect(montoPenalidad(enDolares, penalidad({ ...POR_UIT, valor: 0.5 }))).toBe(monto);
+  });
 });
 
 describe("el resumen y los topes", () => {
