@@ -1,5 +1,6 @@
 // Campos del proyecto que se completan solos al elegir el régimen o el tipo de cliente.
 import { ofertaDelContrato } from "@marevia/engine/compute/oferta";
+import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
 import { texto } from "@marevia/shared/leer";
 import { RET_MODO_GARANTIA } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
@@ -95,7 +96,7 @@ export function tasasDelContrato(db: ObraDb, filas: readonly FilaLimpia[]): Avis
   const antes = db.obtener("proyecto", "proyecto");
   const aprobado = db.listado("contrato").some(f => f.estado === "Aprobado" && f.origen !== "Adicional");
   if (!antes || !aprobado || periodosCerrados(db).size > 0) return [];
-  if (ofertaDelContrato(antes, [{ mbase: 1 }])) return [];
+  if (ofertaDelContrato(antes, [{ mbase: 1 }]) || antes.pie_modo === PIE_POR_SUBPRESUPUESTO) return [];
   const cambian = (["gg", "ut"] as const).filter(campo =>
     filas.some(fila => campo in fila && antes[campo] !== null && fila[campo] !== antes[campo]),
   );

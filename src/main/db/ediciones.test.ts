@@ -68,14 +68,20 @@ describe("guardar", () => {
     expect([avisos("USD"), avisos(null).map(({ campo }) => campo)]).toEqual([[], ["Moneda"]]);
   });
 
-  it("otra utilidad con el contrato aprobado dice que también cambia su monto, salvo que la fije la oferta", () => {
+  it("otra utilidad con el contrato aprobado dice que también cambia su monto, salvo que use otras tasas", () => {
     const avisos = (proyecto: object) =>
       obra.guardarFilas("proyecto", [{ id: "proyecto", ...proyecto }]).avisos.map(({ campo }) => campo);
     expect(avisos({ ut: 0.05 })).toEqual([]);
     obra.db.escribir("contrato", { cod: "01", origen: "Base", estado: "Aprobado" });
     expect([avisos({ ut: 0.08 }), avisos({ ut: 0.08 })]).toEqual([["Utilidad"], []]);
-    avisos({ oferta_ggf: 100, oferta_ut: 0.08 });
-    expect(avisos({ ut: 0.1 })).toEqual([]);
+    for (const fijadas of [
+      { pie_modo: "Pie por subpresupuesto" },
+      { pie_modo: null, oferta_ggf: 1, oferta_ut: 0.08 },
+    ]) {
+      avisos(fijadas);
+      expect(avisos({ ut: 0.1 })).toEqual([]);
+      avisos({ ut: 0.08 });
+    }
   });
 
   it("cambiar la unidad de un recurso pide revisar lo cotizado, también al volver a la de antes", () => {
