@@ -112,7 +112,9 @@ export class RemotasDb extends SalidaDb {
     const llega = { hlc: sello, sellos };
     // La que el programa quitó aquí no la borró nadie.
     const seQuitoSola = suya && !TABLAS_ENTERAS.has(tabla) && seQuitoSinVer(suya);
-    const callados = suya && !seQuitoSola ? this.#callados(suya, llega) : [];
+    // Con otros datos, la que sigue no es la que aquí se trajo de vuelta.
+    const esOtra = !borrada && distintas.length > 0;
+    const callados = suya && !seQuitoSola && !esOtra ? this.#callados(suya, llega) : [];
     for (const columna of sigue ? distintas : [borrada ? BORRADA : LAS_DEMAS])
       this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };

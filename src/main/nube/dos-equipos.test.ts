@@ -368,6 +368,9 @@ it.each([
   "Ana mide 3 135, Beto mide 3 497, Ana sube, Ana corrige 3 280, Beto sube, Beto corrige 3 398",
   // Tampoco si además la borró quien la había medido.
   "Carla mide 1 31, Beto mide 1 97, Beto sube, Ana sube, Carla corta, Carla retira 1, Carla sube, Beto retira 1, Beto sube, Carla sube, Ana corrige 1 110",
+  // A quien ya no puede escribir le dicen la cantidad que escribió, y no la que recibió después ni que la mide su planilla.
+  "Beto escribe 3 379707, Beto sube, Servidor respalda, Beto agrega 3 276225, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Beto queda lector, Beto sube, Ana agrega 3 790756",
+  "Beto escribe 2 273016, Ana sube 1 Carla escribe 2 642652, Beto deshace, Beto queda lector, Carla sube, Ana sube, Beto rehace, Ana agrega 2 791853, Beto corta",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

@@ -35,7 +35,9 @@ export function marcaDeMedida(db: ObraDb, tabla: string, id: string, cantidad: S
   const planilla = tablaSustentoDe(tabla);
   const sumada = ({ id }: FilaObra) => {
     const fila = db.selladaDe(planilla!, id)!;
-    return !fila.sellos?.[BORRADA] && conoce(cantidad, "cant", selloDeColumna(fila, "reg"));
+    // La que él había quitado, y otro dejó, ya no la contaba.
+    const laQuito = db.conflictosDe(planilla!, id).some(({ perdedor }) => JSON.parse(perdedor).borrada);
+    return !laQuito && !fila.sellos?.[BORRADA] && conoce(cantidad, "cant", selloDeColumna(fila, "reg"));
   };
   return planilla && db.listarDonde(planilla, "reg", id).some(sumada) ? { [MEDIDA]: 1 } : {};
 }
