@@ -52,6 +52,6 @@ export interface ConflictoVisible {
   motivo: string;
   /** Lo perdido se puede traer de vuelta. */
   recuperable: boolean;
-  /** Lo que hace traerlo de vuelta: lo perdido puede ser un borrado o una aprobación. */
-  accion: "recuperar" | "borrar" | "aprobar";
+  /** Lo que hace traerlo de vuelta: lo perdido puede ser un borrado, una aprobación o que se confirmara un cobro. */
+  accion: "recuperar" | "borrar" | "aprobar" | "confirmar";
 }

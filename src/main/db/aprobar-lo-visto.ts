@@ -27,8 +27,10 @@ export function exigirLoVisto(db: ObraDb, tabla: string, filas: readonly FilaLim
     const valor = hay[sinVer];
     const puso = typeof valor === "number" ? `puso ${cifra(valor, 0, 4)} en` : "cambió";
     const hizo = valor === null ? "vació" : puso;
+    const [hiciera, seHizo, haga] =
+      tabla === "cobros" ? ["confirmara", "confirmó", "confirme"] : ["aprobara", "aprobó", "apruebe"];
     throw new ErrorUsuario(
-      `Otra persona ${hizo} «${fieldOf(tabla, sinVer)?.label}» de ${cualEs(hay)} antes de que usted aprobara, y no se aprobó nada. Revíselo y apruebe otra vez.`,
+      `Otra persona ${hizo} «${fieldOf(tabla, sinVer)?.label}» de ${cualEs(hay)} antes de que usted ${hiciera}, y no se ${seHizo} nada. Revíselo y ${haga} otra vez.`,
       "sincronizado",
     );
   }

@@ -29,6 +29,7 @@ it.each([
   ["mcd", { cod: "MCD-01", concepto: "Andamio", estado: "Borrador" }, "monto", "Aprobado"],
   ["mgg", { cod: "MGG-01", amp: "AP-01", estado: "Borrador" }, "dias", "Aprobado"],
   ["mgg", { cod: "MGG-01", amp: "AP-01", estado: "Borrador" }, "enlace", "Aprobado"],
+  ["cobros", { concepto: "Adelanto directo", doc: "F-1", estado: "Borrador" }, "importe", "Confirmado"],
 ] as const)(
   "en %s se aprueba lo que se vio: si otra persona lo cambió a la vez, queda por aprobar y quien aprobó lo lee",
   async (tabla, fila, campo, aprobado) => {
@@ -41,7 +42,8 @@ it.each([
       await alDia();
       for (const { sesion } of [ana, beto])
         expect(sesion.db.obtener(tabla, "x")).toMatchObject({ estado: fila.estado, [campo]: 100 });
-      expect(listarConflictos(ana.sesion)).toMatchObject([{ accion: "aprobar", recuperable: true }]);
+      const accion = tabla === "cobros" ? "confirmar" : "aprobar";
+      expect(listarConflictos(ana.sesion)).toMatchObject([{ accion, recuperable: true }]);
       expect(listarConflictos(beto.sesion)).toEqual([]);
     }
   },

@@ -92,6 +92,8 @@ const MSG_POR_APROBAR =
   "Otra persona cambió el avance mientras usted lo aprobaba: con esa cantidad, quedó por aprobar.";
 const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
 const MSG_CAMBIO_AL_APROBAR = "Otra persona lo cambió mientras usted lo aprobaba: así, quedó por aprobar.";
+const MSG_CAMBIO_AL_CONFIRMAR =
+  "Otra persona lo cambió mientras usted lo confirmaba: así, quedó por confirmar.";
 /** Lo que dice la regla que no dejó entrar algo en un mes cerrado. */
 const DE_MES_CERRADO = /^El período (\d+) está cerrado/;
 const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";
@@ -178,9 +180,12 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
   return gana.borrada ? [{ campo: "El registro", quedo: "No está", perdio: "" }, ...campos] : campos;
 }
 
-function sinAprobar({ tbl, origen }: FilaConflicto): string {
-  if (tbl !== "avances") return MSG_CAMBIO_AL_APROBAR;
-  return origen?.startsWith(RECHAZADA) ? MSG_SIN_APROBAR : MSG_POR_APROBAR;
+/** Nulo si no quedó por otra cosa. */
+function sinAprobar({ tbl, origen }: FilaConflicto): string | null {
+  const rechazada = !!origen?.startsWith(RECHAZADA);
+  if (tbl === "avances") return rechazada ? MSG_SIN_APROBAR : MSG_POR_APROBAR;
+  if (rechazada) return null;
+  return tbl === "cobros" ? MSG_CAMBIO_AL_CONFIRMAR : MSG_CAMBIO_AL_APROBAR;
 }
 
 function motivoDe(
@@ -331,6 +336,7 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
     const { conflicto, versiones, hoy, datos } = perdida;
     const { id, fecha, tbl } = conflicto;
     const suNombre = nombre(tbl, datos);
+    const aprueba = tbl === "cobros" ? "confirmar" : "aprobar";
     const porAprobar = tbl in REVISADAS && !yaSeDijo(conflicto) && esAprobacion(versiones);
     const impide = participa ? loImpide(sesion, deHoy, perdida) : null;
     const vuelve = participa && !impide && !sinVuelta(conflicto);
@@ -342,9 +348,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       campos: isTableName(tbl)
         ? camposDe(conflicto, versiones, hoy, suNombre)
         : camposGestion(gestion, { ...versiones, gana: hoy ?? versiones.gana }),
-      motivo: impide ?? (porAprobar ? sinAprobar(conflicto) : motivoDe(db, conflicto, hoy, cerrados)),
+      motivo: impide ?? (porAprobar ? sinAprobar(conflicto) : null) ?? motivoDe(db, conflicto, hoy, cerrados),
       recuperable: vuelve && (esEditable(tbl) || listaPerdida(conflicto) !== undefined),
-      accion: versiones.pierde.borrada ? "borrar" : porAprobar ? "aprobar" : "recuperar",
+      accion: versiones.pierde.borrada ? "borrar" : porAprobar ? aprueba : "recuperar",
     };
   });
 }

@@ -321,7 +321,7 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
   return Object.keys(citas).length > 0 ? citas : undefined;
 }
 
-/** De lo que se aprueba, lo que se revisa para aprobarlo. */
+/** De lo que se aprueba o se confirma, lo que se revisa antes. */
 export const REVISADAS: Readonly<Record<string, readonly string[]>> = {
   avances: ["cant"],
   modificaciones: ["tipo", "cant"],
@@ -331,8 +331,9 @@ export const REVISADAS: Readonly<Record<string, readonly string[]>> = {
   // Su monto se calcula.
   mgg: ["desde", "hasta", "dias", "metodo", "ip", "io", "enlace"],
   mcd: ["monto"],
+  cobros: ["per", "concepto", "importe"],
 };
-export const estaAprobado = (estado: unknown): boolean => /^Aprobad[ao]/.test(texto(estado));
+export const estaAprobado = (estado: unknown): boolean => /^(Aprobad[ao]|Confirmado)/.test(texto(estado));
 
 /** Se aprueba lo que se vio: si otro lo cambió a la vez, la fila sigue como estaba antes de esa aprobación. */
 function soloLaRevisada(

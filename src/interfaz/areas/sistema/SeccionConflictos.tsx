@@ -42,6 +42,7 @@ const ACCIONES = {
   recuperar: { rotulo: "Recuperar", hecho: "Se recuperó lo que se había perdido." },
   borrar: { rotulo: "Volver a borrar", hecho: "Se volvió a borrar." },
   aprobar: { rotulo: "Aprobar", hecho: "Quedó aprobado." },
+  confirmar: { rotulo: "Confirmar", hecho: "Quedó confirmado." },
 } as const;
 
 interface PropsConflicto {
