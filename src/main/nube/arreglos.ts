@@ -20,6 +20,7 @@ import { MismoMes } from "./mismo-mes";
 import { Numeradas } from "./numeradas";
 import { subirOtraVez } from "./otra-vez";
 import { Planillas } from "./planillas";
+import { PorAprobar } from "./por-aprobar";
 import { quitarRepetidas } from "./repetidas";
 
 interface Arreglo {
@@ -44,6 +45,7 @@ export class Arreglos {
   readonly documentos: DocumentosRepetidos;
   readonly numeradas: Numeradas;
   readonly planillas: Planillas;
+  readonly porAprobar: PorAprobar;
   readonly #asientos: AsientosCitados;
   readonly #titulos: EnSuTitulo;
   readonly llegaron = new Set<string>();
@@ -58,6 +60,7 @@ export class Arreglos {
     this.numeradas = new Numeradas(db);
     this.documentos = new DocumentosRepetidos(db, cambio => this.numeradas.cambios.push(cambio));
     this.planillas = new Planillas(db);
+    this.porAprobar = new PorAprobar(db);
     this.#asientos = new AsientosCitados(db);
     this.#todos = [
       meses,
@@ -70,6 +73,7 @@ export class Arreglos {
       { memoria: { llegaron: this.llegaron }, arreglar: () => quitarRepetidas(db, this.llegaron) },
       new MismoMes(db),
       this.planillas,
+      this.porAprobar,
       this.deLosDos,
       new DocumentosJuntos(db, documento => this.deLosDos.avisos.push(documento)),
       new AdjuntosSueltos(db),

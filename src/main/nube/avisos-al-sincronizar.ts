@@ -81,7 +81,7 @@ function porRevisar({ reselladas, ...resultado }: ResultadoObra): Aviso[] {
       deLosDos,
     ],
     [
-      "Dos personas cambiaron a la vez una planilla aprobada: su cantidad incluye ahora lo que cambiaron las dos, y no cuenta hasta que se apruebe otra vez.",
+      "Dos personas cambiaron a la vez algo ya aprobado o confirmado. Como quedó, no cuenta hasta que se apruebe otra vez.",
       porAprobar,
     ],
     [

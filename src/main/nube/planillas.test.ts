@@ -337,7 +337,7 @@ it.each([
     }
     for (const persona of [ana, beto]) {
       expect(persona.sesion.db.obtener(DUENO[amb], "v")).toMatchObject({ cant: 33, estado: "Borrador" });
-      const cual = amb === "avance" ? "P" : "M-1 P";
+      const cual = amb === "avance" ? "P Losa" : "M-1 P Losa";
       expect(leidos.get(persona)).toEqual([[expect.stringContaining("hasta que se apruebe otra vez"), cual]]);
     }
     luego(() => beto.sesion.guardarFilas(DUENO[amb], [{ id: "v", estado: "Aprobado" }]));

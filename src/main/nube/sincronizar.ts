@@ -33,7 +33,7 @@ export interface ResultadoObra extends ResultadoSync {
   observados: readonly string[];
   /** Lo que dos personas escribieron a la vez y quedó junto. */
   deLosDos: readonly string[];
-  /** Lo que estaba aprobado y tiene ahora la suma de lo que dos midieron a la vez. */
+  /** Lo que estaba aprobado y dos cambiaron a la vez. */
   porAprobar: readonly string[];
   /** Lo de este equipo que tomó otro número y se cita fuera del programa, porque otra persona usó el mismo. */
   renumeradas: readonly string[];
@@ -170,7 +170,7 @@ class Sincronizacion {
     const arregladas = arreglos.arreglar();
     this.deLaSesion.renombrar?.(arreglos.codigos.renombrados());
     for (const aviso of arreglos.deLosDos.avisos) this.#avisos.deLosDos.add(aviso);
-    for (const medida of arreglos.planillas.porAprobar()) this.#avisos.porAprobar.add(medida);
+    for (const medida of arreglos.porAprobar.cuales()) this.#avisos.porAprobar.add(medida);
     for (const cambio of arreglos.numeradas.cambios) this.#avisos.renumeradas.add(cambio);
     for (const costo of arreglos.costosTarde.avisos) this.#avisos.tardios.add(costo);
     return arregladas;

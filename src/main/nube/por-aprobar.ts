@@ -1,0 +1,44 @@
+// Lo que estaba aprobado y deja de estarlo porque dos lo cambiaron a la vez: nadie lo devolvió, y quien lo veía aprobado
+// cuenta con ello.
+import { NADIE, type SelloHlc } from "@marevia/shared/hlc";
+import { texto } from "@marevia/shared/leer";
+import { autorDe, estaAprobado, REVISADAS } from "@marevia/shared/nube/combinar";
+import type { FilaNube } from "@marevia/shared/nube/formato";
+import { filaAJson } from "@marevia/shared/sync/filas";
+import { sustentadaPor } from "../../common/schema/index";
+import type { ObraDb } from "../db/obra-db";
+import type { Memoria } from "./a-medias";
+import { nombresDe } from "./como-se-lee";
+
+export class PorAprobar {
+  /** Cuándo se aprobó lo que aquí estaba aprobado. */
+  readonly #aprobadas = new Map<string, SelloHlc>();
+  readonly memoria: Memoria = { aprobadas: this.#aprobadas };
+
+  constructor(private readonly db: ObraDb) {}
+
+  /** Cada fila que llega, antes de escribirla; la de una planilla puede cambiar lo que mide. */
+  mirar({ tbl, id, data }: FilaNube): void {
+    const deQue = sustentadaPor(tbl);
+    const [tabla, cual] = deQue ? [deQue, texto(data?.reg)] : [tbl, id];
+    const clave = `${tabla} ${cual}`;
+    if (!(tabla in REVISADAS) || this.#aprobadas.has(clave)) return;
+    if (estaAprobado(this.db.obtener(tabla, cual)?.estado))
+      this.#aprobadas.set(clave, this.db.selloDe(tabla, cual, "estado"));
+  }
+
+  arreglar = (): string[] => [];
+
+  /** Como se leen en Conflictos. */
+  cuales(): string[] {
+    const { db } = this;
+    const quedan = [...this.#aprobadas].flatMap(([clave, aprobada]) => {
+      const [tabla, id] = clave.split(" ") as [string, string];
+      const fila = db.obtener(tabla, id);
+      const sello = db.selloDe(tabla, id, "estado");
+      const laDevolvieron = sello > aprobada && autorDe(sello) !== NADIE;
+      return fila && !estaAprobado(fila.estado) && !laDevolvieron ? [[tabla, filaAJson(fila)] as const] : [];
+    });
+    return quedan.length > 0 ? quedan.map(([tabla, fila]) => nombresDe(db)(tabla, fila)) : [];
+  }
+}
