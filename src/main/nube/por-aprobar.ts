@@ -36,8 +36,10 @@ export class PorAprobar {
       const [tabla, id] = clave.split(" ") as [string, string];
       const fila = db.obtener(tabla, id);
       const sello = db.selloDe(tabla, id, "estado");
-      const laDevolvieron = sello > aprobada && autorDe(sello) !== NADIE;
-      return fila && !estaAprobado(fila.estado) && !laDevolvieron ? [[tabla, filaAJson(fila)] as const] : [];
+      // La aprobación que no quedó la lee en Conflictos quien la dio.
+      const noQuedo = sello < aprobada && !db.esPropio(aprobada);
+      const nadieLoDecidio = autorDe(sello) === NADIE || noQuedo;
+      return fila && !estaAprobado(fila.estado) && nadieLoDecidio ? [[tabla, filaAJson(fila)] as const] : [];
     });
     return quedan.length > 0 ? quedan.map(([tabla, fila]) => nombresDe(db)(tabla, fila)) : [];
   }
