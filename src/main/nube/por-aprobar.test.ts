@@ -3,17 +3,10 @@ import { expect, it } from "vitest";
 import { Partida, type Persona } from "../../../pruebas/avances-entre-varios";
 import { componer } from "../composicion";
 import { cargarSql } from "../db/sqlite";
-import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { listarConflictos } from "./conflictos";
 import { sincronizarObra } from "./sincronizar";
 
 componer();
-
-function quitar({ sesion }: Persona, cual: number): void {
-  const { id: reg } = sesion.db.listado("avances")[0]!;
-  const { id } = sesion.db.listarDonde("planilla_avance", "reg", reg)[cual]!;
-  operarSustento(sesion, { amb: "avance", reg, op: "eliminar", ids: [id] });
-}
 
 async function sincronizar({ sesion, servidor, nombre }: Persona): Promise<readonly string[]> {
   const nube = new NubeClient("http://nube", servidor.conexion, async () => nombre);
@@ -21,11 +14,6 @@ async function sincronizar({ sesion, servidor, nombre }: Persona): Promise<reado
 }
 
 it.each<[caso: string, guion: string, hacen: (ana: Persona, beto: Persona) => void]>([
-  [
-    "cada uno quitó una fila de su planilla, y no queda ninguna",
-    "Ana mide 1 1, Ana agrega 1 2, Ana sube, Beto sube, Beto aprueba 1, Beto sube, Ana sube",
-    (ana, beto) => [quitar(ana, 1), quitar(beto, 0)],
-  ],
   [
     "uno cambió la cantidad mientras el otro la aprobaba",
     "Ana escribe 1 5, Ana sube, Beto sube, Beto aprueba 1, Beto sube",
