@@ -3,7 +3,6 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { fmtHlc, NADIE, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { texto } from "@marevia/shared/leer";
 import {
   autorDe,
   BORRADA,
@@ -29,7 +28,6 @@ import {
   AMBITOS,
   type AmbitoSustento,
   DUENO_SUSTENTO,
-  refDe,
   TABLA_SUSTENTO,
   valeComoCantidad,
 } from "../servicios/ejecucion/sustentos-ambito";
@@ -63,9 +61,7 @@ interface Antes {
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
 export class Planillas {
   readonly #antes = new Map<string, Antes>();
-  /** Las medidas que estaban aprobadas, con su ámbito. */
-  readonly #aprobadas = new Set<string>();
-  readonly memoria: Memoria = { planillasAntes: this.#antes, planillasAprobadas: this.#aprobadas };
+  readonly memoria: Memoria = { planillasAntes: this.#antes };
 
   constructor(private readonly db: ObraDb) {}
 
@@ -78,7 +74,6 @@ export class Planillas {
     for (const ambito of AMBITOS) {
       const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
       if (tbl !== tablaDueno && tbl !== tabla) continue;
-      if (tbl === tablaDueno) this.#recordarAprobada(ambito, id);
       const planillas = this.#planillas.get(ambito) ?? agruparPor(db.listado(tabla), ({ reg }) => reg);
       this.#planillas.set(ambito, planillas);
       for (const reg of tbl === tablaDueno ? [id] : [data?.reg, db.obtenerDb(tbl, id)?.reg]) {
@@ -109,24 +104,6 @@ export class Planillas {
     });
   }
 
-  #recordarAprobada(ambito: AmbitoSustento, id: string): void {
-    const estaba = estaAprobado(this.db.obtener(DUENO_SUSTENTO[ambito], id)?.estado);
-    if (estaba) this.#aprobadas.add(`${ambito} ${id}`);
-  }
-
-  /** Las que dejó por aprobar la suma de lo que dos midieron a la vez, como se nombran. */
-  porAprobar(): string[] {
-    const { db } = this;
-    return [...this.#aprobadas].flatMap(aprobada => {
-      const [ambito, id] = aprobada.split(" ") as [AmbitoSustento, string];
-      const tabla = DUENO_SUSTENTO[ambito];
-      const hoy = db.obtener(tabla, id);
-      const laPerdio =
-        hoy && !estaAprobado(hoy.estado) && autorDe(db.escritaEn(tabla, id, "estado")) === NADIE;
-      return laPerdio ? `${texto(refDe(ambito, hoy))} ${texto(hoy.par)}`.trim() : [];
-    });
-  }
-
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const { db } = this;
@@ -135,7 +112,6 @@ export class Planillas {
         [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
           const antes = this.#antes.get(reg);
           if (antes?.cuadraba === false) return [];
-          this.#recordarAprobada(ambito, reg);
           return cuadrar(db, ambito, reg, antes);
         }),
       );
