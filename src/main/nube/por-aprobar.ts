@@ -41,6 +41,8 @@ export class PorAprobar {
       const nadieLoDecidio = autorDe(sello) === NADIE || noQuedo;
       return fila && !estaAprobado(fila.estado) && nadieLoDecidio ? [[tabla, filaAJson(fila)] as const] : [];
     });
-    return quedan.length > 0 ? quedan.map(([tabla, fila]) => nombresDe(db)(tabla, fila)) : [];
+    if (quedan.length === 0) return [];
+    const nombre = nombresDe(db);
+    return quedan.map(([tabla, fila]) => nombre(tabla, fila));
   }
 }
