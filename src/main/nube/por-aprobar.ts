@@ -15,7 +15,14 @@ export class PorAprobar {
   readonly #aprobadas = new Map<string, SelloHlc>();
   readonly memoria: Memoria = { aprobadas: this.#aprobadas };
 
+  #volvioUnRespaldo = false;
+
   constructor(private readonly db: ObraDb) {}
+
+  /** Lo que él no tiene aprobado lo estará cuando suba quien lo aprobó. */
+  mirarRespaldo(): void {
+    this.#volvioUnRespaldo = true;
+  }
 
   /** Cada fila que llega, antes de escribirla; la de una planilla puede cambiar lo que mide. */
   mirar({ tbl, id, data }: FilaNube): void {
@@ -37,7 +44,7 @@ export class PorAprobar {
       const fila = db.obtener(tabla, id);
       const sello = db.selloDe(tabla, id, "estado");
       // La aprobación que no quedó la lee en Conflictos quien la dio.
-      const noQuedo = sello < aprobada && !db.esPropio(aprobada);
+      const noQuedo = sello < aprobada && !db.esPropio(aprobada) && !this.#volvioUnRespaldo;
       const nadieLoDecidio = autorDe(sello) === NADIE || noQuedo;
       return fila && !estaAprobado(fila.estado) && nadieLoDecidio ? [[tabla, filaAJson(fila)] as const] : [];
     });
