@@ -33,8 +33,8 @@ class EnObra extends Persona {
       this.sesion.borrarFilas(tabla, estan);
     },
     cierra: n => {
-      // Sin los datos del proyecto, que quizá no llegaron, el programa no cierra.
-      if (!this.db.obtener("proyecto", "proyecto")) return;
+      // Sin los datos del proyecto, que quizá no llegaron, el programa no cierra. Cada cierre es otra fila.
+      if (!this.db.obtener("proyecto", "proyecto") || this.db.leerParaSync("cierres", `c${n}`)) return;
       const per = this.db.contar("cierres") + 1;
       const registro = [{ id: `r${n}`, accion: "Cierre", per }];
       const filas = {

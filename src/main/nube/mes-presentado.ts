@@ -77,6 +77,8 @@ export class MesesPresentados {
   readonly #reabiertos = new Set<string>();
   /** Los meses de los que se quitó un cierre de más. */
   readonly #repetidos = new Set<unknown>();
+  /** Si la conexión se corta, lo que otro presentó consta en la nube y todavía no aquí. */
+  #cede = Infinity;
   /** Lo que tenía la obra antes de una sincronización que se cortó. */
   readonly memoria = { deAntes: new Map<string, CambioFila>() };
 
@@ -186,7 +188,7 @@ export class MesesPresentados {
     return aceptados.slice(0, ultimo + 1).filter(({ per }) => Number(per) < cede);
   }
 
-  /** El primer mes que otro cerró y presentó; el de aquí no se había presentado. */
+  /** El primer mes de los que otro cerró y presentó, o que el suyo llevaba por anterior; los de aquí no se habían presentado. */
   #presentoOtro(lector: LectorObra): number {
     const antes: LectorObra = { ...lector, listar: tabla => this.#antes.get(tabla) ?? [] };
     const esSuyo = ({ id }: FilaObra) =>
@@ -194,9 +196,12 @@ export class MesesPresentados {
     const meses = lector
       .listar("cierres")
       .filter(cierre => !esSuyo(cierre))
-      .map(({ per }) => Number(per))
-      .filter(per => rechazoDeReapertura(lector, per) && !rechazoDeReapertura(antes, per));
-    return Math.min(Infinity, ...meses);
+      .map(({ per }) => Number(per));
+    // Presentar un mes fija también los anteriores.
+    const fijados = (uno: LectorObra) => Math.max(0, ...meses.filter(per => rechazoDeReapertura(uno, per)));
+    const [aqui, alla] = [fijados(antes), fijados(lector)];
+    this.#cede = Math.min(this.#cede, ...meses.filter(per => aqui < per && per <= alla));
+    return this.#cede;
   }
 
   /** Lo que aquí se cerró sobre otro cierre de ese mes. */
@@ -299,16 +304,17 @@ export class MesesPresentados {
     const { db } = this;
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
-    const todos = [...this.#ajenos(lector, cierres), ...this.#queCeden(lector)];
-    const ajenos = seCorto ? this.#yaSeSabe(todos, lector) : todos;
+    const cambiados = this.#ajenos(lector, cierres);
+    // Hasta tener el cierre que otro presentó, el de aquí sigue.
+    const ajenos = seCorto ? this.#yaSeSabe(cambiados, lector) : [...cambiados, ...this.#queCeden(lector)];
     const ultimo = cierres.at(-1);
     return db.transaccion(() => {
       for (const cambio of ajenos) this.#reponer(cambio);
       const enVano = this.#anotadoEnVano(cierres, lector);
       for (const cambio of enVano) this.#reponer(cambio);
       const repuestos = [...ajenos, ...enVano];
-      // En un mes cerrado, la nube solo admite lo que llega con un cierre.
-      if (ultimo && repuestos.length > 0) db.ponerSinVer("cierres", ultimo.id, ultimo);
+      // En un mes cerrado, la nube solo admite lo que llega con un cierre. Quien lo reabrió sin saberlo, lo reabre.
+      if (ultimo && repuestos.length > 0) db.corregir("cierres", ultimo.id, { ord: ultimo.ord }, true);
       return [...new Set(repuestos.map(({ tbl }) => tbl))];
     });
   }

@@ -57,15 +57,24 @@ export function rechazoDeOtroCierre(
 ): string | null {
   const fila = despues ?? antes;
   if (!fila || (antes && despues) || !esDelCierre(tbl)) return null;
-  const delMes = lector.listar("cierres").filter(({ per }) => per === fila.per);
+  const cierres = lector.listar("cierres");
+  const delMes = cierres.filter(({ per }) => per === fila.per);
   // Si no se sabe cuál veía, el único que hay.
   const unico = delMes.length === 1 ? delMes[0]!.id : "";
   const cambian = delMes.filter(cierre => tbl !== "cierres" || (cierre.id === id) === !despues);
-  const losNombra = (tabla: string) => (tramite: FilaObra) =>
-    cambian.some(cierre => cierre.id === (visto(tabla, tramite.id)?.id ?? unico));
+  const queFija = (tabla: string, tramite: FilaObra) => {
+    const suyo = visto(tabla, tramite.id)?.id;
+    if (tramite.per === fila.per) return suyo ?? unico;
+    // El que se presentó lleva lo acumulado en los anteriores.
+    const esDespues = Number(tramite.per) > Number(fila.per);
+    return esDespues && cierres.some(cierre => cierre.id === suyo) ? unico : "";
+  };
   const listar = (tabla: string) =>
-    esTramite(tabla) ? lector.listar(tabla).filter(losNombra(tabla)) : lector.listar(tabla);
-  return rechazoDeReapertura({ ...lector, listar }, Number(fila.per));
+    esTramite(tabla)
+      ? lector.listar(tabla).filter(tramite => cambian.some(cierre => cierre.id === queFija(tabla, tramite)))
+      : lector.listar(tabla);
+  const meses = TRAMITES.flatMap(listar).map(({ per }) => Number(per));
+  return meses.map(per => rechazoDeReapertura({ ...lector, listar }, per)).find(Boolean) ?? null;
 }
 
 /** Se presenta o se cobra el cierre que se vio: por qué no vale para el que hay, o null. */
