@@ -85,9 +85,10 @@ export class Persona {
     cacum: MESES.slice(0, per).reduce((suma, _, i) => suma + this.aprobado(i + 1), 0),
   });
 
-  /** Los meses cuyos cierres no pagaron, entre todos, lo aprobado. */
-  malPagados = (): string[] =>
+  /** Los meses cuyos cierres no pagaron, entre todos, lo aprobado. Lo que `presentaron` dos no siempre concuerda, y sigue. */
+  malPagados = (presentaron: boolean): string[] =>
     MESES.flatMap((mes, i) => {
+      if (presentaron && this.losPresentados().includes(this.pagado(i + 1))) return [];
       const { db } = this.sesion;
       const debido = db.listarDonde("cierres", "per", i + 1).map(() => this.#porPagar(i + 1));
       const pagado = db
@@ -327,7 +328,7 @@ export class Partida {
     const antes = persona.avances();
     // Quien hace algo mientras sincroniza ve lo que ya llegó, y lo que perdió con ello.
     persona.leer();
-    if (accion === "escribe") this.#memoria.tecleadas.add(datos[1]!);
+    if (accion === "escribe") this.#memoria.teclear(datos[1]!, datos[0]!);
     if (MIDEN.includes(accion)) this.#memoria.tecleadas.add(`medido ${datos[1]}`);
     try {
       await persona.hacer(accion, datos);
@@ -363,7 +364,7 @@ export class Partida {
       ...this.#memoria.fallos(primera.avances().filter(({ deleted }) => !deleted)),
       ...this.personas.flatMap(persona => this.#memoria.borradosAjenos(persona)),
       ...primera.descuadrados(),
-      ...primera.malPagados(),
+      ...primera.malPagados(this.personas.filter(({ presentados }) => presentados.length > 0).length > 1),
       ...primera
         .losPresentados()
         .filter(hay => !this.personas.some(({ presentados }) => presentados.includes(hay)))

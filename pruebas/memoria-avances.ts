@@ -64,6 +64,11 @@ interface Origen {
 export class Memoria {
   /** Las cantidades que escribió una persona: la suma de una planilla no la perdió nadie. */
   readonly tecleadas = new Set<string>();
+  /** Aunque al escribirla quedara por un momento con la planilla de otro. */
+  teclear(cant: string, mes: string): void {
+    this.tecleadas.add(cant);
+    this.#puestas.add(`${cant} en el mes ${mes}`);
+  }
   readonly #escritos: Escrito[] = [];
   readonly #origenes = new Map<unknown, Origen>();
   /** En qué meses puso alguien cada cantidad, o cada fila medida, al escribirla o al moverla. */

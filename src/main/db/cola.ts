@@ -221,6 +221,8 @@ export class ColaDb extends FilasDb {
     const seq = Number(
       this.sql.valor("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tabla, id) ?? 0,
     );
+    // El cierre que la nube ya había aceptado, y aquí solo se repuso, no es uno nuevo.
+    if (tabla === "cierres" && base === undefined && seq > 0) return;
     // De un cierre que se reabrió basta la reapertura: entrando primero, cerraría el mes a lo demás.
     if (!base || !previa || (tabla === "cierres" && seq < 0)) {
       this.sql.ejecutar("DELETE FROM outbox WHERE seq = ?", seq);

@@ -380,6 +380,13 @@ it.each([
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto presenta 1, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana presenta 2",
   // El mes que alguien reabre mientras otro repone lo que tenía no queda cerrado sin su detalle.
   "Servidor respalda, Carla cierra, Carla sube, Ana cierra, Beto sube 3 antes, Servidor vuelve, Carla reabre",
+  // Ni el que se cerró después de uno que la nube no aceptó, que se reabre, aunque la conexión se corte.
+  "Ana cierra, Ana cierra, Ana sube, Carla sube, Servidor respalda, Ana reabre, Ana sube, Servidor vuelve, Carla presenta 2, Carla sube, Ana cierra, Ana cierra",
+  "Ana cierra, Ana cierra, Ana sube, Carla sube, Servidor respalda, Ana reabre, Ana sube, Servidor vuelve, Carla presenta 2, Carla sube, Ana escribe 2 5, Ana aprueba 2, Ana cierra, Ana cierra, Ana sube 4 antes",
+  // También si lo que no se aceptó se había presentado.
+  "Ana escribe 2 991313, Ana aprueba 2, Ana cierra, Ana cierra, Ana sube, Beto sube, Servidor respalda, Ana reabre, Ana borra 2, Ana cierra, Ana cierra, Ana presenta 2, Beto presenta 2, Ana sube, Servidor vuelve, Beto sube",
+  // El mes que otro cerró sobre uno que aquí se había reabierto y corregido no lleva lo acumulado de antes.
+  "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto reabre, Beto escribe 1 298726, Beto aprueba 1, Ana cierra, Beto cierra, Beto sube, Servidor vuelve",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

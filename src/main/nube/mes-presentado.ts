@@ -73,14 +73,18 @@ export class MesesPresentados {
   readonly #antes = new Map<string, readonly FilaObra[]>();
   /** Lo que aquí se escribió y la nube todavía no aceptó, quizá sin conocer el cierre de su mes, y lo que ella tenía. */
   readonly #sinSubir = new Map<string, FilaObra | null>();
+  /** Los cierres que esperaban subir. */
+  readonly #nuevos = new Map<string, FilaObra>();
   /** Los cierres que otro quitó sin saber que aquí se presentaron. */
   readonly #reabiertos = new Set<string>();
+  /** Los meses que aquí se reabrieron y la nube tiene cerrados. */
+  readonly #reabiertosAqui = new Set<unknown>();
   /** Los meses de los que se quitó un cierre de más. */
   readonly #repetidos = new Set<unknown>();
   /** Si la conexión se corta, lo que otro presentó consta en la nube y todavía no aquí. */
   #cede = Infinity;
   /** Lo que tenía la obra antes de una sincronización que se cortó. */
-  readonly memoria = { deAntes: new Map<string, CambioFila>() };
+  readonly memoria = { deAntes: new Map<string, CambioFila>(), ceden: new Map<string, CambioFila>() };
 
   constructor(readonly db: ObraDb) {}
 
@@ -88,6 +92,9 @@ export class MesesPresentados {
   mirarRespaldo(respaldo: readonly FilaNube[]): void {
     const { db } = this;
     for (const { id } of this.#reabiertosSinSaber(respaldo)) this.#reabiertos.add(id);
+    for (const { tbl, id, hlc, deleted, data } of respaldo)
+      if (tbl === "cierres" && !deleted && !db.obtener(tbl, id) && hlc < (db.hlcDe(tbl, id) ?? ""))
+        this.#reabiertosAqui.add(data?.per);
     for (const [{ tbl, id, hlc, deleted, data, sellos }, cambio] of this.#loDeOtros(respaldo)) {
       db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
       this.#reponer(cambio);
@@ -172,6 +179,7 @@ export class MesesPresentados {
       const suyas = conCambios(db.listado(tabla), deAntes, "despues");
       // Lo que se creó aquí y la nube no conoce no le quita su lugar a lo que ella ya tenía.
       const esNueva = ({ id }: FilaObra) => this.#sinSubir.get(`${tabla} ${id}`) === null;
+      if (tabla === "cierres") for (const fila of suyas.filter(esNueva)) this.#nuevos.set(fila.id, fila);
       const conNuevas = esFija(tabla) || esTramite(tabla);
       this.#antes.set(tabla, conNuevas ? suyas : suyas.filter(fila => !esNueva(fila)));
     }
@@ -184,32 +192,42 @@ export class MesesPresentados {
     const ultimo = aceptados.findLastIndex(
       ({ id }) => lector.obtener("cierres", id) || this.#reabiertos.has(id),
     );
-    const cede = this.#presentoOtro(lector);
+    const ceden = [...this.memoria.ceden.values()].map(({ despues }) => Number(despues!.per));
+    const cede = Math.min(this.#presentoOtro(lector), ...ceden);
     return aceptados.slice(0, ultimo + 1).filter(({ per }) => Number(per) < cede);
   }
 
-  /** El primer mes de los que otro cerró y presentó, o que el suyo llevaba por anterior; los de aquí no se habían presentado. */
+  /** Si ese mes se presentó aquí, y la nube lo aceptó. */
+  #sePresentoAqui(lector: LectorObra, per: unknown): boolean {
+    const listar = (tabla: string) =>
+      (this.#antes.get(tabla) ?? []).filter(({ id }) => !esTramite(tabla) || lector.obtener(tabla, id));
+    return !!rechazoDeReapertura({ ...lector, listar }, Number(per));
+  }
+
+  #estaba = (tabla: string, id: string): boolean => !!this.#antes.get(tabla)?.some(suya => suya.id === id);
+
+  /** El primer mes de los que otro cerró y fijó al presentar uno: ese y los anteriores. No, si aquí se presentó él o uno posterior. */
   #presentoOtro(lector: LectorObra): number {
-    const antes: LectorObra = { ...lector, listar: tabla => this.#antes.get(tabla) ?? [] };
-    const esSuyo = ({ id }: FilaObra) =>
-      this.#sinSubir.has(`cierres ${id}`) || antes.listar("cierres").some(suyo => suyo.id === id);
     const meses = lector
       .listar("cierres")
-      .filter(cierre => !esSuyo(cierre))
+      .filter(({ id }) => !this.#sinSubir.has(`cierres ${id}`) && !this.#estaba("cierres", id))
       .map(({ per }) => Number(per));
-    // Presentar un mes fija también los anteriores.
-    const fijados = (uno: LectorObra) => Math.max(0, ...meses.filter(per => rechazoDeReapertura(uno, per)));
-    const [aqui, alla] = [fijados(antes), fijados(lector)];
+    const aqui = Math.max(0, ...meses.filter(per => this.#sePresentoAqui(lector, per)));
+    const alla = Math.max(0, ...meses.filter(per => rechazoDeReapertura(lector, per)));
     this.#cede = Math.min(this.#cede, ...meses.filter(per => aqui < per && per <= alla));
     return this.#cede;
   }
 
-  /** Lo que aquí se cerró sobre otro cierre de ese mes. */
+  /** Lo que aquí se cerró sobre lo que otro presentó, o después de un cierre que la nube no aceptó. */
   #queCeden(lector: LectorObra): CambioFila[] {
-    const cede = this.#presentoOtro(lector);
+    const rechazados = [...this.#nuevos.values()].filter(({ id }) => !lector.obtener("cierres", id));
+    const cede = Math.min(this.#presentoOtro(lector), ...rechazados.map(({ per }) => Number(per)));
+    const esDeAqui = (tabla: string, { id }: FilaObra) => this.#nuevos.has(id) || this.#estaba(tabla, id);
     return DEL_CIERRE.flatMap(tbl =>
-      (this.#antes.get(tbl) ?? [])
-        .filter(({ id, per }) => Number(per) >= cede && lector.obtener(tbl, id))
+      lector
+        .listar(tbl)
+        .filter(fila => Number(fila.per) >= cede && esDeAqui(tbl, fila))
+        .filter(({ per }) => !this.#sePresentoAqui(lector, per))
         .map(fila => ({ tbl, id: fila.id, antes: null, despues: fila })),
     );
   }
@@ -243,7 +261,10 @@ export class MesesPresentados {
     const delCierre = DEL_CIERRE.flatMap(cambios);
     // El mes que otro cerró sobre uno que no vale tampoco vale.
     const repetidos = cambios("cierres").filter(cambio => !cambio.antes && otroCierre(cambio));
-    const desde = Math.min(...repetidos.map(({ despues }) => Number(despues!.per)));
+    const otraVez = cierres.filter(({ per }) => this.#reabiertosAqui.has(per));
+    const desde = Math.min(
+      ...[...repetidos.map(({ despues }) => despues!), ...otraVez].map(({ per }) => Number(per)),
+    );
     const noVale = ({ antes, despues }: CambioFila) => !antes && Number(despues?.per) >= desde;
     const quitados = new Set(delCierre.filter(noVale).map(({ id }) => id));
     const deOtrosMeses = conCierres(
@@ -305,8 +326,12 @@ export class MesesPresentados {
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
     const cambiados = this.#ajenos(lector, cierres);
+    const { ceden } = this.memoria;
+    for (const cambio of this.#queCeden(lector)) ceden.set(claveFila(cambio), cambio);
     // Hasta tener el cierre que otro presentó, el de aquí sigue.
-    const ajenos = seCorto ? this.#yaSeSabe(cambiados, lector) : [...cambiados, ...this.#queCeden(lector)];
+    const ajenos = seCorto
+      ? this.#yaSeSabe(cambiados, lector)
+      : [...cambiados, ...[...ceden.values()].filter(({ tbl, id }) => lector.obtener(tbl, id))];
     const ultimo = cierres.at(-1);
     return db.transaccion(() => {
       for (const cambio of ajenos) this.#reponer(cambio);
