@@ -58,6 +58,7 @@ const TABLAS = [
   "planilla_avance",
   "costos",
   "bitacora",
+  "ensayos",
   "cobros",
   "recepcion",
   "liquidacion_tramite",
@@ -290,6 +291,7 @@ function obraAlCerrar(
   };
   const ajustes = guardadasEn(cierre, "costos");
   const asientos = guardadasEn(cierre, "bitacora");
+  const ensayos = guardadasEn(cierre, "ensayos");
   const susDocumentos = guardadasEn(cierre, "modif_docs");
   const docConstaba = constaba("modif_docs");
   const ampliacionConstaba = constaba("ampliaciones");
@@ -341,7 +343,10 @@ function obraAlCerrar(
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     planilla_avance: ({ id, reg }) => !borradores?.has(reg) || susPlanillas?.has(id) === true,
     costos: ({ id, posterior }) => posterior !== "Sí" || (ajustes?.has(id) ?? true),
-    bitacora: ({ id, estado }) => estado !== "Abierto" || (asientos?.has(id) ?? true),
+    // Los cierres que no guardaban los ensayos tampoco guardaban los asientos atendidos.
+    bitacora: ({ id, estado, fecha }) =>
+      (asientos?.has(id) ?? true) || !(estado === "Abierto" || (ensayos && periodo(fecha) === cierre.per)),
+    ensayos: ({ id, fecha }) => periodo(fecha) !== cierre.per || (ensayos?.has(id) ?? true),
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     liquidacion_tramite: ({ f_presenta }) => esElUltimo || !posterior(f_presenta),

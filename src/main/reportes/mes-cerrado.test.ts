@@ -267,9 +267,17 @@ const CON_COSTOS: Tablas = {
     { id: "aj", ref: "CO-2", importe: 60, ...ajuste, ...abril },
   ],
 };
-const CON_ASIENTO: Tablas = {
+const CON_ASIENTOS: Tablas = {
   proyecto: [{}],
-  bitacora: [{ id: "as", ref: "1", fecha: "2024-03-20", estado: "Abierto" }],
+  bitacora: [
+    { id: "as", ref: "1", fecha: "2024-03-20", estado: "Abierto" },
+    { id: "de", ref: "2", fecha: "2024-04-10", hechos: "Lluvia", estado: "Abierto" },
+    { id: "ot", ref: "3", fecha: "2024-04-12", hechos: "Visita" },
+  ],
+  ensayos: [
+    { id: "en", ref: "1", fecha: "2024-04-11", tipo: "Compresión", par: "A" },
+    { id: "sl", ref: "2", fecha: "2024-04-11", tipo: "Slump", resultado: "4" },
+  ],
 };
 const resuelto = { estado: "Aprobada", res_fecha: "2024-04-10", resolucion: "R-1" } as const;
 const CON_PLAZO: Tablas = {
@@ -432,13 +440,22 @@ it.each<[string, Tablas, (sesion: ObraSesion) => void]>([
       ]),
   ],
   [
-    "un asiento que se atiende o se anota",
-    CON_ASIENTO,
-    sesion =>
+    "un asiento o un ensayo que se atiende, se corrige, se quita o llega tarde",
+    CON_ASIENTOS,
+    sesion => {
       sesion.guardarFilas("bitacora", [
         { id: "as", estado: "Atendido" },
-        ...["2", "3"].map(ref => ({ ref, fecha: "2024-05-03", estado: "Abierto" as const })),
-      ]),
+        { id: "de", estado: "Atendido", accion: "Bombear" },
+        ...["2024-04-09", "2024-05-03"].map(fecha => ({ ref: fecha, fecha, estado: "Abierto" as const })),
+        { ref: "6", fecha: "2024-04-30", hechos: "Tarde" },
+      ]);
+      sesion.borrarFilas("bitacora", ["ot"]);
+      sesion.guardarFilas("ensayos", [
+        { id: "en", resultado: "210", conforme: "Conforme" },
+        { ref: "3", fecha: "2024-04-20", tipo: "Proctor" },
+      ]);
+      sesion.borrarFilas("ensayos", ["sl"]);
+    },
   ],
   [
     "una ampliación que alcanza lo que se programó tras el término",

@@ -1,6 +1,7 @@
 // Las filas que leyó un cierre y que después pueden cambiar o quitarse: los papeles de su mes las recuperan.
 import { type NombreTabla, TABLES } from "@marevia/shared/catalogo";
 import { leerBase, usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { siCompleta } from "@marevia/shared/cierres/completas";
 import { sinAprobar, ubicador } from "@marevia/shared/cierres/partidas";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
@@ -24,6 +25,8 @@ interface Leidas {
   seCompletan?: readonly string[];
   /** Lo que se sabe de una fila que un cierre de antes nombró sin guardarla. */
   seguro?: Registro;
+  /** De una de otro mes, que se guarda sin su fecha, solo importa esto. */
+  deOtroMes?: readonly string[];
 }
 const enTramite = (fila: Registro): boolean => fila.estado !== "Aprobado";
 const usadas =
@@ -39,6 +42,9 @@ const borradores = memorizar((avances, proyecto) => {
 const mesDelBorrador = (leer: Leer, id: unknown) =>
   borradores(leer("avances"), leer("proyecto")).get(texto(id));
 
+const delMes: Leidas["leyo"] = ({ fecha }, per, leer) =>
+  periodoDeFecha(leer("proyecto")[0]?.inicio, fecha) === per;
+
 const enteras = (
   tabla: NombreTabla,
   leyo: Leidas["leyo"] = () => true,
@@ -52,8 +58,8 @@ const REINICIO = ["f_reinicio", "as_reinicio", "acta_reinicio"];
 
 /**
  * Los índices llegan definitivos, un laudo rectifica la fórmula, lo que aprobó un documento que se anula se quita del
- * contrato, un avance sin aprobar pasa con su planilla a otro mes, un costo llega tarde, y un adelanto, una resolución o
- * una garantía se corrigen en su registro.
+ * contrato, un avance sin aprobar pasa con su planilla a otro mes, un costo, un asiento o un ensayo llega tarde, y un
+ * adelanto, una resolución o una garantía se corrigen en su registro.
  */
 const LEIDAS = {
   subpresupuestos: enteras("subpresupuestos"),
@@ -94,7 +100,11 @@ const LEIDAS = {
   garantias: enteras("garantias"),
   garantia_renov: enteras("garantia_renov"),
   costos: enteras("costos", ({ posterior }) => posterior === "Sí"),
-  bitacora: { campos: ["estado"], leyo: ({ estado }) => estado === "Abierto", siempre: () => true },
+  bitacora: {
+    ...enteras("bitacora", (fila, per, leer) => fila.estado === "Abierto" || delMes(fila, per, leer)),
+    deOtroMes: ["estado"],
+  },
+  ensayos: enteras("ensayos", delMes),
   penalidades: enteras("penalidades", fila => siCompleta("penalidades", fila) !== null),
 } satisfies { readonly [T in NombreTabla]?: Leidas };
 export type TablaLeida = keyof typeof LEIDAS;
@@ -109,8 +119,10 @@ export function guardadasEn(cierre: Registro, tabla: TablaLeida): ReadonlyMap<un
 }
 
 function soloCampos(tabla: TablaLeida, fila: Registro): Registro {
-  const { campos, seCompletan = [] }: Leidas = LEIDAS[tabla];
-  const suyos = campos.filter(campo => (fila[campo] ?? null) !== null || !seCompletan.includes(campo));
+  const { campos, seCompletan = [], deOtroMes }: Leidas = LEIDAS[tabla];
+  const suyos = (!fila.fecha && deOtroMes ? deOtroMes : campos).filter(
+    campo => (fila[campo] ?? null) !== null || !seCompletan.includes(campo),
+  );
   return Object.fromEntries(suyos.map(campo => [campo, fila[campo] ?? null]));
 }
 const difieren = (a: Registro, b: Registro): boolean =>
@@ -128,12 +140,13 @@ function guardadas(cierres: readonly Registro[], per: number, tabla: TablaLeida)
 /** Las que los cierres anteriores no guardaron, o guardaron distintas. */
 export function filasAlCerrar(leer: Leer, per: number): Registro | undefined {
   const porTabla = TABLAS_LEIDAS.flatMap(tabla => {
-    const { leyo, siempre }: Leidas = LEIDAS[tabla];
+    const { leyo, siempre, deOtroMes }: Leidas = LEIDAS[tabla];
     const previas = guardadas(leer("cierres"), per - 1, tabla);
     const nuevas = leer(tabla).flatMap(fila => {
       const previa = !siempre?.(fila) && previas.get(fila.id);
       if (!leyo(fila, per, leer) || (previa && !difieren(previa, fila))) return [];
-      const conValor = Object.entries(soloCampos(tabla, fila)).filter(([, valor]) => valor !== null);
+      const suya = deOtroMes && !delMes(fila, per, leer) ? { ...fila, fecha: null } : fila;
+      const conValor = Object.entries(soloCampos(tabla, suya)).filter(([, valor]) => valor !== null);
       return [[fila.id, Object.fromEntries(conValor)] as const];
     });
     return siempre || nuevas.length > 0 ? [[tabla, Object.fromEntries(nuevas)] as const] : [];

@@ -24,7 +24,7 @@ type Asiento = Readonly<Fila<"bitacora">> & { readonly incluida: boolean };
 
 export interface Contexto extends ProyectoLeido {
   sesion: ObraSesion;
-  /** El contrato, su plazo y sus modificaciones en la fecha del informe. */
+  /** El contrato, su plazo, sus modificaciones y lo que se anotó en la obra, en la fecha del informe. */
   contractual: Lectura;
   per: number;
   /** Con este período como corte. */
@@ -46,7 +46,7 @@ function lugarDeFirma(sesion: Lectura): string {
   return txt("dist") || txt("ubic");
 }
 
-function asientos({ db }: ObraSesion, periodo: FilaCalendario | undefined, excluir: unknown): Asiento[] {
+function asientos({ db }: Lectura, periodo: FilaCalendario | undefined, excluir: unknown): Asiento[] {
   const { ini, fin } = periodo ?? {};
   if (!ini || !fin) return [];
   const fuera = new Set(Array.isArray(excluir) ? excluir : []);
@@ -77,7 +77,7 @@ export function contexto(sesion: ObraSesion, motor: PuenteMotor, per: number, ho
     cerrado: cierre !== undefined,
     fechaCierre,
     opciones,
-    bitacora: asientos(sesion, periodo, estadoSeccion(filas, "ocurrencias").opciones.excluir),
+    bitacora: asientos(contractual, periodo, estadoSeccion(filas, "ocurrencias").opciones.excluir),
     fotos: fotosPeriodo(sesion, per),
   };
 }

@@ -83,8 +83,8 @@ const ocurrencias = ({ bitacora }: Contexto): TablaInforme => ({
   vacio: "Sin registros de Bitácora en el período.",
 });
 
-function ensayos({ sesion, per }: Contexto): BloqueInforme[] {
-  const filas = filasCalidadInforme(sesion, per);
+function ensayos({ contractual, per }: Contexto): BloqueInforme[] {
+  const filas = filasCalidadInforme(contractual, per);
   const columnas = SECCION.calidad.tabla!.map((t, i) => ({ t, ancho: i === 0 ? 54 : undefined }));
   return filas.length > 0
     ? [{ tipo: "tabla", titulo: "Controles de calidad registrados", columnas, filas }]
