@@ -1,5 +1,7 @@
 // Los papeles de un mes cerrado dicen lo mismo aunque después cambie el contrato y se cierren otros meses.
 import { readFileSync, rmSync } from "node:fs";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { expect, it } from "vitest";
 import { canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { dosPersonas } from "../../../pruebas/dos-personas";
@@ -14,7 +16,7 @@ import { PuenteMotor } from "../puente/puente";
 import { construirVista, type Vistas } from "../puente/vistas/index";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
-import { ejecutarGestion } from "../servicios/gestion/servicio";
+import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { armar } from "./armar-de-prueba";
 import type { ClaveCuerpo } from "./claves";
@@ -133,15 +135,17 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
     garantias: [{ ...fianza, numero: "7", monto: 1500, emision: "2024-02-10", vence: "2024-10-10" }],
   });
   aprobarPrograma(obra, new PuenteMotor(obra, () => {}));
+  const enAlmacen = (accion: AccionGestion, datos: object, tabla?: TablaG) => {
+    const { revision } = leerGestion(obra);
+    const id = `operacion-${revision}`;
+    ejecutarGestion(obra, { id, revision, accion, tabla, datos: { ...datos } }, "Ana");
+    return id;
+  };
   const cemento = { codigo: "MT1", nombre: "Cemento", unidad: "m3", minimo: 0 };
-  const alta = {
-    id: "alta-cemento",
-    revision: 0,
-    accion: "guardar",
-    tabla: "materiales",
-    datos: cemento,
-  } as const;
-  ejecutarGestion(obra, alta, "Ana");
+  const material = enAlmacen("guardar", cemento, "materiales");
+  const almacen = enAlmacen("guardar", { codigo: "ALM", nombre: "Central" }, "almacenes");
+  const deMarzo = { material, almacen, fecha: "2024-03-28", documento: "Guía 1" };
+  enAlmacen("movimiento", { ...deMarzo, tipo: "Inicial", cantidad: 40, precio: 50 });
   const { sesion, puente } = cerrarMeses(obra, 1);
   const marzo = () => papeles(sesion, puente, 1);
   const antes = await marzo();
@@ -155,6 +159,8 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
   concederPermiso(sesion.db, "parametros", { doc: "Resolución 8", motivo: "Ampliación" });
   const [tramo] = sesion.db.listado("programa");
   aprobarPrograma(sesion, puente, [{ id: tramo!.id, ini: 2, dur: 2 }]);
+  enAlmacen("movimiento", { ...deMarzo, tipo: "Merma", cantidad: 3 });
+  enAlmacen("guardar", { ...cemento, id: material, nombre: "Cemento portland" }, "materiales");
   const mayor = { num: "MM-01", doc: "MM-01", tipo: "Mayor metrado", par: "A", estado: "Aprobado" } as const;
   const despues = "2024-10-02";
   sesion.aplicarOperacion(

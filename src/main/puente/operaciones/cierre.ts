@@ -22,6 +22,7 @@ import {
 } from "../../servicios/contrato/programa-versiones";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
+import { balanceParaCierre } from "../../servicios/gestion/balance-materiales";
 import { horizonte } from "../../servicios/horizonte";
 import { titulosParaCierre } from "../../servicios/presupuesto/titulos-periodo";
 import { bloqueoCierre } from "../bloqueos-cierre";
@@ -83,6 +84,7 @@ function registrarCierre(
     ...(texto(input.proyecto.version_calculo) === "2" && {
       "~mayores": mayoresDelCierre(sesion, r, per, hoy),
       "~cam": camAdelantos(sesion, r),
+      "~materiales": balanceParaCierre(sesion, r),
       "~filas": filasAlCerrar(tabla => sesion.db.listado<string>(tabla), per),
       "~titulos": titulosParaCierre(sesion),
       "~version": deLaVersion,

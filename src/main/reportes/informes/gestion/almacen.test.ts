@@ -2,6 +2,7 @@ import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueb
 import { type DocumentoGestion, fijar, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
 import { llenarObra } from "../../../puente/obra-de-prueba";
+import { balanceMateriales } from "../../../servicios/gestion/balance-materiales";
 import { materialesPorCrear, recursosDeMateriales } from "../../../servicios/gestion/materiales";
 import { calcular, escribir, obraVacia } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe } from "../../html-de-prueba";
@@ -9,7 +10,7 @@ import { Libro } from "../../xlsx/documento";
 import { bytesDelLibro } from "../../xlsx/escritura";
 import { hojaKardex } from "../../xlsx/gestion/kardex";
 import { abrirLibro, recalcular } from "../../xlsx/recalculo-de-prueba";
-import { balanceMateriales, kardex, pdfBalanceMateriales, pdfKardex } from "./almacen";
+import { kardex, pdfBalanceMateriales, pdfKardex } from "./almacen";
 
 type Paso = readonly [tipo: TipoMovimiento, cantidad: number, centimos: number, fecha: string];
 
@@ -97,6 +98,18 @@ it("el balance de un mes no cuenta lo que se recibió o se usó después", () =>
   };
   expect(balance([...deMarzo, ...despues], 1)).toEqual(balance(deMarzo, 1));
   expect(balance([...deMarzo, ...despues], 2)).toMatchObject([{ recibido: 10, consumido: 9, saldo: 1 }]);
+});
+
+it("y se imprime aunque después se reserve más de lo que había", () => {
+  const s = obraVacia();
+  llenarObra(s);
+  const { obra, almacen, material, actividad } = GestionDePrueba.conBase();
+  const tarea = actividad("A");
+  obra.hoy = "2024-05-02";
+  const entrada = { tipo: "Inicial", precio: 5, documento: "Guía 1", fecha: "2024-04-10" };
+  obra.operar("movimiento", { ...entrada, material, almacen, cantidad: 10 });
+  obra.operar("reservar", { material, almacen, actividad: tarea, cantidad: 4 });
+  expect(balanceMateriales(s, calcular(s), obra.g)).toMatchObject([{ recibido: 0, saldo: 0 }]);
 });
 
 it("un insumo que cambia de código sigue siendo el mismo material", () => {

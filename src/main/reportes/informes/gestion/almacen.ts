@@ -1,22 +1,14 @@
 // El kárdex valorizado del almacén y el balance de sus materiales.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
-import { inventario } from "@marevia/shared/gestion/modelo-almacen";
-import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { importeVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { nombreMoneda, SOLES, simboloMoneda } from "../../../../common/moneda";
-import { calendarioAdquisicion } from "../../../servicios/contrato/adquisicion";
 import { type Lectura, proyectoDe, texto } from "../../../servicios/filas";
-import { recursosDeMateriales } from "../../../servicios/gestion/materiales";
-import { topeHorizonte } from "../../../servicios/horizonte";
+import { balanceMateriales, cuatro } from "../../../servicios/gestion/balance-materiales";
 import { fecha2 } from "../../pagina";
 import { cabecera, celda, junto, nota, textos } from "../../piezas";
-
-const cuatro = (x: number): number => Math.round((x + Number.EPSILON) * 10_000) / 10_000;
-const sumar = (valores: readonly number[]): number => cuatro(valores.reduce((suma, v) => suma + v, 0));
 
 // ——— El kárdex ———
 
@@ -108,109 +100,6 @@ export function pdfKardex(g: DocumentoGestion, simbolo = SOLES): string {
 }
 
 // ——— El balance ———
-
-export interface LineaBalanceMaterial {
-  readonly codigo: string;
-  readonly nombre: string;
-  readonly unidad: string;
-  /** Está entre los recursos del presupuesto. */
-  readonly recurso: boolean;
-  /** Null si el calendario de adquisición no lo pide. */
-  readonly contrato: number | null;
-  readonly programado: number | null;
-  readonly requerido: number;
-  readonly comprado: number;
-  readonly recibido: number;
-  readonly consumido: number;
-  readonly saldo: number;
-  readonly valor: number;
-  /** Lo consumido de más, o de menos, sobre lo programado. */
-  readonly desviacion: number | null;
-}
-
-type PorMaterial = ReadonlyMap<string, number>;
-
-function totalizar<F extends { readonly material: string }>(
-  filas: readonly F[],
-  cantidadDe: (fila: F) => number,
-): PorMaterial {
-  const grupos = agruparPor(filas, ({ material }) => material);
-  return new Map([...grupos].map(([material, suyas]) => [material, sumar(suyas.map(cantidadDe))]));
-}
-
-/** Lo que entró por compra o inventario, y lo que se usó en la obra. */
-function movidos(movimientos: readonly MovimientoAlmacen[]): {
-  recibido: PorMaterial;
-  consumido: PorMaterial;
-} {
-  const revertidos = new Set(
-    movimientos.flatMap(({ tipo, referencia }) => (tipo === "Reversión" ? referencia : [])),
-  );
-  const originales = porId(movimientos);
-  return {
-    recibido: totalizar(
-      movimientos.filter(({ id, tipo }) => ["Inicial", "Recepción"].includes(tipo) && !revertidos.has(id)),
-      ({ cantidad }) => cantidad,
-    ),
-    consumido: totalizar(movimientos, ({ tipo, cantidad, referencia }) => {
-      if (tipo === "Salida") return cantidad;
-      const vuelve =
-        tipo === "Devolución" || (tipo === "Reversión" && originales.get(referencia)?.tipo === "Salida");
-      return vuelve ? -Math.abs(cantidad) : 0;
-    }),
-  };
-}
-
-export function balanceMateriales(
-  sesion: Lectura,
-  r: ResultadoMotor,
-  g: DocumentoGestion,
-): LineaBalanceMaterial[] {
-  const np = topeHorizonte(r, r.config.np, topeHorizonte(r, Number.MAX_VALUE, 1));
-  const corte = typeof r.config.corte === "number" ? Math.min(r.config.corte, np) : np;
-  const deMaterial = calendarioAdquisicion(sesion, r, np).filter(({ tipo }) => tipo === "Material");
-  const programados = new Map(deMaterial.map(linea => [normalizarCodigo(linea.cod), linea]));
-  const recursos = recursosDeMateriales(sesion, g);
-  const requerimientos = porId(g.requerimientos);
-  const compras = g.compras
-    .filter(({ estado }) => String(estado) !== "Anulada")
-    .map(({ requerimiento, cantidad }) => ({
-      material: requerimientos.get(requerimiento)?.material ?? "",
-      cantidad,
-    }));
-  const cantidadDe = ({ cantidad }: { readonly cantidad: unknown }): number => Number(cantidad) || 0;
-  const [requerido, comprado] = [totalizar(g.necesidades, cantidadDe), totalizar(compras, cantidadDe)];
-  // Se compara con lo programado hasta el mismo día.
-  const fin = r.calendario[corte - 1]?.fin;
-  const movimientos = fin ? g.movimientos.filter(({ fecha }) => fecha <= fin) : g.movimientos;
-  const { recibido, consumido } = movidos(movimientos);
-  const existencias = inventario({ ...g, movimientos });
-  const saldos = totalizar(existencias, ({ cantidad }) => cantidad);
-  const valores = totalizar(existencias, ({ valor }) => valor);
-  return g.materiales.map(({ id, codigo, nombre, unidad }) => {
-    const recurso = recursos.get(id);
-    const linea = recurso === undefined ? undefined : programados.get(recurso);
-    const programado = linea
-      ? importeVisible((linea.exactos ?? linea.meses).slice(0, corte).reduce((suma, x) => suma + x, 0))
-      : null;
-    const usado = consumido.get(id) ?? 0;
-    return {
-      codigo: texto(codigo),
-      nombre: texto(nombre),
-      unidad: texto(unidad),
-      recurso: recurso !== undefined,
-      contrato: linea?.contrato ?? null,
-      programado,
-      requerido: requerido.get(id) ?? 0,
-      comprado: comprado.get(id) ?? 0,
-      recibido: recibido.get(id) ?? 0,
-      consumido: usado,
-      saldo: saldos.get(id) ?? 0,
-      valor: importeVisible((valores.get(id) ?? 0) / 100),
-      desviacion: programado ? cuatro((usado - programado) / programado) : null,
-    };
-  });
-}
 
 const TITULOS_BALANCE = [
   ...["Código", "Material", "Und.", "Contrato vigente", "Programado al corte", "Requerido", "Comprado"],

@@ -1,0 +1,137 @@
+// El balance de los materiales del almacén. Un mes cerrado conserva el que tenía, aunque algo llegue o vuelva tarde.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { leerBase } from "@marevia/shared/cierres/bases";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
+import { inventario } from "@marevia/shared/gestion/modelo-almacen";
+import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
+import { importeVisible } from "../../../common/centimos";
+import type { ObraSesion } from "../../db/sesion";
+import { calendarioAdquisicion } from "../contrato/adquisicion";
+import { type Lectura, texto } from "../filas";
+import { topeHorizonte } from "../horizonte";
+import { cierresCerrados } from "../periodos-cerrados";
+import { recursosDeMateriales } from "./materiales";
+import { leerGestion } from "./servicio";
+
+export const cuatro = (x: number): number => Math.round((x + Number.EPSILON) * 10_000) / 10_000;
+const sumar = (valores: readonly number[]): number => cuatro(valores.reduce((suma, v) => suma + v, 0));
+
+export interface LineaBalanceMaterial {
+  readonly codigo: string;
+  readonly nombre: string;
+  readonly unidad: string;
+  /** Está entre los recursos del presupuesto. */
+  readonly recurso: boolean;
+  /** Null si el calendario de adquisición no lo pide. */
+  readonly contrato: number | null;
+  readonly programado: number | null;
+  readonly requerido: number;
+  readonly comprado: number;
+  readonly recibido: number;
+  readonly consumido: number;
+  readonly saldo: number;
+  readonly valor: number;
+  /** Lo consumido de más, o de menos, sobre lo programado. */
+  readonly desviacion: number | null;
+}
+
+type PorMaterial = ReadonlyMap<string, number>;
+
+function totalizar<F extends { readonly material: string }>(
+  filas: readonly F[],
+  cantidadDe: (fila: F) => number,
+): PorMaterial {
+  const grupos = agruparPor(filas, ({ material }) => material);
+  return new Map([...grupos].map(([material, suyas]) => [material, sumar(suyas.map(cantidadDe))]));
+}
+
+/** Lo que entró por compra o inventario, y lo que se usó en la obra. */
+function movidos(movimientos: readonly MovimientoAlmacen[]): {
+  recibido: PorMaterial;
+  consumido: PorMaterial;
+} {
+  const revertidos = new Set(
+    movimientos.flatMap(({ tipo, referencia }) => (tipo === "Reversión" ? referencia : [])),
+  );
+  const originales = porId(movimientos);
+  return {
+    recibido: totalizar(
+      movimientos.filter(({ id, tipo }) => ["Inicial", "Recepción"].includes(tipo) && !revertidos.has(id)),
+      ({ cantidad }) => cantidad,
+    ),
+    consumido: totalizar(movimientos, ({ tipo, cantidad, referencia }) => {
+      if (tipo === "Salida") return cantidad;
+      const vuelve =
+        tipo === "Devolución" || (tipo === "Reversión" && originales.get(referencia)?.tipo === "Salida");
+      return vuelve ? -Math.abs(cantidad) : 0;
+    }),
+  };
+}
+
+export function balanceMateriales(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  g: DocumentoGestion,
+): LineaBalanceMaterial[] {
+  const np = topeHorizonte(r, r.config.np, topeHorizonte(r, Number.MAX_VALUE, 1));
+  const corte = typeof r.config.corte === "number" ? Math.min(r.config.corte, np) : np;
+  const cierre = cierresCerrados(sesion).get(corte);
+  const guardado = cierre && leerBase(cierre, "~materiales");
+  if (Array.isArray(guardado)) return guardado as LineaBalanceMaterial[];
+  const deMaterial = calendarioAdquisicion(sesion, r, np).filter(({ tipo }) => tipo === "Material");
+  const programados = new Map(deMaterial.map(linea => [normalizarCodigo(linea.cod), linea]));
+  const recursos = recursosDeMateriales(sesion, g);
+  const requerimientos = porId(g.requerimientos);
+  const compras = g.compras
+    .filter(({ estado }) => String(estado) !== "Anulada")
+    .map(({ requerimiento, cantidad }) => ({
+      material: requerimientos.get(requerimiento)?.material ?? "",
+      cantidad,
+    }));
+  const cantidadDe = ({ cantidad }: { readonly cantidad: unknown }): number => Number(cantidad) || 0;
+  const [requerido, comprado] = [totalizar(g.necesidades, cantidadDe), totalizar(compras, cantidadDe)];
+  // Se compara con lo programado hasta el mismo día.
+  const fin = r.calendario[corte - 1]?.fin;
+  const movimientos = fin ? g.movimientos.filter(({ fecha }) => fecha <= fin) : g.movimientos;
+  const { recibido, consumido } = movidos(movimientos);
+  // Lo que se reservó después pudo no haber llegado todavía.
+  const existencias = inventario({ movimientos, reservas: [] });
+  const saldos = totalizar(existencias, ({ cantidad }) => cantidad);
+  const valores = totalizar(existencias, ({ valor }) => valor);
+  return g.materiales.map(({ id, codigo, nombre, unidad }) => {
+    const recurso = recursos.get(id);
+    const linea = recurso === undefined ? undefined : programados.get(recurso);
+    const programado = linea
+      ? importeVisible((linea.exactos ?? linea.meses).slice(0, corte).reduce((suma, x) => suma + x, 0))
+      : null;
+    const usado = consumido.get(id) ?? 0;
+    return {
+      codigo: texto(codigo),
+      nombre: texto(nombre),
+      unidad: texto(unidad),
+      recurso: recurso !== undefined,
+      contrato: linea?.contrato ?? null,
+      programado,
+      requerido: requerido.get(id) ?? 0,
+      comprado: comprado.get(id) ?? 0,
+      recibido: recibido.get(id) ?? 0,
+      consumido: usado,
+      saldo: saldos.get(id) ?? 0,
+      valor: importeVisible((valores.get(id) ?? 0) / 100),
+      desviacion: programado ? cuatro((usado - programado) / programado) : null,
+    };
+  });
+}
+
+/** Una gestión que no se puede leer no impide cerrar el mes. */
+export function balanceParaCierre(sesion: ObraSesion, r: ResultadoMotor): LineaBalanceMaterial[] | undefined {
+  try {
+    const lineas = balanceMateriales(sesion, r, leerGestion(sesion));
+    return lineas.length > 0 ? lineas : undefined;
+  } catch (error) {
+    if (error instanceof ErrorUsuario) return undefined;
+    throw error;
+  }
+}
