@@ -172,7 +172,8 @@ export function registrarReportes(
           `El período de corte cambió mientras elegía la carpeta: el expediente del período ${previo.per} no se escribió. Vuelva a exportarlo.`,
         );
       const { tipo: suTipo, doc: suDoc } = paquete;
-      const { archivos, avisos } = await archivosSeace(paquete, s.nombre, {
+      const deEntonces = proyectoQueNombra(s, "seace", previo.per, { tipo: suTipo, doc: suDoc });
+      const { archivos, avisos } = await archivosSeace(paquete, texto(deEntonces.nombre) || s.nombre, {
         pdf: async ({ n }) => {
           const opciones = { tipo: suTipo, doc: suDoc, pdf: n };
           return (await generarPdf(app, dirRenderer, obra, { reporte: "seace", opciones })).pdf;

@@ -121,8 +121,9 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   // Son de toda la obra, salvo en el expediente de un mes.
   penalidades: c => (c.opciones.delMes ? comoAlCerrar(penalidades) : penalidades)(c),
   ampliacion: cuerpoAmpliacion,
-  mgg: c => delDocumento(c, doc => pdfMgg(c.sesion, c.resultado(), c.hoy, doc)),
-  val_mayores: c => delDocumento(c, doc => pdfValorizacionMayores(c.sesion, c.resultado(), c.hoy, doc)),
+  mgg: c => delDocumento(c, doc => pdfMgg(c.sesion, c.resultado(), c.hoy, doc, c.proyecto)),
+  val_mayores: c =>
+    delDocumento(c, doc => pdfValorizacionMayores(c.sesion, c.resultado(), c.hoy, doc, c.proyecto)),
   val_intereses: pdfValorizacionIntereses,
   val_bloque: htmlValorizacionBloque,
   panel_fotos: panelValorizacion,

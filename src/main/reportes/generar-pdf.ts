@@ -74,7 +74,7 @@ export async function armarInforme(
   const clave = String(pedido.reporte ?? "");
   if (!esTipoReporte(clave)) throw new ErrorUsuario(`Reporte desconocido: ${clave}`);
   const opciones = Object(pedido.opciones) as Opciones;
-  const proyecto = proyectoQueNombra(sesion, clave, motor.resultado().config.corte, opciones.tipo);
+  const proyecto = proyectoQueNombra(sesion, clave, motor.resultado().config.corte, opciones);
   const c = contexto(sesion, motor, proyecto);
   // La obra puede cambiar o cerrarse mientras se imprime: antes de esperar ya se leyó todo.
   const comun = { obra: proyecto.nombre || sesion.nombre, identificacion: identificacion(clave, c) };

@@ -4,9 +4,11 @@ import { leerParametros } from "@marevia/engine/compute/parametros";
 import { monedaConSimbolo } from "../../common/moneda";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { SesionLectura } from "../db/lectura";
+import { periodoPresentado } from "../servicios/contrato/mayores-cierre";
 import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
 import { proyectoDelPeriodo } from "../servicios/periodos-cerrados";
 import { nombraALosDelMes } from "./claves";
+import type { Opciones } from "./contexto";
 
 const SEPARADOR = "     ·     ";
 const unir = (valores: readonly unknown[], con: string): string =>
@@ -20,14 +22,17 @@ const lugarObra = ({ dpto, prov, dist, ubic }: Proyecto): string =>
 const clienteYLugar = (proyecto: Proyecto): string =>
   `Cliente: ${texto(proyecto.cliente) || "—"}${SEPARADOR}Lugar: ${lugarObra(proyecto) || "—"}`;
 
-/** La obra como la nombran ese informe o ese libro. */
-export const proyectoQueNombra = (
+/** La obra como la nombran ese informe o ese libro: la de hoy, la del mes o la del cierre de su documento. */
+export function proyectoQueNombra(
   sesion: SesionLectura,
   clave: string,
   corte: unknown,
-  tipo?: unknown,
-): Proyecto =>
-  nombraALosDelMes(clave, tipo) ? proyectoDelPeriodo(sesion, corte) : (proyectoDe(sesion) ?? {});
+  { tipo, doc }: Opciones = {},
+): Proyecto {
+  const deMayores = clave === "seace" || clave === "mgg" || clave === "val_mayores";
+  const delDocumento = deMayores ? periodoPresentado(sesion, texto(doc)) : null;
+  return proyectoDelPeriodo(sesion, nombraALosDelMes(clave, tipo) ? corte : delDocumento);
+}
 
 export const identObra = (proyecto: Proyecto): string =>
   identificar(leerParametros({ id: "proyecto", ord: 0, ...proyecto }));

@@ -41,7 +41,7 @@ it("la carpeta del SEACE es de un solo mes, aunque se cambie de período mientra
   escritorio.limpiar();
 });
 
-it("la ficha de un mes cerrado dice el avance sobre el contrato de entonces", async () => {
+it("la ficha de un mes cerrado dice el nombre de la obra y el avance de entonces", async () => {
   const { app, escritorio, pedir, abrirObra } = await canalesDePrueba({ test: true });
   const obra = await abrirObra("Aulas");
   armarDemo(obra);
@@ -49,10 +49,11 @@ it("la ficha de un mes cerrado dice el avance sobre el contrato de entonces", as
   const avance = async () => {
     const { carpeta } = await pedir<{ carpeta: string }>("valorizacion:exportarSeace", { tipo: "OP" });
     const ficha = readFileSync(join(carpeta, "Ficha del formulario SEACE.txt"), "utf8");
-    return ficha.match(/^(% de avance|Monto valorizado programado).+$/gm);
+    return ficha.match(/^.?(Ficha del|% de avance|Monto valorizado programado).+$/gm);
   };
   const antes = await avance();
-  expect(antes).toHaveLength(3);
+  expect(antes).toHaveLength(4);
+  obra.guardarFilas("proyecto", [{ id: "proyecto", nombre: "Otro nombre" }]);
   const deductivo = { tipo: "Deductivo", num: "DV-01", doc: "DV-01", estado: "Aprobado" } as const;
   obra.guardarFilas("modificaciones", [{ ...deductivo, par: "03.04.06", cant: 100, fecha: "2026-07-17" }]);
   expect(await avance()).toEqual(antes);

@@ -33,6 +33,13 @@ const leerGuardados = memorizar((cierres: readonly Readonly<Fila<"cierres">>[]):
 /** Los de todos los períodos cerrados. Un cierre dañado o anterior a este registro no aporta ninguno. */
 export const mayoresGuardados = ({ db }: Lectura): Guardados => leerGuardados(db.listado("cierres"));
 
+/** El período con que se presentó la valorización de ese documento; null si ningún cierre la guardó. */
+export function periodoPresentado({ db }: Lectura, doc: string): number | null {
+  const laGuardo = (cierre: Readonly<Fila<"cierres">>) =>
+    leerGuardados([cierre]).valorizaciones.some(({ cod }) => clave(cod) === clave(doc));
+  return (doc && db.listado("cierres").findLast(laGuardo)?.per) || null;
+}
+
 /** Una valorización se reconoce por su clave; un documento, por su id. */
 const identidad = (fila: { readonly clave?: unknown; readonly id?: unknown }): string =>
   texto(fila.clave) || texto(fila.id);

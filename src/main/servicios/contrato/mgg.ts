@@ -20,13 +20,23 @@ import { estadoDeMgg, FUERA_DEL_PERIODO, razonDeAcreditar } from "./mgg-observac
 import { dia, porEscritura } from "./observar";
 import type { EstadoSuspension } from "./suspensiones";
 
-interface ComprobanteMgg {
+type FilaComprobante = Readonly<Fila<"mgg_comprobantes">>;
+type Documento = Readonly<Fila<"mgg">>;
+
+/** Lo que se imprime de cada uno va con él: un cierre lo guarda como se presentó. Los primeros no lo guardaban. */
+const IMPRESOS = ["tipo", "numero", "emisor", "fecha", "concepto", "importe", "pct"] as const;
+const DEL_DOCUMENTO = ["origen", "desde", "hasta", "ip_mes", "io_mes", "enlace"] as const;
+
+interface ComprobanteMgg extends Partial<Pick<FilaComprobante, (typeof IMPRESOS)[number]>> {
   id: string;
   reconocido: number | null;
   est: string;
 }
 
-export interface MggCalculado {
+const solo = <F extends object, C extends keyof F>(fila: F, campos: readonly C[]) =>
+  Object.fromEntries(campos.map(campo => [campo, fila[campo]])) as Pick<F, C>;
+
+export interface MggCalculado extends Partial<Pick<Documento, (typeof DEL_DOCUMENTO)[number]>> {
   id: string;
   cod: string;
   amp: string;
@@ -49,8 +59,6 @@ export interface MggCalculado {
   est: string;
   comprobantes: readonly ComprobanteMgg[];
 }
-
-type Documento = Readonly<Fila<"mgg">>;
 
 export const esAcreditacion = (metodo: string): boolean => metodo.startsWith("Acreditación");
 const POR_AMPLIACION = "Ampliación de plazo";
@@ -97,11 +105,7 @@ function costoDirectoBase({ db }: Lectura, r: ResultadoMotor | undefined): numbe
 
 // ——— Comprobantes ———
 
-function leerComprobantes(
-  filas: readonly Readonly<Fila<"mgg_comprobantes">>[],
-  desde: string,
-  hasta: string,
-): ComprobanteMgg[] {
+function leerComprobantes(filas: readonly FilaComprobante[], desde: string, hasta: string): ComprobanteMgg[] {
   return filas.map(fila => {
     const { num, txt } = leer<"mgg_comprobantes">(fila);
     const [importe, fecha] = [num("importe"), dia(fila.fecha)];
@@ -117,7 +121,7 @@ function leerComprobantes(
               ? "OK"
               : "Falta: concepto";
     const reconocido = importe === null ? null : importeVisible(importe * (num("pct") ?? 1));
-    return { id: fila.id, reconocido, est };
+    return { ...solo(fila, IMPRESOS), id: fila.id, reconocido, est };
   });
 }
 
@@ -215,6 +219,7 @@ function calcularDocumento(
   const monto = est.startsWith("Sin mayores") ? 0 : calculado;
   const tasaIgv = montoDe("igv");
   return {
+    ...solo(fila, DEL_DOCUMENTO),
     id: fila.id,
     cod,
     amp: texto(fila.amp),

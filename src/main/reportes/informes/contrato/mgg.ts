@@ -13,7 +13,14 @@ import { firmasObra } from "../../firmas";
 import { columnas, lista, pares } from "../../lista";
 import { celda, nota, seccion } from "../../piezas";
 
-export function pdfMgg(sesion: Lectura, r: ResultadoMotor, hoy: string, doc?: string): string {
+/** `firman`: la obra con las personas que firman. */
+export function pdfMgg(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  hoy: string,
+  doc?: string,
+  firman: Proyecto | null = proyectoDe(sesion),
+): string {
   const todos = calculoMgg(sesion, hoy, r);
   const pedido = texto(doc);
   const documentos = pedido ? todos.filter(({ cod }) => clave(cod) === clave(pedido)) : todos;
@@ -22,13 +29,13 @@ export function pdfMgg(sesion: Lectura, r: ResultadoMotor, hoy: string, doc?: st
       pedido ? `No existe el documento ${pedido}.` : "No hay documentos de mayores gastos generales.",
     );
   const cuerpo = documentos.map(documento => htmlDocumento(sesion, documento)).join("");
-  return cuerpo + firmasObra(proyectoDe(sesion));
+  return cuerpo + firmasObra(firman);
 }
 
-/** Lo que un cierre guardó de una fila que ya se borró no conserva su origen ni sus meses: van con "—". */
+/** Los primeros cierres no guardaban el origen ni los meses: si la fila ya se borró, van con "—". */
 function htmlDocumento(sesion: Lectura, m: MggCalculado): string {
   const proyecto = proyectoDe(sesion) ?? {};
-  const fila = porId(sesion.db.listado("mgg")).get(m.id);
+  const fila = m.origen === undefined ? porId(sesion.db.listado("mgg")).get(m.id) : m;
   const origen = fila ? rotuloLista(texto(fila.origen) || "Ampliación de plazo", proyecto) : "—";
   const acreditado = esAcreditacion(m.metodo);
   const conDiario = !acreditado || m.referencia !== null;
@@ -60,11 +67,7 @@ function htmlDocumento(sesion: Lectura, m: MggCalculado): string {
   );
 }
 
-interface Indices {
-  readonly ip_mes: string | null;
-  readonly io_mes: string | null;
-  readonly enlace: number | null;
-}
+type Indices = Pick<MggCalculado, "ip_mes" | "io_mes" | "enlace">;
 
 function filasDelDiario(m: MggCalculado, indices: Indices | undefined, acreditado: boolean): FilaCifra[] {
   const empalme = indices?.enlace ? `, empalme con ${indices.enlace}` : "";
@@ -79,10 +82,11 @@ function filasDelDiario(m: MggCalculado, indices: Indices | undefined, acreditad
 
 function tablaComprobantes({ db }: Lectura, m: MggCalculado, proyecto: Proyecto): string {
   const registrados = porId(db.listado("mgg_comprobantes"));
-  const filas = m.comprobantes.map(({ id, reconocido, est }) => {
-    const c = registrados.get(id);
+  const filas = m.comprobantes.map(comprobante => {
+    const { id, reconocido, est } = comprobante;
+    const c = comprobante.importe === undefined ? registrados.get(id) : comprobante;
     const importe = c?.importe ?? null;
-    // Un cierre guarda lo reconocido: si el comprobante cambió después, su importe ya no lo explica.
+    // Los primeros cierres solo guardaban lo reconocido: si el comprobante cambió después, su importe ya no lo explica.
     const igual = importe !== null && importeVisible(importe * (c?.pct ?? 1)) === reconocido;
     return {
       c,

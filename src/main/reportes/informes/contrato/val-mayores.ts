@@ -12,7 +12,7 @@ import {
   type ValorizacionMayor,
   valorizacionesMayores,
 } from "../../../servicios/contrato/mayores-valorizaciones";
-import { clave, type Lectura, proyectoDe, texto } from "../../../servicios/filas";
+import { clave, type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { cifras } from "../../cifras";
 import { firmasObra } from "../../firmas";
 import { columnas, lista, pares } from "../../lista";
@@ -21,18 +21,20 @@ import { celda, nota, seccion } from "../../piezas";
 export const SIN_MAYORES =
   "No hay mayores gastos generales ni costos directos aprobados con su período y su monto.";
 
+/** `firman`: la obra con las personas que firman. */
 export function pdfValorizacionMayores(
   sesion: Lectura,
   r: ResultadoMotor,
   hoy: string,
   doc?: string,
+  firman: Proyecto | null = proyectoDe(sesion),
 ): string {
   const todas = valorizacionesMayores(sesion, r, hoy);
   const pedido = texto(doc);
   const pedidas = pedido ? todas.filter(({ cod }) => clave(cod) === clave(pedido)) : todas;
   const numeradas = pedidas.filter(({ numero }) => numero !== null);
   if (numeradas.length === 0) throw new ErrorUsuario(porQueNinguna(pedido, pedidas));
-  const firmas = firmasObra(proyectoDe(sesion));
+  const firmas = firmasObra(firman);
   return numeradas.map((v, i) => htmlValorizacion(v, i > 0, firmas)).join("");
 }
 
