@@ -52,7 +52,7 @@ async function papeles(sesion: ObraSesion, puente: PuenteMotor, corte: number) {
   for (const clave of INFORMES) dice[clave] = (await armar(puente, clave, { delMes: true })).cuerpo;
   // Lo demás de su carátula es el contrato a la fecha de impresión.
   const { cuerpo } = await armar(puente, "valorizacion", { bloque: "OP" });
-  dice.suspension = /Suspensión del plazo.*?<\/tr>/.exec(cuerpo)?.[0];
+  dice.caratula = cuerpo.match(/(Régimen|Suspensión del plazo).*?<\/tr>/g);
   dice.residente = armarInforme(sesion, puente, corte, { hoy: puente.hoyIso(), conBytes: false });
   dice.principal = cuerpo.slice(cuerpo.indexOf('<div class="salto">'));
   return { ...dice, ...enPantalla(sesion, puente) };
@@ -106,7 +106,7 @@ it("una adenda, un cambio de subpresupuesto, o una penalidad o un adelanto tard�
   const sinComparar = expect.arrayContaining([{ contrato: null, cronograma: null }]);
   expect(antes.curvas).toEqual([sinComparar, sinComparar]);
   concederPermiso(sesion.db, "parametros", { doc: "Adenda 1", motivo: "Tasas" });
-  sesion.guardarFilas("proyecto", [{ id: "proyecto", gg: 0.2, igv: 0.16 }]);
+  sesion.guardarFilas("proyecto", [{ id: "proyecto", gg: 0.2, igv: 0.16, modalidad: "Contrata" }]);
   sesion.guardarFilas("penalidades", [
     { tipo: "Otra penalidad", momento: "Valorización", ...tarde },
     { id: "p", ...tarde },

@@ -9,7 +9,7 @@ import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import { importeVisible } from "../../../common/centimos";
 import type { ObraSesion } from "../../db/sesion";
 import { calendarioAdquisicion } from "../contrato/adquisicion";
-import { type Lectura, texto } from "../filas";
+import { type Lectura, numero, texto } from "../filas";
 import { topeHorizonte } from "../horizonte";
 import { cierresCerrados } from "../periodos-cerrados";
 import { recursosDeMateriales } from "./materiales";
@@ -76,7 +76,8 @@ export function balanceMateriales(
   g: DocumentoGestion,
 ): LineaBalanceMaterial[] {
   const np = topeHorizonte(r, r.config.np, topeHorizonte(r, Number.MAX_VALUE, 1));
-  const corte = typeof r.config.corte === "number" ? Math.min(r.config.corte, np) : np;
+  // Una obra atrasada sigue después de lo programado.
+  const corte = numero(r.config.corte) ?? np;
   const cierre = cierresCerrados(sesion).get(corte);
   const guardado = cierre && leerBase(cierre, "~materiales");
   if (Array.isArray(guardado)) return guardado as LineaBalanceMaterial[];

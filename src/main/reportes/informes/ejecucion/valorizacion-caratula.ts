@@ -6,7 +6,7 @@ import { fichaMoneda } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
-import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";
+import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { firmas } from "../../firmas";
 import { pares } from "../../lista";
 import { n4 } from "../../pagina";
@@ -16,7 +16,7 @@ const o = (valor: unknown): string => texto(valor) || "—";
 const entreParentesis = (nombre: unknown, dato: unknown): string =>
   o(nombre) + (texto(dato) && ` (${texto(dato)})`);
 
-/** `contractual`: la obra al cerrar ese mes; una suspensión posterior no es suya. */
+/** `contractual`: la obra al cerrar ese mes; una suspensión o una adenda posterior no es suya. */
 export function caratulaValorizacion(
   { sesion, contractual }: { readonly sesion: Lectura; readonly contractual: Lectura },
   r: ResultadoMotor,
@@ -31,6 +31,7 @@ export function caratulaValorizacion(
   const dias = (plazo: unknown) => String(numero(plazo) || "—");
   const fecha = texto(p.contrato_fecha) && ` del ${fechaPe(p.contrato_fecha)}`;
   const colegiatura = siglaColegiatura();
+  const { regimen, sistema, modalidad } = proyectoDe(contractual) ?? p;
   const ficha = filasFicha(
     [
       ["Entidad", o(p.cliente)],
@@ -42,10 +43,7 @@ export function caratulaValorizacion(
         `Residente (${colegiatura}) / supervisor o inspector (${colegiatura})`,
         `${entreParentesis(p.resp, p.resp_cip)} / ${entreParentesis(p.sup, p.sup_cip)}`,
       ],
-      [
-        "Régimen · sistema · modalidad",
-        [p.regimen, p.sistema, p.modalidad].map(texto).filter(Boolean).join(" · "),
-      ],
+      ["Régimen · sistema · modalidad", [regimen, sistema, modalidad].map(texto).filter(Boolean).join(" · ")],
       ["Moneda", fichaMoneda(p)],
       [
         "Monto contratado / vigente a la fecha de impresión (con IGV)",

@@ -100,6 +100,13 @@ it("el balance de un mes no cuenta lo que se recibió o se usó después", () =>
   expect(balance([...deMarzo, ...despues], 2)).toMatchObject([{ recibido: 10, consumido: 9, saldo: 1 }]);
 });
 
+it("el de un mes posterior al plazo, sí", () => {
+  const s = obraVacia();
+  llenarObra(s, { proyecto: [{ plazo: 31, plazo_orig: 31, obra_atrasada: "Sí", corte: 2 }] });
+  const pasos: Paso[] = [["Recepción", 3, 900, "2024-04-01"]];
+  expect(balanceMateriales(s, calcular(s), almacenConMovimientos(pasos))).toMatchObject([{ recibido: 3 }]);
+});
+
 it("y se imprime aunque después se reserve más de lo que había", () => {
   const s = obraVacia();
   llenarObra(s);
