@@ -129,8 +129,8 @@ export function balanceMateriales(
 /** Una gestión que no se puede leer no impide cerrar el mes. */
 export function balanceParaCierre(sesion: ObraSesion, r: ResultadoMotor): LineaBalanceMaterial[] | undefined {
   try {
-    const lineas = balanceMateriales(sesion, r, leerGestion(sesion));
-    return lineas.length > 0 ? lineas : undefined;
+    const g = leerGestion(sesion);
+    return g.materiales.length > 0 ? balanceMateriales(sesion, r, g) : undefined;
   } catch (error) {
     if (error instanceof ErrorUsuario) return undefined;
     throw error;
