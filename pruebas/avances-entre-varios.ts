@@ -162,7 +162,7 @@ export class Persona {
   #rol = () => this.sesion.db.rolGuardado().rol;
   #puedeCerrar = () => puedeCerrar(this.#rol() ?? "admin");
 
-  readonly #acciones: Record<string, (per: number, dato: number) => unknown> = {
+  readonly #acciones: Record<string, (per: number, dato: number, cual?: number) => unknown> = {
     sube: () => this.#subir(),
     /** Los cambios llegan, y la respuesta no. */
     corta: async () => {
@@ -179,13 +179,14 @@ export class Persona {
       this.#medir(id, "guardar", { filas: [{ cdir }] });
     },
     agrega: (per, cdir) => this.#medir(this.#primero(per).reg, "guardar", { filas: [{ cdir }] }),
-    corrige: (per, cdir) => {
+    corrige: (per, cdir, cual = 1) => {
       const { reg, filas } = this.#primero(per);
-      if (filas[0]) this.#medir(reg, "guardar", { filas: [{ id: filas[0].id, cdir }] });
+      const fila = filas[cual - 1];
+      if (fila) this.#medir(reg, "guardar", { filas: [{ id: fila.id, cdir }] });
     },
-    quita: per => {
+    quita: (per, cual = 1) => {
       const { reg, filas } = this.#primero(per);
-      this.#medir(reg, "eliminar", { ids: filas.slice(0, 1).map(({ id }) => id) });
+      this.#medir(reg, "eliminar", { ids: filas.slice(cual - 1, cual).map(({ id }) => id) });
     },
     borra: per => this.#operar({ op: "cantidad", per, cant: null }),
     /** Con su planilla. */
@@ -274,7 +275,7 @@ export class Persona {
   hacer = (accion: string, datos: readonly string[]): unknown =>
     accion === "sube" && datos.length > 0
       ? this.#subir(Number(datos[0]), ...datos.slice(1))
-      : this.#acciones[accion]!(...(datos.map(Number) as [number, number]));
+      : this.#acciones[accion]!(...(datos.map(Number) as [number, number, number?]));
 }
 
 /** La obra de una sola partida, P, que comparte la primera persona. */
@@ -399,12 +400,12 @@ export async function jugarAvances(SQL: MotorSql, guion: readonly string[]): Pro
 const PASOS = [
   ...["corta", "deshace", "rehace", "recupera", "cierra", "cierra", "reabre", "presenta M"],
   ...["borra M", "retira M", "aprueba M", "aprueba M", "devuelve M", "mide M N"],
-  ...["agrega M N", "agrega M N", "corrige M N", "quita M"],
+  ...["agrega M N", "agrega M N", "corrige M N F", "corrige M N F", "quita M F", "quita M F"],
   ...["escribe M N", "escribe M N", "escribe M N", "mueve M M", "mueve M M"],
 ];
 
 export const inventarGuion = (azar: () => number, pasos: number): string[] =>
-  inventar(azar, pasos, PASOS, { M: ["1", "2", "3"] }).map(paso =>
+  inventar(azar, pasos, PASOS, { M: ["1", "2", "3"], F: ["1", "2", "3"] }).map(paso =>
     // De números así, la suma de unos no es otro.
     paso.replace(/((?:escribe|mide|agrega|corrige) \d) \d+/g, `$1 ${Math.floor(azar() * 1e6)}`),
   );

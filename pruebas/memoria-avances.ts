@@ -82,6 +82,8 @@ export class Memoria {
   readonly #borradas: string[][] = [];
   readonly #quitadas = new Set<string>();
   readonly #vieron = new Map<string, Set<Autor>>();
+  /** Las que alguien trajo de vuelta a una planilla que seguía. */
+  readonly #sueltas = new Set<string>();
   /** Las que alguien corrigió, movió o repuso. */
   readonly #retocadas = new Set<string>();
 
@@ -90,6 +92,8 @@ export class Memoria {
 
   /** Cada cantidad que alguien tuvo a la vista como aprobada. */
   readonly #aprobadas = new Set<string>();
+  /** Y las que alguien dejó, o vio, sin nada en su planilla. */
+  readonly #sinPlanilla = new Set<string>();
 
   /** `antes` y `despues`, los avances que ve quien hizo algo, también los borrados. */
   anotar(de: Autor, antes: readonly Avance[], despues: readonly Avance[]): void {
@@ -122,6 +126,7 @@ export class Memoria {
       if (suma && !deleted && !antes.some(previa => isDeepStrictEqual(previa, fila)))
         this.#sumaron.set(`${fila.id} ${suma}`, de);
       if (!deleted && fila.estado === "Aprobado") this.#aprobadas.add(cuantoAprobado(fila));
+      if (!deleted && fila.cant && !fila.reg) this.#sinPlanilla.add(`${fila.id} ${fila.cant}`);
     }
     const vivos = antes.filter(({ deleted }) => !deleted);
     for (const { id } of vivos) this.#vieron.set(id, (this.#vieron.get(id) ?? new Set()).add(de));
@@ -132,6 +137,13 @@ export class Memoria {
         !vivos.some(previa => isDeepStrictEqual(previa, fila))
       )
         this.#retocadas.add(fila.id);
+    for (const { id, reg, deleted } of despues)
+      if (
+        !deleted &&
+        vivos.some(fila => fila.id === reg) &&
+        antes.some(fila => fila.id === id && fila.deleted)
+      )
+        this.#sueltas.add(id);
     const borrados = new Set(despues.flatMap(({ id, deleted }) => (deleted ? id : [])));
     for (const { id } of vivos) if (borrados.has(id)) this.#borraron.add(`${de.nombre} ${id}`);
     const seFueron = vivos.filter(({ id, reg }) => reg && borrados.has(id));
@@ -194,7 +206,7 @@ export class Memoria {
       return !this.#quitadas.has(id) && quienes.size > 1 && (!quien || quienes.has(quien));
     };
     const faltan = this.#borradas
-      .filter(filas => filas.some(id => estan.has(id)))
+      .filter(filas => filas.some(id => estan.has(id) && !this.#sueltas.has(id)))
       .flatMap(filas => filas.filter(id => !estan.has(id) && vuelve(id, filas)));
     const loLeen = (id: string) =>
       [...this.#vieron.get(id)!].some(autor => autor.perdidos().some(fila => fila.id === id));
@@ -207,6 +219,13 @@ export class Memoria {
       ...avances
         .filter(fila => fila.estado === "Aprobado" && !this.#aprobadas.has(cuantoAprobado(fila)))
         .map(fila => `Nadie aprobó ${cuantoAprobado(fila)}`),
+      ...avances
+        .map(({ id, cant, estado }) => [`${id} ${cant}`, estado] as const)
+        .filter(
+          ([cual, estado]) =>
+            estado === "Aprobado" && this.#sumaron.has(cual) && !this.#sinPlanilla.has(cual),
+        )
+        .map(([cual]) => `Quedó aprobado sin la planilla que lo sumaba: ${cual}`),
       ...ajenas.map(fila => `Nadie puso ${enSuMes(fila)}`),
       ...callados.map(({ de: [autor], que }) => `${autor!.nombre} no sabe que perdió ${que}`),
       ...repetidos.map(cuales => `Se paga dos veces: ${cuales}`),

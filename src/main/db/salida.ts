@@ -72,8 +72,10 @@ export class SalidaDb extends ColaDb {
     // Y, en él, la cantidad que tenía.
     const vista = veia && !previa.deleted ? unir(veia, historiaDe(anterior, "cant")) : veia;
     const sellos = { ...sellosTras(anterior, escritas, sello, vista), ...solos };
-    if (escritas.includes("cant") && !sinVer.includes("cant"))
-      Object.assign(sellos, { cant: unir(sellos.cant!, ...this.#enSuSustento(tabla, id, sello)) });
+    if (escritas.some(columna => columna === "cant" || columna === LUGAR) && !sinVer.includes("cant"))
+      Object.assign(sellos, {
+        cant: unir(historiaDe({ hlc: "", sellos }, "cant"), ...this.#enSuSustento(tabla, id, sello)),
+      });
     if (instantanea.deleted) Object.assign(sellos, this.vistoEn(tabla, fila, sellos[BORRADA]!));
     const base = previa.deleted ? null : antes;
     encolar({ ...instantanea, base, sellos, previa: anterior });
@@ -102,7 +104,7 @@ export class SalidaDb extends ColaDb {
     return { [LUGAR]: unir(seFue ? borrada : "", ...visto) };
   }
 
-  /** Quien escribe una cantidad ve las filas que la miden, aunque se escribieran después que la de antes. */
+  /** Quien escribe una cantidad, o la pasa a otro mes, ve las filas que la miden, aunque se escribieran después que ella. */
   #enSuSustento(tabla: string, id: string, sello: SelloHlc): SelloHlc[] {
     const planilla = tablaSustentoDe(tabla);
     if (!planilla) return [];

@@ -371,6 +371,13 @@ it.each([
   // A quien ya no puede escribir le dicen la cantidad que escribió, y no la que recibió después ni que la mide su planilla.
   "Beto escribe 3 379707, Beto sube, Servidor respalda, Beto agrega 3 276225, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Beto queda lector, Beto sube, Ana agrega 3 790756",
   "Beto escribe 2 273016, Ana sube 1 Carla escribe 2 642652, Beto deshace, Beto queda lector, Carla sube, Ana sube, Beto rehace, Ana agrega 2 791853, Beto corta",
+  // Lo aprobado no se queda sin la planilla que lo sumaba, aunque entre varios la vacíen.
+  "Ana mide 1 1, Ana agrega 1 20, Ana aprueba 1, Ana sube, Beto sube, Carla sube, Ana quita 1 2, Beto corrige 1 300 2, Carla quita 1 1",
+  "Ana mide 1 1, Ana agrega 1 20, Ana aprueba 1, Ana sube, Carla sube, Beto sube, Beto retira 1, Carla agrega 1 300, Ana quita 1 1",
+  // La fila que alguien quitó, y vuelve porque otro la corregía, no entra en la cantidad que él escribió sin ella.
+  "Ana mide 1 1, Ana agrega 1 20, Ana sube, Ana retira 1, Beto sube, Beto corrige 1 300 2, Ana escribe 1 4000",
+  // Ni se pierden las demás si además otro quitó alguna.
+  "Ana mide 1 1, Ana agrega 1 20, Ana agrega 1 300, Ana sube, Beto sube, Ana quita 1 2, Beto retira 1, Ana corrige 1 4000 2",
   // Lo que otro presentó lleva lo acumulado en sus meses anteriores: siguen esos, aunque aquí se hubieran cerrado antes de que
   // el servidor lo olvidara.
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana presenta 2",

@@ -12,7 +12,7 @@ import {
   partidaDe,
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
-import { quitadasCon } from "./planillas";
+import { planillasBorradas } from "./planillas";
 
 interface ConPlanilla {
   registro: FilaParcial;
@@ -33,7 +33,6 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
     const [gana, pierde] = [ganador, perdedor].map(version => JSON.parse(version));
     return tbl === planilla && gana.borrada && !pierde.borrada && pierde.reg === era;
   });
-  const { quitadas, contadas } = quitadasCon(db, ambito, era);
   const perdidas = conflictos
     .toReversed()
     .map(
@@ -45,14 +44,14 @@ export function conSuPlanilla(db: ObraDb, tabla: string, registro: FilaParcial, 
     calcularSustento(filas, partidaDe(db, par), proyectoDe({ db })).total;
   const juntas = (...filas: readonly FilaSustento[]) =>
     [...new Map(filas.map(fila => [fila.id, { ...fila, reg }])).values()].sort((a, b) => a.ord - b.ord);
-  const todas = juntas(...quitadas, ...perdidas);
+  const posibles = [...planillasBorradas(db, ambito, era), []].map(borradas =>
+    juntas(...borradas, ...perdidas),
+  );
   // Con él se pudo ir lo que otro midió a la vez: vuelven las que suman la cantidad que se recupera.
   const filas =
-    [todas, juntas(...perdidas), juntas(...quitadas), juntas(...contadas)].find(filas =>
-      mismaCantidad(suma(filas), cant),
-    ) ??
+    posibles.find(filas => mismaCantidad(suma(filas), cant)) ??
     // Si ninguna la suma, vuelve sola: con las de otros se pagaría también lo suyo.
-    (valeComoCantidad(suma(todas), ambito) ? [] : todas);
+    (valeComoCantidad(suma(posibles[0]!), ambito) ? [] : posibles[0]!);
   const total = suma(filas);
   return {
     registro: valeComoCantidad(total, ambito) ? { ...registro, cant: total } : registro,

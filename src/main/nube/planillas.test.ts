@@ -372,7 +372,7 @@ it("también con lo que su autor corrigió en ella antes de que el otro lo borra
   }
 });
 
-it("si vuelve sin su planilla, porque dos la cambiaron a la vez, quien la tenía lee qué medía y lo recupera", async () => {
+it("vuelve con lo que quedaba en su planilla, aunque dos la cambiaran a la vez", async () => {
   const { ana, beto, luego, alDia } = obra;
   medir(ana, "avance", ...EJES);
   await alDia();
@@ -381,21 +381,16 @@ it("si vuelve sin su planilla, porque dos la cambiaron a la vez, quien la tenía
   luego(() => beto.sesion.borrarFilas("avances", ["v"]));
   luego(() => operarSustento(ana.sesion, { amb: "avance", reg: "v", op: "eliminar", ids: ["eje 1"] }));
   await alDia();
-  expect(hoja(ana, "avance")).toBe("20 = ");
-  expect(listarConflictos(ana.sesion)).toMatchObject([
-    { motivo: expect.stringContaining("no quedó nada en ella"), recuperable: true },
-  ]);
-  luego(() => recuperarConflicto(ana.sesion, ana.sesion.db.conflictos()[0]!));
-  await alDia();
   for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("21 = eje 2");
 });
 
 it.each([
-  ["", []],
-  [", aunque uno agregara otra", [["eje 3", 5]]],
+  ["", [], "ana"],
+  [", suba antes quien suba", [], "beto"],
+  [", aunque uno agregara otra", [["eje 3", 5]], "beto"],
 ] as const)(
-  "si cada uno quita una fila distinta y no queda ninguna, lo aprobado queda por aprobar%s",
-  async (_, agrega) => {
+  "si cada uno quita una fila distinta, queda la de quien escribió la cantidad, y el otro lo lee%s",
+  async (_, agrega, primero) => {
     const { ana, beto, luego, alDia } = obra;
     medir(ana, "avance", ...EJES);
     luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
@@ -405,19 +400,43 @@ it.each([
     quitar(beto, "eje 1");
     if (agrega.length > 0) medir(beto, "avance", ...agrega.map(([elem, cdir]): Fila => [elem, cdir]));
     quitar(ana, "eje 2");
-    await luego(beto.subir);
+    await luego(obra[primero].subir);
     await alDia();
-    for (const { sesion } of [ana, beto])
-      expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Borrador" });
-    expect(perdio(ana)).toContain("eje 1 10");
+    for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("10 = eje 1");
+    expect([ana, beto].map(({ sesion }) => listarConflictos(sesion).length)).toEqual([0, 1 + agrega.length]);
     // Quien quita toda la planilla deja la cantidad que ve, y sigue aprobada.
-    medir(ana, "avance", ["eje 4", 10]);
-    luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+    quitar(beto, "eje 1");
     await alDia();
-    quitar(beto, "eje 4");
+    for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("10 = ");
+    expect(ana.sesion.db.obtener("avances", "v")).toMatchObject({ estado: "Aprobado" });
+  },
+);
+
+it.each(["ana", "beto"] as const)(
+  "la cantidad que se escribió antes que la planilla que la suma no la pierde si los dos la reparten (antes, %s)",
+  async primero => {
+    const { ana, beto, luego, alDia } = obra;
+    luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", cant: 30, estado: "Aprobado" }]));
+    medir(ana, "avance", ...EJES);
     await alDia();
-    for (const { sesion } of [ana, beto])
-      expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 10, estado: "Aprobado" });
+    medir(ana, "avance", ["eje 1", 25], ["eje 2", 5]);
+    medir(beto, "avance", ["eje 1", 0], ["eje 3", 10]);
+    await luego(obra[primero].subir);
+    await alDia();
+    for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toMatch(/^\d+ = eje 1 \+ eje 2/);
+  },
+);
+
+it.each(["ana", "beto"] as const)(
+  "lo que ya se medía antes de compartir pasa a otro mes con su planilla, aunque otro la corrija a la vez (antes, %s)",
+  async primero => {
+    obra = await yaMedido("Aprobado");
+    const { ana, beto, luego } = obra;
+    luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-04-10" }]));
+    medir(ana, "avance", ["eje 1", 14]);
+    await luego(obra[primero].subir);
+    await obra.alDia();
+    for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("34 = eje 1 + eje 2");
   },
 );
 

@@ -40,14 +40,15 @@ import {
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
 import { marcaDeMedida } from "./lo-perdido";
-import { quitarSinVer } from "./repetidas";
+import { esReciente, quitarSinVer } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
   "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
 export const MOTIVO_OTRO_MES =
   "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
 const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
-const MOTIVO_SIN_PLANILLA = "Otra persona quitó a la vez parte de la planilla, y no quedó nada en ella.";
+const MOTIVO_SIN_PLANILLA =
+  "Otra persona quitó a la vez las demás filas: sin esta, la cantidad quedaba sin planilla.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
 /** Un registro como estaba aquí. */
@@ -55,6 +56,8 @@ interface Antes {
   readonly cuadraba: boolean;
   readonly lugar: string;
   readonly filas: readonly string[];
+  /** De cuándo era su cantidad. */
+  readonly escrita: SelloHlc;
   readonly cuando: SelloHlc;
 }
 
@@ -84,6 +87,7 @@ export class Planillas {
           cuadraba,
           lugar: enSuMes(db, tablaDueno, reg),
           filas: filas.map(fila => fila.id),
+          escrita: db.selloDe(tablaDueno, reg, "cant"),
           cuando: db.reloj.last(),
         });
       }
@@ -152,19 +156,6 @@ function hojaDe(
   return { dueno, filas, total, cuadra: !valeComoCantidad(suma, ambito) || mismaCantidad(suma, dueno.cant) };
 }
 
-/** Si la fila estaba en la planilla de quien escribió la cantidad. */
-function esDeLaCantidad(fila: Sellada, cantidad: Sellada): boolean {
-  const { [BORRADA]: vuelta = "" } = fila.sellos ?? {};
-  // Quien la trajo de vuelta sin cambiar la cantidad la contaba en ella, como estaba.
-  const contada = autorDe(vuelta) === autorDe(selloDeColumna(cantidad, "cant")) ? vuelta : "";
-  return [selloDeColumna(fila, "reg"), vuelta.split(" ", 1)[0]!].every(
-    sello => sello <= contada || conoce(cantidad, "cant", sello),
-  );
-}
-
-/** La dejó `ponerSuma`. */
-const nadieLaEscribio = (cantidad: Sellada): boolean => autorDe(selloDeColumna(cantidad, "cant")) === NADIE;
-
 /** Lo que aprobó un documento que entró en un cierre conserva la cantidad con que se valorizó. */
 const yaSeValorizo = (
   db: ObraDb,
@@ -212,7 +203,14 @@ function ponerSuma(
 
 function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], motivo: string): void {
   // Los conflictos se leen del último al primero.
-  for (const fila of filas.toReversed()) quitarSinVer(db, tabla, fila, motivo);
+  for (const fila of filas.toReversed()) {
+    const borrada = db.conflictosDe(tabla, fila.id).find(({ perdedor }) => JSON.parse(perdedor).borrada);
+    // Quien la había quitado no la pierde.
+    if (borrada) {
+      db.olvidarConflicto(borrada.id);
+      db.quitarDePlanilla(tabla, fila.id);
+    } else quitarSinVer(db, tabla, fila, motivo);
+  }
 }
 
 /** Quien borró el registro no conocía esas filas de su planilla. */
@@ -224,35 +222,38 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
   return sueltas.length > 0 ? [tabla] : [];
 }
 
-/** Cuándo se borró; `sola`, sin su registro. */
-function borrados(fila: Sellada, sola = false): SelloHlc[] {
-  const nacio = selloDeColumna(fila, "reg");
-  return historiaDe(fila, BORRADA)
-    .split(" ")
-    .filter(sello => sello > nacio && !(sola && conoce(fila, LUGAR, sello)));
-}
+const nacioEn = (fila: Sellada): SelloHlc => selloDeColumna(fila, "reg");
 
-const borradasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellada[] =>
+/** Cuándo la borró, o la trajo de vuelta, cada uno; lo último, delante. */
+const borradaYVuelta = (fila: Sellada): SelloHlc[] =>
+  historiaDe(fila, BORRADA)
+    .split(" ")
+    .filter(sello => sello > nacioEn(fila));
+
+/** Cuándo la quitó alguien de su planilla, y no con su registro. */
+const quitadaSola = (fila: Sellada): SelloHlc[] =>
+  borradaYVuelta(fila).filter(sello => !conoce(fila, LUGAR, sello));
+
+const todasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellada[] =>
   db.sql
-    .listas(`SELECT id FROM ${tabla} WHERE reg = ? AND deleted = 1`, reg)
+    .listas(`SELECT id FROM ${tabla} WHERE reg = ? ORDER BY ord`, reg)
     .map(([id]) => db.selladaDe(tabla, String(id))!);
 
-/** Las filas de su planilla que se borraron con él, y no antes ni después; y, de ellas, las que contaba su cantidad. */
-export function quitadasCon(
+/** Las filas que pudo tener una planilla que se perdió, por partes: quien la recupera sabe cuánto sumaba. */
+export function planillasBorradas(
   db: ObraDb,
   ambito: AmbitoSustento,
   reg: string,
-): Record<"quitadas" | "contadas", readonly FilaSustento[]> {
+): readonly FilaSustento[][] {
   const cantidad = db.selladaDe(DUENO_SUSTENTO[ambito], reg);
-  const conocia = (fila: Sellada, columna: string) =>
-    !!cantidad && conoce(cantidad, "cant", selloDeColumna(fila, columna));
-  // Él pudo borrarse dos veces: la última cantidad se escribió sin las de la primera.
-  const quitadas = borradasDe(db, TABLA_SUSTENTO[ambito], reg).filter(
-    fila => borrados(fila, true).length === 0 && !conocia(fila, BORRADA),
+  const deAqui = todasDe(db, TABLA_SUSTENTO[ambito], reg).filter(
+    fila => fila.deleted && !quitadaSola(fila).some(sello => db.esPropio(sello)),
   );
-  const filasDe = (selladas: readonly FilaSellada[]) =>
-    selladas.map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento);
-  return { quitadas: filasDe(quitadas), contadas: filasDe(quitadas.filter(fila => conocia(fila, "reg"))) };
+  const grupos = [deAqui, deAqui.filter(fila => quitadaSola(fila).length === 0)];
+  const contadas = (fila: Sellada) => !!cantidad && conoce(cantidad, "cant", nacioEn(fila));
+  return grupos
+    .flatMap(filas => [filas, filas.filter(contadas)])
+    .map(filas => filas.map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento));
 }
 
 /** La que se quitó sin que nadie lo pidiera vuelve siendo de quien la midió: si se pierde otra vez, lo lee él. */
@@ -272,114 +273,119 @@ function comoLaContaba(db: ObraDb, tabla: string, fila: FilaSellada, cantidad: S
   return Object.assign({}, fila, Object.fromEntries(datos));
 }
 
-/** Las borradas que sumaba la cantidad que hay. `suma`, la de las que quedan con esas. */
-function lasQueVuelven(
-  borradas: readonly FilaSellada[],
+/** Las filas que estaban en la planilla de quien escribió la cantidad, aunque otro las borrara después. */
+function lasQueContaba(
+  db: ObraDb,
+  tabla: string,
   cantidad: Sellada,
-  { cant }: FilaObra,
-  suma: (con: readonly FilaSellada[]) => number | null,
-): { filas: readonly FilaSellada[]; alguienLasQuito: boolean; noVuelven?: readonly FilaSellada[] } {
-  const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
-  const noSabia = borradas.filter(fila => !conocia(selloDeColumna(fila, BORRADA)));
-  const sinSaber = noSabia.filter(fila => conocia(selloDeColumna(fila, "reg")));
-  const [ultima, mudanza] = ["cant", LUGAR].map(columna => selloDeColumna(cantidad, columna));
-  // Con su registro. Quien escribió otra cantidad entre tanto pudo hacerlo sin ellas.
-  const conEl = (filas: readonly FilaSellada[]) => filas.filter(fila => borrados(fila, true).length === 0);
-  const [contadas, todas] = [conEl(sinSaber), conEl(noSabia)];
-  const lasSuma =
-    nadieLaEscribio(cantidad) ||
-    contadas.every(fila => conoce(fila, LUGAR, ultima!)) ||
-    mismaCantidad(suma(contadas), cant);
+  filas: readonly FilaSellada[],
+  antes: Antes | undefined,
+): readonly FilaSellada[] {
   // La que ya era su suma no se escribió otra vez al llenar la planilla.
-  if (todas.length > 0 && mismaCantidad(suma(todas), cant)) return { filas: todas, alguienLasQuito: false };
-  if (contadas.length > 0 && lasSuma) return { filas: contadas, alguienLasQuito: false };
-  // Quien quita toda la planilla deja la cantidad que ve: si es otra, o de otro mes, sigue la de quien contaba con ellas.
-  const sinVerla = sinSaber.filter(fila => {
-    const quienes = borrados(fila, true).map(autorDe);
-    const laVio = (sello: SelloHlc) =>
-      sello === "" || conoce(fila, LUGAR, sello) || quienes.includes(autorDe(sello));
-    const seEscribioDespues = ultima! > selloDeColumna(fila, BORRADA);
-    const dejoEsta = laVio(mudanza!) && (seEscribioDespues || laVio(ultima!));
-    return quienes.length > 0 && fila.sellos?.[LUGAR] && !dejoEsta && !borrados(fila).some(conocia);
+  const laMedian = antes?.escrita === selloDeColumna(cantidad, "cant") ? antes.filas : [];
+  const conocia = (sello: SelloHlc | null) => !!sello && conoce(cantidad, "cant", sello);
+  // Otro la trajo de vuelta: que él la había quitado lo dice solo lo que leyó.
+  const laQuito = (fila: FilaSellada) =>
+    !fila.deleted &&
+    db
+      .conflictosDe(tabla, fila.id)
+      .some(({ perdedor, hlc_perdedor }) => conocia(hlc_perdedor) && JSON.parse(perdedor).borrada);
+  return filas.filter(fila => {
+    const [ultimo = "", ...previos] = borradaYVuelta(fila);
+    // La que el programa ya quitó de ella, y nadie más.
+    const sobraba =
+      seQuitoSinVer(fila) && previos.length === 0 && conoce(fila, LUGAR, selloDeColumna(cantidad, "cant"));
+    if (sobraba || !(conocia(nacioEn(fila)) || laMedian.includes(fila.id))) return false;
+    return conocia(ultimo) ? !fila.deleted : !previos.some(conocia) && !laQuito(fila);
   });
-  // Quien las quitó no había visto esa cantidad, que se quedaría sin nada que la sume.
-  const noVuelven = sinSaber.filter(
-    fila => !conoce(fila, LUGAR, ultima!) && !borrados(fila).map(autorDe).includes(autorDe(ultima!)),
+}
+
+/** Quien la borró veía esa cantidad, en ese mes; o quien lo escribió veía que no estaba. */
+const seBorroViendo = (cantidad: Sellada, fila: Sellada): boolean =>
+  ["cant", LUGAR].every(columna => {
+    const sello = selloDeColumna(cantidad, columna);
+    return (
+      sello === "" || conoce(fila, LUGAR, sello) || conoce(cantidad, columna, selloDeColumna(fila, BORRADA))
+    );
+  });
+
+/** De las borradas, las que siguen en la planilla de esa cantidad. */
+function lasQueVuelven(
+  cantidad: Sellada,
+  borradas: readonly FilaSellada[],
+  contadas: readonly FilaSellada[],
+  laSuman: (con: readonly FilaSellada[]) => boolean,
+): readonly FilaSellada[] {
+  const conEl = borradas.filter(fila => quitadaSola(fila).length === 0);
+  if (conEl.length > 0 && laSuman(conEl)) return conEl;
+  const quedan = contadas.filter(fila => !fila.deleted || conEl.includes(fila));
+  const suyas = quedan.length > 0 ? quedan : contadas.filter(fila => !seBorroViendo(cantidad, fila));
+  return suyas.filter(fila => fila.deleted);
+}
+
+/** Si alguien la quitó a propósito, lee que volvió. */
+function reponer(db: ObraDb, tabla: string, fila: FilaSellada): void {
+  const solas = quitadaSola(fila);
+  const suyo = solas.find(sello => db.esPropio(sello));
+  const { hlc: _, deleted: __, sellos: ___, ...datos } = fila;
+  const hoy: Readonly<Record<string, unknown>> = db.obtenerDb(tabla, fila.id)!;
+  const suyos = Object.entries(datos).filter(([columna, valor]) => valor !== hoy[columna]);
+  if (suyo)
+    db.registrarConflicto(tabla, fila.id, datos, { ...datos, borrada: 1 }, null, suyo, MOTIVO_SIN_PLANILLA);
+  db.corregir(
+    tabla,
+    fila.id,
+    { forma: fila.forma, ...Object.fromEntries(suyos) },
+    solas.length === 0,
+    deQuienLaMidio(fila),
   );
-  return { filas: suma([]) === null ? sinVerla : [], alguienLasQuito: true, noVuelven };
-}
-
-/** Nadie aprobó esa cantidad sin la planilla que la sumaba. */
-function dejarPorAprobar(db: ObraDb, tabla: string, { id, ...dueno }: FilaObra): string[] {
-  const sellada = db.selladaDe(tabla, id)!;
-  const [cant, estado] = ["cant", "estado"].map(columna => selloDeColumna(sellada, columna));
-  const queda = { ...dueno, estado: "Borrador" };
-  if (db.esPropio(estado!))
-    db.registrarConflicto(tabla, id, queda, dueno, null, estado!, MOTIVO_SIN_PLANILLA);
-  const cuando = apenasDespues(cant!, estado!);
-  db.corregir(tabla, id, { estado: queda.estado }, true, undefined, cuando || undefined);
-  return [tabla];
-}
-
-/** De lo que otro borró, y vuelve sin su planilla, lee qué medía quien la tenía aquí. */
-function perderLasQueTenia(db: ObraDb, tabla: string, filas: readonly FilaSellada[]): void {
-  for (const { hlc, deleted, sellos, ...fila } of filas) {
-    if (db.conflictosDe(tabla, fila.id).length > 0) continue;
-    const sello = selloDeColumna({ hlc, sellos }, "reg");
-    db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, sello, MOTIVO_SIN_PLANILLA);
-  }
 }
 
 /**
  * Quedan las filas que veía quien escribió la cantidad, con lo que otros corrigieran o quitaran en ellas, y la cantidad es lo
- * que suman.
+ * que suman. Si entre todos las quitaron, siguen las de quien la escribió.
  */
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const hoja = hojaDe(db, ambito, reg);
   if (!hoja) return quitarSueltas(db, ambito, reg);
   const { dueno, filas, total } = hoja;
-  const fija = (cambio: Readonly<Record<string, string | number>>) =>
-    yaSeValorizo(db, tablaDueno, dueno, cambio);
-  if (filas.length > 0 && (hoja.cuadra || fija({ cant: total(filas)! }))) return [];
+  const fija = (cant: number) => yaSeValorizo(db, tablaDueno, dueno, { cant });
+  if (filas.length > 0 && (hoja.cuadra || fija(total(filas)!))) return [];
   const cantidad = db.selladaDe(tablaDueno, reg)!;
-  const selloDe = ({ id }: FilaSustento) => db.selloDe(tabla, id, "reg");
+  const suma = (filas: readonly FilaSellada[]) => total(filas as unknown as FilaSustento[]);
+  const laSuman = (filas: readonly FilaSellada[]) => mismaCantidad(suma(filas), dueno.cant);
+  const [vivas, borradas] = [0, 1].map(deleted =>
+    todasDe(db, tabla, reg).filter(fila => fila.deleted === deleted),
+  ) as [FilaSellada[], FilaSellada[]];
+  const comoEstaban = borradas.map(fila => comoLaContaba(db, tabla, fila, cantidad));
   // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
-  const escritaAqui = db.esPropio(selloDeColumna(cantidad, "cant"));
-  const seAgregoAqui = (sello: SelloHlc) => db.esPropio(sello) && sello > antes!.cuando;
-  const llegoDespues = (fila: FilaSustento) =>
-    escritaAqui && !!antes && !antes.filas.includes(fila.id) && !seAgregoAqui(selloDe(fila));
-  const suyas = filas.filter(
-    fila => esDeLaCantidad(db.selladaDe(tabla, fila.id)!, cantidad) && !llegoDespues(fila),
-  );
-  const sobran = filas.filter(fila => !suyas.includes(fila));
+  const llegoDespues = (fila: FilaSellada) => {
+    const seAgregoAqui = db.esPropio(nacioEn(fila)) && nacioEn(fila) > antes!.cuando;
+    return !antes!.filas.includes(fila.id) && !seAgregoAqui;
+  };
+  const escrita = selloDeColumna(cantidad, "cant");
+  const estaban = db.esPropio(escrita) && antes ? vivas.filter(fila => !llegoDespues(fila)) : vivas;
+  const contadas = lasQueContaba(db, tabla, cantidad, [...estaban, ...comoEstaban], antes);
+  const suyas = contadas.filter(fila => !fila.deleted);
+  const conLasSuyas = (con: readonly FilaSellada[]) => laSuman([...suyas, ...con]);
+  const vuelven = lasQueVuelven(cantidad, comoEstaban, contadas, conLasSuyas);
+  // Si otro la borró, cómo estaba lo sabe quien escribió la cantidad.
+  const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
+  const hayDudas =
+    vuelven.some(fila => !seBorroViendo(cantidad, fila)) ||
+    suyas.some(fila => !borradaYVuelta(fila).every(conocia));
+  const loArreglaEl = !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
+  if (hayDudas && loArreglaEl && !conLasSuyas(vuelven)) return [];
+  const sobran = filas.filter(({ id }) => !suyas.some(suya => suya.id === id));
   // Si lo conocía todo, nunca cuadró.
-  const escritas = db.sql.listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg);
-  if (sobran.length === 0 && escritas.every(([hlc]) => conoce(cantidad, "cant", String(hlc)))) return [];
-
-  const suma = (con: readonly FilaSellada[]) => total([...suyas, ...(con as unknown as FilaSustento[])]);
-  const borradas = borradasDe(db, tabla, reg).map(fila => comoLaContaba(db, tabla, fila, cantidad));
-  const { filas: faltan, alguienLasQuito, noVuelven = [] } = lasQueVuelven(borradas, cantidad, dueno, suma);
-  // Quien las quitó puede no saber que otro también: las repone cualquiera de los demás.
-  const lasRepone = !alguienLasQuito || !faltan.some(fila => db.esPropio(selloDeColumna(fila, BORRADA)));
-  const vuelven = lasRepone ? faltan : [];
+  const loSabia = [...vivas, ...borradas].every(({ hlc }) => conocia(hlc));
+  const cant = suma([...suyas, ...vuelven]);
+  const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant) && !fija(cant);
+  if (sobran.length + vuelven.length === 0 && (loSabia || !cambia)) return [];
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
-  const quitarLasDemas = () => quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
-  const lasTenia = noVuelven.filter(({ id }) => antes?.filas.includes(id));
-  if (suyas.length + vuelven.length === 0 && lasTenia.length > 0) {
-    perderLasQueTenia(db, tabla, lasTenia);
-    if (estaAprobado(dueno.estado) && !fija({ estado: "Borrador" })) {
-      quitarLasDemas();
-      return [tabla, ...dejarPorAprobar(db, tablaDueno, dueno)];
-    }
-  }
-  const cant = suma(vuelven);
-  const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant) && !fija({ cant });
-  if (sobran.length + vuelven.length === 0 && !cambia) return [];
-  quitarLasDemas();
-  // Si alguien las quitó a propósito, lee que volvieron.
-  for (const fila of vuelven)
-    db.corregir(tabla, fila.id, { forma: fila.forma }, !alguienLasQuito, deQuienLaMidio(fila));
-  if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(selloDe));
+  quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
+  for (const fila of vuelven) reponer(db, tabla, fila);
+  if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(nacioEn));
   return [tabla, tablaDueno];
 }
