@@ -38,6 +38,8 @@ export interface Ganchos {
   exigirAbierta?(): void;
   /** Ve cada fila que llega, antes de escribirla. */
   mirar?(fila: FilaNube): void;
+  /** Cuando ya están escritas. */
+  alRecibir?(): void;
   /** Lo que nombra una fila que va a subir. */
   citasDe?(tabla: string, id: string): Citas | undefined;
   /** La nube no aceptó la fila que nombra, y todavía no se sabe de quién es allí ese código. */
@@ -251,7 +253,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
           ganchos.mirar?.(fila);
           if (motivo) anotarPerdido(fila, motivo);
         }
-        return filas.length > 0 ? db.alinearRemotas(filas) : [];
+        const tablas = filas.length > 0 ? db.alinearRemotas(filas) : [];
+        ganchos.alRecibir?.();
+        return tablas;
       }),
 
     selloDe: ({ tbl, id }) => (db.pendienteDe(tbl, id) ? "pendiente" : db.hlcDe(tbl, id)),
@@ -276,6 +280,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
         }
         // Cada marca cuenta como un cambio por guardar: sin novedades, no se toca.
         if (hasta !== db.meta().last_pull_seq) db.setMeta({ last_pull_seq: hasta });
+        ganchos.alRecibir?.();
         return [...new Set(filas.map(({ tbl }) => tbl))];
       }),
   };

@@ -371,6 +371,10 @@ it.each([
   // A quien ya no puede escribir le dicen la cantidad que escribió, y no la que recibió después ni que la mide su planilla.
   "Beto escribe 3 379707, Beto sube, Servidor respalda, Beto agrega 3 276225, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Beto queda lector, Beto sube, Ana agrega 3 790756",
   "Beto escribe 2 273016, Ana sube 1 Carla escribe 2 642652, Beto deshace, Beto queda lector, Carla sube, Ana sube, Beto rehace, Ana agrega 2 791853, Beto corta",
+  // Lo medido en un mes no entra en el otro a que alguien pasó su avance, aunque se siga midiendo mientras se sincroniza.
+  "Carla escribe 1 54, Ana escribe 1 19, Ana mueve 1 2, Carla agrega 1 65, Ana sube, Carla sube 2 Carla agrega 2 66",
+  // Quien trajo de vuelta lo de otro, y lo pierde, lee también lo suyo.
+  "Beto escribe 3 851828, Ana escribe 3 426445, Ana sube 0 Beto deshace, Beto rehace, Ana escribe 3 554529, Beto corta",
   // Lo aprobado no se queda sin la planilla que lo sumaba, aunque entre varios la vacíen.
   "Ana mide 1 1, Ana agrega 1 20, Ana aprueba 1, Ana sube, Beto sube, Carla sube, Ana quita 1 2, Beto corrige 1 300 2, Carla quita 1 1",
   "Ana mide 1 1, Ana agrega 1 20, Ana aprueba 1, Ana sube, Carla sube, Beto sube, Beto retira 1, Carla agrega 1 300, Ana quita 1 1",

@@ -163,9 +163,11 @@ function conFilasDeHoy({ gana, pierde }: Versiones, hoy: DatosSync): DatosSync {
  * Lo que perdió en ese es posterior a lo de este, aunque lo supiera antes. Dos filas suyas que se juntaron con la misma de
  * otro son dos pérdidas.
  */
-const escribioDespues = (ese: FilaConflicto, este: FilaConflicto): boolean =>
+const escribioDespues = (db: ObraDb, ese: FilaConflicto, este: FilaConflicto): boolean =>
   ese.hlc_perdedor && este.hlc_perdedor && ese.hlc_perdedor !== este.hlc_perdedor
     ? ese.hlc_perdedor > este.hlc_perdedor &&
+      // Lo de otro, que él trajo de vuelta, no está en lugar de lo suyo.
+      (db.esPropio(ese.hlc_perdedor) || !db.esPropio(este.hlc_perdedor)) &&
       !(ese.origen === MOTIVO_REPETIDA && este.origen === MOTIVO_REPETIDA)
     : ese.fecha > este.fecha;
 
@@ -184,7 +186,7 @@ export function versionesDe(db: ObraDb, conflicto: FilaConflicto): Versiones {
   const despues = new Set([
     ...decididasDe(ganadora),
     ...otros
-      .flatMap(otro => (escribioDespues(otro, conflicto) ? perdidasEn(...leerVersiones(otro)) : []))
+      .flatMap(otro => (escribioDespues(db, otro, conflicto) ? perdidasEn(...leerVersiones(otro)) : []))
       .filter(columna => !esDeFilas(tbl, columna)),
   ]);
   // Lo que su fila tenía vacío no se lo quita a la de otro, ni la respuesta que otro agregó.

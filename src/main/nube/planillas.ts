@@ -99,6 +99,15 @@ export class Planillas {
     return AMBITOS.filter(ambito => [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]].every(puede));
   }
 
+  /** Al recibir un avance que otro pasó a otro mes: quien siga midiendo en él no verá lo que medía en el suyo. */
+  alRecibir(): void {
+    const { db } = this;
+    for (const [reg, antes] of this.#antes) {
+      const seMovio = antes.lugar !== "" && antes.lugar !== enSuMes(db, DUENO_SUSTENTO.avance, reg);
+      if (seMovio && this.#ambitos().includes("avance")) quitarLasDeOtroMes(db, reg, antes);
+    }
+  }
+
   /** También si la conexión se corta: no son del registro que se escriba entre tanto en lugar del que no está. */
   quitarSueltas(): void {
     const { db } = this;
@@ -339,6 +348,15 @@ function reponer(db: ObraDb, tabla: string, fila: FilaSellada): void {
     solas.length === 0,
     deQuienLaMidio(fila),
   );
+}
+
+function quitarLasDeOtroMes(db: ObraDb, reg: string, antes: Antes): void {
+  const hoja = hojaDe(db, "avance", reg);
+  if (!hoja || hoja.cuadra) return;
+  const [tablaDueno, tabla] = [DUENO_SUSTENTO.avance, TABLA_SUSTENTO.avance];
+  const contadas = lasQueContaba(db, tabla, db.selladaDe(tablaDueno, reg)!, todasDe(db, tabla, reg), antes);
+  const sobran = hoja.filas.filter(({ id }) => !contadas.some(contada => contada.id === id));
+  quitarDe(db, tabla, sobran, MOTIVO_OTRO_MES);
 }
 
 /**

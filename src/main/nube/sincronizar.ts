@@ -81,6 +81,7 @@ class Sincronizacion {
     this.#cliente = clienteDe(nube, db, {
       exigirAbierta: () => this.#alContestar(),
       mirar: fila => this.#mirar(fila),
+      alRecibir: () => this.#arreglos.planillas.alRecibir(),
       citasDe: (tabla, id) => this.#arreglos.citasDe(tabla, id),
       sinLaSuya: (tabla, id) => !this.#sinArreglo && this.#arreglos.codigos.sinLaSuya(tabla, id),
       nombradasPor: (tabla, fila) => this.#arreglos.codigos.nombradasPor(tabla, fila),
