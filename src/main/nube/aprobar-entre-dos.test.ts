@@ -72,15 +72,37 @@ it.each([
   },
 );
 
-it("no queda aprobado como deductivo lo que se aprobó como mayor metrado", async () => {
+it.each([
+  ["como deductivo lo que se aprobó como mayor metrado", { tipo: "Deductivo" }],
+  ["para otra partida lo que se aprobó para una", { par: "Q" }],
+])("no queda aprobado %s", async (_, cambia) => {
   const fila = { num: "MM-01", par: "P", cant: 10, doc: "RD 1", fecha: "2026-03-05", estado: "Borrador" };
-  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
-    escribir(sesion, "modificaciones", { id: "x", tipo: "Mayor metrado", ...fila }),
-  );
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    for (const cod of ["P", "Q"]) escribir(sesion, "contrato", { id: cod, cod, desc: cod, pu: 10 });
+    escribir(sesion, "modificaciones", { id: "x", tipo: "Mayor metrado", ...fila });
+  });
   luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", estado: "Aprobado" }]));
-  luego(() => beto.sesion.guardarFilas("modificaciones", [{ id: "x", tipo: "Deductivo" }]));
+  luego(() => beto.sesion.guardarFilas("modificaciones", [{ id: "x", ...cambia }]));
   await alDia();
   for (const { sesion } of [ana, beto])
-    expect(sesion.db.obtener("modificaciones", "x")).toMatchObject({ tipo: "Deductivo", estado: "Borrador" });
+    expect(sesion.db.obtener("modificaciones", "x")).toMatchObject({ ...cambia, estado: "Borrador" });
   expect(listarConflictos(ana.sesion)).toMatchObject([{ accion: "aprobar" }]);
+});
+
+it("con otro código para la misma partida, sigue aprobado", async () => {
+  const fila = { num: "MM-01", par: "P", cant: 10, doc: "RD 1", fecha: "2026-03-05", estado: "Borrador" };
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "contrato", { id: "p", cod: "P", desc: "Losa", pu: 10 });
+    escribir(sesion, "modificaciones", { id: "x", tipo: "Mayor metrado", ...fila });
+  });
+  luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", estado: "Aprobado" }]));
+  luego(() =>
+    beto.sesion.editarVarias("Código", [
+      { tabla: "contrato", filas: [{ id: "p", cod: "P-2" }] },
+      { tabla: "modificaciones", filas: [{ id: "x", par: "P-2" }] },
+    ]),
+  );
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("modificaciones", "x")).toMatchObject({ par: "P-2", estado: "Aprobado" });
 });

@@ -324,7 +324,7 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
 /** De lo que se aprueba o se confirma, lo que se revisa antes. */
 export const REVISADAS: Readonly<Record<string, readonly string[]>> = {
   avances: ["cant"],
-  modificaciones: ["tipo", "cant"],
+  modificaciones: ["tipo", "par", "cant"],
   contrato: ["cbase", "pu"],
   ampliaciones: ["dias_apr"],
   modif_docs: ["gg_monto"],
@@ -345,8 +345,9 @@ function soloLaRevisada(
   const viene = tomadas.estado !== undefined;
   const [aprobada, otra] = viene ? [cambio, actual] : [actual, cambio];
   const estado = otra.data?.estado ?? null;
-  const comoSeVio = REVISADAS[cambio.tbl]!.every(columna =>
-    mismoValor(final[columna], aprobada.data?.[columna]),
+  // Con otro código, la partida es la misma.
+  const comoSeVio = REVISADAS[cambio.tbl]!.every(
+    columna => mismoValor(final[columna], aprobada.data?.[columna]) || cambiaSola(actual, cambio, columna),
   );
   if (!estaAprobado(final.estado) || estaAprobado(estado) || comoSeVio) return;
   final.estado = estado;
