@@ -398,6 +398,16 @@ it.each([
   "Ana escribe 2 991313, Ana aprueba 2, Ana cierra, Ana cierra, Ana sube, Beto sube, Servidor respalda, Ana reabre, Ana borra 2, Ana cierra, Ana cierra, Ana presenta 2, Beto presenta 2, Ana sube, Servidor vuelve, Beto sube",
   // El mes que otro cerró sobre uno que aquí se había reabierto y corregido no lleva lo acumulado de antes.
   "Servidor respalda, Ana cierra, Ana sube, Beto sube, Beto reabre, Beto escribe 1 298726, Beto aprueba 1, Ana cierra, Beto cierra, Beto sube, Servidor vuelve",
+  // Ni se reabre el que la nube conserva porque otro ya había cerrado el siguiente.
+  "Beto cierra, Beto sube, Ana sube, Ana cierra, Ana sube, Servidor respalda, Beto reabre, Beto cierra, Servidor vuelve, Beto sube, Beto cierra",
+  // Ni el que se presentó, aunque otro presentara antes el anterior.
+  "Beto cierra, Beto sube, Ana sube, Carla sube, Servidor respalda, Ana reabre, Ana cierra, Ana cierra, Ana presenta 2, Ana sube 5 despues, Servidor vuelve, Carla presenta 1, Carla sube, Ana sube, Servidor vuelve",
+  // El cierre que se reponía no se pierde si el servidor vuelve otra vez a antes de él.
+  "Carla cierra, Carla sube, Beto sube, Servidor respalda, Beto cierra, Beto presenta 1, Beto sube, Servidor vuelve, Carla reabre, Carla sube, Beto sube 6 despues, Servidor vuelve",
+  // Lo que se corrigió, se aprobó y pasó a un mes que el servidor no recordaba cerrado vuelve a su mes, corregido y aprobado.
+  "Ana mide 2 154287, Ana aprueba 2, Ana sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto devuelve 2, Beto corrige 2 762783, Beto aprueba 2, Beto mueve 2 1, Beto sube",
+  // No, si aquí ya se cerró ese mes con lo que tenía.
+  "Ana escribe 2 10, Ana aprueba 2, Ana sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto escribe 2 20, Beto mueve 2 1, Beto sube, Ana cierra",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

@@ -285,6 +285,13 @@ export class MesesPresentados {
     /** De los datos de la obra, solo los que el cierre fijó. */
     const loFijado = (cambio: CambioFila): CambioFila[] => {
       const { tbl, antes, despues } = cambio;
+      if (tbl === "avances" && antes && despues && seFijo(cambio)) {
+        // De lo que otro corrigió y pasó a ese mes, vuelve solo a donde estaba, si aquí no se cerró con lo que tenía.
+        const lugar = ["par", "fecha", "doc"].map(campo => [campo, antes[campo] ?? null]);
+        const enSuMes: FilaObra = Object.assign({}, despues, Object.fromEntries(lugar));
+        const vale = admite(lectorDe(this.db), { ...cambio, despues: enSuMes });
+        return [{ ...cambio, antes: vale ? enSuMes : antes }];
+      }
       if (tbl !== "proyecto" || !antes || !despues) return seFijo(cambio) ? [cambio] : [];
       const fijados = camposCambiados(cambio)
         .map(campo => ({ [campo]: antes[campo] ?? null }))
