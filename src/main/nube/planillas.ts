@@ -373,10 +373,9 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const cantidad = db.selladaDe(tablaDueno, reg)!;
   const suma = (filas: readonly FilaSellada[]) => total(filas as unknown as FilaSustento[]);
   const laSuman = (filas: readonly FilaSellada[]) => mismaCantidad(suma(filas), dueno.cant);
-  const [vivas, borradas] = [0, 1].map(deleted =>
-    todasDe(db, tabla, reg).filter(fila => fila.deleted === deleted),
-  ) as [FilaSellada[], FilaSellada[]];
-  const comoEstaban = borradas.map(fila => comoLaContaba(db, tabla, fila, cantidad));
+  const todas = todasDe(db, tabla, reg);
+  const vivas = todas.filter(fila => !fila.deleted);
+  const comoEstaban = todas.flatMap(fila => (fila.deleted ? comoLaContaba(db, tabla, fila, cantidad) : []));
   // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
   const llegoDespues = (fila: FilaSellada) => {
     const seAgregoAqui = db.esPropio(nacioEn(fila)) && nacioEn(fila) > antes!.cuando;
@@ -396,8 +395,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const loArreglaEl = !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
   if (hayDudas && loArreglaEl && !conLasSuyas(vuelven)) return [];
   const sobran = filas.filter(({ id }) => !suyas.some(suya => suya.id === id));
-  // Si lo conocía todo, nunca cuadró.
-  const loSabia = [...vivas, ...borradas].every(({ hlc }) => conocia(hlc));
+  // Si lo conocía todo, nunca cuadró; aquí, si no llegó nada.
+  const loSabia = !(antes && db.esPropio(escrita)) && todas.every(({ hlc }) => conocia(hlc));
   const cant = suma([...suyas, ...vuelven]);
   const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant) && !fija(cant);
   if (sobran.length + vuelven.length === 0 && (loSabia || !cambia)) return [];
