@@ -309,18 +309,21 @@ function lasQueContaba(
   });
 }
 
-/** Quien la borró veía esa cantidad, en ese mes; o quien lo escribió veía que no estaba. */
-const seBorroViendo = (cantidad: Sellada, fila: Sellada): boolean =>
-  ["cant", LUGAR].every(columna => {
+/** Quien la borró veía esa cantidad, en ese mes; o quien lo escribió veía que no estaba. Quien la aprobó después, también. */
+function seBorroViendo(cantidad: FilaSellada, fila: Sellada): boolean {
+  const fin = selloDeColumna(fila, BORRADA);
+  const veiaQueNoEstaba = (columna: string) => conoce(cantidad, columna, fin);
+  const aprobada = estaAprobado(cantidad.estado) ? selloDeColumna(cantidad, "estado") : "";
+  if (aprobada > fin && !veiaQueNoEstaba("estado")) return false;
+  return ["cant", LUGAR].every(columna => {
     const sello = selloDeColumna(cantidad, columna);
-    return (
-      sello === "" || conoce(fila, LUGAR, sello) || conoce(cantidad, columna, selloDeColumna(fila, BORRADA))
-    );
+    return sello === "" || conoce(fila, LUGAR, sello) || veiaQueNoEstaba(columna);
   });
+}
 
 /** De las borradas, las que siguen en la planilla de esa cantidad. */
 function lasQueVuelven(
-  cantidad: Sellada,
+  cantidad: FilaSellada,
   borradas: readonly FilaSellada[],
   contadas: readonly FilaSellada[],
   laSuman: (con: readonly FilaSellada[]) => boolean,
