@@ -76,6 +76,10 @@ export class SalidaDb extends ColaDb {
       Object.assign(sellos, {
         cant: unir(historiaDe({ hlc: "", sellos }, "cant"), ...this.#enSuSustento(tabla, id, sello)),
       });
+    if (escritas.includes("estado"))
+      Object.assign(sellos, {
+        estado: unir(sellos.estado!, ...this.#quitadasDeSuSustento(tabla, id, sello)),
+      });
     if (instantanea.deleted) Object.assign(sellos, this.vistoEn(tabla, fila, sellos[BORRADA]!));
     const base = previa.deleted ? null : antes;
     encolar({ ...instantanea, base, sellos, previa: anterior });
@@ -115,6 +119,16 @@ export class SalidaDb extends ColaDb {
         // También que volvió, si se había borrado.
         return [selloDeColumna({ hlc: fila.hlc, sellos }, "reg"), sellos?.[BORRADA]?.split(" ", 1)[0] ?? ""];
       })
+      .filter(suyo => suyo < sello);
+  }
+
+  /** Y quien la aprueba, las que ya no están. */
+  #quitadasDeSuSustento(tabla: string, id: string, sello: SelloHlc): SelloHlc[] {
+    const planilla = tablaSustentoDe(tabla);
+    if (!planilla) return [];
+    return this.sql
+      .listas(`SELECT hlc FROM ${planilla} WHERE reg = ? AND deleted = 1`, id)
+      .map(([hlc]) => String(hlc))
       .filter(suyo => suyo < sello);
   }
 

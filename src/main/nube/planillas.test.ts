@@ -412,6 +412,26 @@ it.each([
   },
 );
 
+it.each([2, 3, 4])(
+  "quien sigue midiendo después de cortarse su pedido %i no deja una cantidad que su planilla no suma",
+  async corte => {
+    const { ana, beto, luego, alDia, servidor } = obra;
+    medir(ana, "avance", ...EJES);
+    await alDia();
+    medir(beto, "avance", ["eje 3", 100]);
+    medir(ana, "avance", ["eje 2", 200]);
+    await luego(ana.subir);
+    let pedidos = 0;
+    servidor.cortar = () => (++pedidos === corte ? "antes" : undefined);
+    await expect(beto.subir()).rejects.toThrow("Sin conexión");
+    servidor.cortar = () => undefined;
+    medir(beto, "avance", ["eje 3", 150]);
+    await luego(beto.subir);
+    await alDia();
+    for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("360 = eje 1 + eje 2 + eje 3");
+  },
+);
+
 it.each(["ana", "beto"] as const)(
   "la cantidad que se escribió antes que la planilla que la suma no la pierde si los dos la reparten (antes, %s)",
   async primero => {

@@ -309,18 +309,21 @@ function lasQueContaba(
   });
 }
 
-/** Quien la borró veía esa cantidad, en ese mes; o quien lo escribió veía que no estaba. */
-const seBorroViendo = (cantidad: Sellada, fila: Sellada): boolean =>
-  ["cant", LUGAR].every(columna => {
+/** Quien la borró veía esa cantidad, en ese mes; o quien lo escribió veía que no estaba. Quien la aprobó después, también. */
+function seBorroViendo(cantidad: FilaSellada, fila: Sellada): boolean {
+  const fin = selloDeColumna(fila, BORRADA);
+  const veiaQueNoEstaba = (columna: string) => conoce(cantidad, columna, fin);
+  const aprobada = estaAprobado(cantidad.estado) ? selloDeColumna(cantidad, "estado") : "";
+  if (aprobada > fin && !veiaQueNoEstaba("estado")) return false;
+  return ["cant", LUGAR].every(columna => {
     const sello = selloDeColumna(cantidad, columna);
-    return (
-      sello === "" || conoce(fila, LUGAR, sello) || conoce(cantidad, columna, selloDeColumna(fila, BORRADA))
-    );
+    return sello === "" || conoce(fila, LUGAR, sello) || veiaQueNoEstaba(columna);
   });
+}
 
 /** De las borradas, las que siguen en la planilla de esa cantidad. */
 function lasQueVuelven(
-  cantidad: Sellada,
+  cantidad: FilaSellada,
   borradas: readonly FilaSellada[],
   contadas: readonly FilaSellada[],
   laSuman: (con: readonly FilaSellada[]) => boolean,
@@ -373,10 +376,9 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const cantidad = db.selladaDe(tablaDueno, reg)!;
   const suma = (filas: readonly FilaSellada[]) => total(filas as unknown as FilaSustento[]);
   const laSuman = (filas: readonly FilaSellada[]) => mismaCantidad(suma(filas), dueno.cant);
-  const [vivas, borradas] = [0, 1].map(deleted =>
-    todasDe(db, tabla, reg).filter(fila => fila.deleted === deleted),
-  ) as [FilaSellada[], FilaSellada[]];
-  const comoEstaban = borradas.map(fila => comoLaContaba(db, tabla, fila, cantidad));
+  const todas = todasDe(db, tabla, reg);
+  const vivas = todas.filter(fila => !fila.deleted);
+  const comoEstaban = todas.flatMap(fila => (fila.deleted ? comoLaContaba(db, tabla, fila, cantidad) : []));
   // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
   const llegoDespues = (fila: FilaSellada) => {
     const seAgregoAqui = db.esPropio(nacioEn(fila)) && nacioEn(fila) > antes!.cuando;
@@ -396,8 +398,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const loArreglaEl = !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
   if (hayDudas && loArreglaEl && !conLasSuyas(vuelven)) return [];
   const sobran = filas.filter(({ id }) => !suyas.some(suya => suya.id === id));
-  // Si lo conocía todo, nunca cuadró.
-  const loSabia = [...vivas, ...borradas].every(({ hlc }) => conocia(hlc));
+  // Si lo conocía todo, nunca cuadró; aquí, si no llegó nada.
+  const loSabia = !(antes && db.esPropio(escrita)) && todas.every(({ hlc }) => conocia(hlc));
   const cant = suma([...suyas, ...vuelven]);
   const cambia = valeComoCantidad(cant, ambito) && !mismaCantidad(cant, dueno.cant) && !fija(cant);
   if (sobran.length + vuelven.length === 0 && (loSabia || !cambia)) return [];
