@@ -179,6 +179,9 @@ export class Persona {
       this.#medir(id, "guardar", { filas: [{ cdir }] });
     },
     agrega: (per, cdir) => this.#medir(this.#primero(per).reg, "guardar", { filas: [{ cdir }] }),
+    /** Su planilla entera, que puede sumar lo que ya estaba escrito. */
+    pega: (per, una, otra) =>
+      this.#medir(this.#primero(per).reg, "guardar", { filas: [{ cdir: una }, { cdir: otra }] }),
     corrige: (per, cdir, cual = 1) => {
       const { reg, filas } = this.#primero(per);
       const fila = filas[cual - 1];

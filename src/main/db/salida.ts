@@ -72,9 +72,13 @@ export class SalidaDb extends ColaDb {
     // Y, en él, la cantidad que tenía.
     const vista = veia && !previa.deleted ? unir(veia, historiaDe(anterior, "cant")) : veia;
     const sellos = { ...sellosTras(anterior, escritas, sello, vista), ...solos };
-    if (escritas.some(columna => columna === "cant" || columna === LUGAR) && !sinVer.includes("cant"))
+    const cantidad = historiaDe({ hlc: "", sellos }, "cant");
+    if (escritas.includes("cant") && !sinVer.includes("cant"))
+      Object.assign(sellos, { cant: unir(cantidad, ...this.#enSuSustento(tabla, id, sello)) });
+    else if (escritas.includes(LUGAR))
+      // Sigue siendo de quien la escribió.
       Object.assign(sellos, {
-        cant: unir(historiaDe({ hlc: "", sellos }, "cant"), ...this.#enSuSustento(tabla, id, sello)),
+        cant: `${cantidad.split(" ", 1)[0]} ${unir(cantidad, ...this.#enSuSustento(tabla, id, sello, false))}`,
       });
     if (escritas.includes("estado"))
       Object.assign(sellos, {
@@ -109,15 +113,16 @@ export class SalidaDb extends ColaDb {
   }
 
   /** Quien escribe una cantidad, o la pasa a otro mes, ve las filas que la miden, aunque se escribieran después que ella. */
-  #enSuSustento(tabla: string, id: string, sello: SelloHlc): SelloHlc[] {
+  #enSuSustento(tabla: string, id: string, sello: SelloHlc, conVueltas = true): SelloHlc[] {
     const planilla = tablaSustentoDe(tabla);
     if (!planilla) return [];
     return this.sql
       .filas<Pick<FilaDb, "id" | "hlc">>(`SELECT id, hlc FROM ${planilla} WHERE reg = ? AND deleted = 0`, id)
       .flatMap(fila => {
         const sellos = this.sellosDe(planilla, fila.id);
-        // También que volvió, si se había borrado.
-        return [selloDeColumna({ hlc: fila.hlc, sellos }, "reg"), sellos?.[BORRADA]?.split(" ", 1)[0] ?? ""];
+        // También que volvió, si se había borrado: la cantidad se escribe con ella.
+        const vuelta = conVueltas ? sellos?.[BORRADA]?.split(" ", 1)[0] : undefined;
+        return [selloDeColumna({ hlc: fila.hlc, sellos }, "reg"), vuelta ?? ""];
       })
       .filter(suyo => suyo < sello);
   }

@@ -371,6 +371,10 @@ it.each([
   // A quien ya no puede escribir le dicen la cantidad que escribió, y no la que recibió después ni que la mide su planilla.
   "Beto escribe 3 379707, Beto sube, Servidor respalda, Beto agrega 3 276225, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Beto queda lector, Beto sube, Ana agrega 3 790756",
   "Beto escribe 2 273016, Ana sube 1 Carla escribe 2 642652, Beto deshace, Beto queda lector, Carla sube, Ana sube, Beto rehace, Ana agrega 2 791853, Beto corta",
+  // Quien quitó una fila, supo que seguía y la corrigió, cuenta con ella.
+  "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Ana corrige 1 104 2, Beto quita 1 1, Ana corrige 1 111 1, Ana sube, Ana agrega 1 117, Beto sube, Beto corrige 1 127 1",
+  // Quien pasa un avance a otro mes antes de que su planilla quede arreglada no la da por buena.
+  "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Ana mueve 1 2, Ana quita 2 2, Ana corrige 2 109 1, Beto corrige 1 120 2, Ana sube, Ana corrige 2 126 1, Beto sube, Beto mueve 2 1",
   // Lo medido en un mes no entra en el otro a que alguien pasó su avance, aunque se siga midiendo mientras se sincroniza.
   "Carla escribe 1 54, Ana escribe 1 19, Ana mueve 1 2, Carla agrega 1 65, Ana sube, Carla sube 2 Carla agrega 2 66",
   // Quien trajo de vuelta lo de otro, y lo pierde, lee también lo suyo.

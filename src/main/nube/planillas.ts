@@ -214,8 +214,10 @@ function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], mot
   // Los conflictos se leen del último al primero.
   for (const fila of filas.toReversed()) {
     const borrada = db.conflictosDe(tabla, fila.id).find(({ perdedor }) => JSON.parse(perdedor).borrada);
-    // Quien la había quitado no la pierde.
-    if (borrada) {
+    const sellada = db.selladaDe(tabla, fila.id)!;
+    const suyas = Object.keys(fila).map(columna => selloDeColumna(sellada, columna));
+    // Quien la había quitado, y no escribió más en ella, no la pierde.
+    if (borrada && !suyas.some(sello => db.esPropio(sello) && sello > (borrada.hlc_perdedor ?? ""))) {
       db.olvidarConflicto(borrada.id);
       db.quitarDePlanilla(tabla, fila.id);
     } else quitarSinVer(db, tabla, fila, motivo);
@@ -293,12 +295,16 @@ function lasQueContaba(
   // La que ya era su suma no se escribió otra vez al llenar la planilla.
   const laMedian = antes?.escrita === selloDeColumna(cantidad, "cant") ? antes.filas : [];
   const conocia = (sello: SelloHlc | null) => !!sello && conoce(cantidad, "cant", sello);
-  // Otro la trajo de vuelta: que él la había quitado lo dice solo lo que leyó.
+  // Que él la había quitado, y otro la trajo de vuelta, lo dice solo lo que leyó después.
+  const escritaEn = new Date(parseHlc(selloDeColumna(cantidad, "cant"))?.ms ?? 0).toISOString();
   const laQuito = (fila: FilaSellada) =>
     !fila.deleted &&
     db
       .conflictosDe(tabla, fila.id)
-      .some(({ perdedor, hlc_perdedor }) => conocia(hlc_perdedor) && JSON.parse(perdedor).borrada);
+      .some(
+        leido =>
+          leido.fecha >= escritaEn && conocia(leido.hlc_perdedor) && JSON.parse(leido.perdedor).borrada,
+      );
   return filas.filter(fila => {
     const [ultimo = "", ...previos] = borradaYVuelta(fila);
     // La que el programa ya quitó de ella, y nadie más.
