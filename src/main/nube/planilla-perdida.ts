@@ -12,7 +12,7 @@ import {
   partidaDe,
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
-import { planillasBorradas } from "./planillas";
+import { planillasBorradas } from "./planilla-contada";
 
 interface ConPlanilla {
   registro: FilaParcial;

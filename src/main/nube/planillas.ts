@@ -1,24 +1,19 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
-// cantidad, y su planilla es la que la suma.
+// cantidad, y su planilla es la que tenía quien la escribió, con lo que los demás corrigieran en ella.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { fmtHlc, NADIE, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import {
   autorDe,
-  BORRADA,
   conoce,
   estaAprobado,
   historiaDe,
-  LAS_DEMAS,
-  LUGAR,
   lugarDe,
-  type Sellada,
   selloDeColumna,
-  seQuitoSinVer,
   unir,
 } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { filaAJson } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { editables, lectorDe } from "../db/permisos";
@@ -40,6 +35,18 @@ import {
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
 import { marcaDeMedida } from "./lo-perdido";
+import {
+  type Antes,
+  borradaYVuelta,
+  comoLaContaba,
+  deQuienLaMidio,
+  lasQueContaba,
+  lasQueVuelven,
+  nacioEn,
+  quitadaSola,
+  seBorroViendo,
+  todasDe,
+} from "./planilla-contada";
 import { esReciente, quitarSinVer } from "./repetidas";
 
 export const MOTIVO_MEDIDA =
@@ -50,16 +57,6 @@ const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
 const MOTIVO_SIN_PLANILLA =
   "Otra persona quitó a la vez las demás filas: sin esta, la cantidad quedaba sin planilla.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
-
-/** Un registro como estaba aquí. */
-interface Antes {
-  readonly cuadraba: boolean;
-  readonly lugar: string;
-  readonly filas: readonly string[];
-  /** De cuándo era su cantidad. */
-  readonly escrita: SelloHlc;
-  readonly cuando: SelloHlc;
-}
 
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
 export class Planillas {
@@ -231,114 +228,6 @@ function quitarSueltas(db: ObraDb, ambito: AmbitoSustento, reg: string): string[
   const sueltas = filasDe({ db }, ambito, reg);
   quitarDe(db, tabla, sueltas, MOTIVO_SIN_REGISTRO);
   return sueltas.length > 0 ? [tabla] : [];
-}
-
-const nacioEn = (fila: Sellada): SelloHlc => selloDeColumna(fila, "reg");
-
-/** Cuándo la borró, o la trajo de vuelta, cada uno; lo último, delante. */
-const borradaYVuelta = (fila: Sellada): SelloHlc[] =>
-  historiaDe(fila, BORRADA)
-    .split(" ")
-    .filter(sello => sello > nacioEn(fila));
-
-/** Cuándo la quitó alguien de su planilla, y no con su registro. */
-const quitadaSola = (fila: Sellada): SelloHlc[] =>
-  borradaYVuelta(fila).filter(sello => !conoce(fila, LUGAR, sello));
-
-const todasDe = (db: ObraDb, tabla: string, reg: string): readonly FilaSellada[] =>
-  db.sql
-    .listas(`SELECT id FROM ${tabla} WHERE reg = ? ORDER BY ord`, reg)
-    .map(([id]) => db.selladaDe(tabla, String(id))!);
-
-/** Las filas que pudo tener una planilla que se perdió, por partes: quien la recupera sabe cuánto sumaba. */
-export function planillasBorradas(
-  db: ObraDb,
-  ambito: AmbitoSustento,
-  reg: string,
-): readonly FilaSustento[][] {
-  const cantidad = db.selladaDe(DUENO_SUSTENTO[ambito], reg);
-  const deAqui = todasDe(db, TABLA_SUSTENTO[ambito], reg).filter(
-    fila => fila.deleted && !quitadaSola(fila).some(sello => db.esPropio(sello)),
-  );
-  const grupos = [deAqui, deAqui.filter(fila => quitadaSola(fila).length === 0)];
-  const contadas = (fila: Sellada) => !!cantidad && conoce(cantidad, "cant", nacioEn(fila));
-  return grupos
-    .flatMap(filas => [filas, filas.filter(contadas)])
-    .map(filas => filas.map(({ hlc, deleted, sellos, ...fila }) => fila as unknown as FilaSustento));
-}
-
-/** La que se quitó sin que nadie lo pidiera vuelve siendo de quien la midió: si se pierde otra vez, lo lee él. */
-const deQuienLaMidio = (fila: FilaSellada): FilaSellada =>
-  seQuitoSinVer(fila)
-    ? Object.assign({}, fila, { sellos: { ...fila.sellos, [LAS_DEMAS]: selloDeColumna(fila, "reg") } })
-    : fila;
-
-/** La borrada, como la tenía aquí quien escribió esa cantidad: otro la borró sin conocer lo que él corrigió en ella. */
-function comoLaContaba(db: ObraDb, tabla: string, fila: FilaSellada, cantidad: Sellada): FilaSellada {
-  const suya = db
-    .conflictosDe(tabla, fila.id)
-    .findLast(({ hlc_perdedor: sello }) => sello && conoce(cantidad, "cant", sello));
-  const version: DatosSync = JSON.parse(suya?.perdedor ?? "{}");
-  if (version.reg !== fila.reg) return fila;
-  const datos = Object.entries(jsonAFila(version)).filter(([columna]) => columna in fila);
-  return Object.assign({}, fila, Object.fromEntries(datos));
-}
-
-/** Las filas que estaban en la planilla de quien escribió la cantidad, aunque otro las borrara después. */
-function lasQueContaba(
-  db: ObraDb,
-  tabla: string,
-  cantidad: Sellada,
-  filas: readonly FilaSellada[],
-  antes: Antes | undefined,
-): readonly FilaSellada[] {
-  // La que ya era su suma no se escribió otra vez al llenar la planilla.
-  const laMedian = antes?.escrita === selloDeColumna(cantidad, "cant") ? antes.filas : [];
-  const conocia = (sello: SelloHlc | null) => !!sello && conoce(cantidad, "cant", sello);
-  // Que él la había quitado, y otro la trajo de vuelta, lo dice solo lo que leyó después.
-  const escritaEn = new Date(parseHlc(selloDeColumna(cantidad, "cant"))?.ms ?? 0).toISOString();
-  const laQuito = (fila: FilaSellada) =>
-    !fila.deleted &&
-    db
-      .conflictosDe(tabla, fila.id)
-      .some(
-        leido =>
-          leido.fecha >= escritaEn && conocia(leido.hlc_perdedor) && JSON.parse(leido.perdedor).borrada,
-      );
-  return filas.filter(fila => {
-    const [ultimo = "", ...previos] = borradaYVuelta(fila);
-    // La que el programa ya quitó de ella, y nadie más.
-    const sobraba =
-      seQuitoSinVer(fila) && previos.length === 0 && conoce(fila, LUGAR, selloDeColumna(cantidad, "cant"));
-    if (sobraba || !(conocia(nacioEn(fila)) || laMedian.includes(fila.id))) return false;
-    return conocia(ultimo) ? !fila.deleted : !previos.some(conocia) && !laQuito(fila);
-  });
-}
-
-/** Quien la borró veía esa cantidad, en ese mes; o quien lo escribió veía que no estaba. Quien la aprobó después, también. */
-function seBorroViendo(cantidad: FilaSellada, fila: Sellada): boolean {
-  const fin = selloDeColumna(fila, BORRADA);
-  const veiaQueNoEstaba = (columna: string) => conoce(cantidad, columna, fin);
-  const aprobada = estaAprobado(cantidad.estado) ? selloDeColumna(cantidad, "estado") : "";
-  if (aprobada > fin && !veiaQueNoEstaba("estado")) return false;
-  return ["cant", LUGAR].every(columna => {
-    const sello = selloDeColumna(cantidad, columna);
-    return sello === "" || conoce(fila, LUGAR, sello) || veiaQueNoEstaba(columna);
-  });
-}
-
-/** De las borradas, las que siguen en la planilla de esa cantidad. */
-function lasQueVuelven(
-  cantidad: FilaSellada,
-  borradas: readonly FilaSellada[],
-  contadas: readonly FilaSellada[],
-  laSuman: (con: readonly FilaSellada[]) => boolean,
-): readonly FilaSellada[] {
-  const conEl = borradas.filter(fila => quitadaSola(fila).length === 0);
-  if (conEl.length > 0 && laSuman(conEl)) return conEl;
-  const quedan = contadas.filter(fila => !fila.deleted || conEl.includes(fila));
-  const suyas = quedan.length > 0 ? quedan : contadas.filter(fila => !seBorroViendo(cantidad, fila));
-  return suyas.filter(fila => fila.deleted);
 }
 
 /** Si alguien la quitó a propósito, lee que volvió. */
