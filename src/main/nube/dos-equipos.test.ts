@@ -408,6 +408,7 @@ it.each([
   "Beto cierra, Beto sube, Ana sube, Ana cierra, Ana sube, Servidor respalda, Beto reabre, Beto cierra, Servidor vuelve, Beto sube, Beto cierra",
   // Ni el que se presentó, aunque otro presentara antes el anterior.
   "Beto cierra, Beto sube, Ana sube, Carla sube, Servidor respalda, Ana reabre, Ana cierra, Ana cierra, Ana presenta 2, Ana sube 5 despues, Servidor vuelve, Carla presenta 1, Carla sube, Ana sube, Servidor vuelve",
+  "Ana cierra, Ana cierra, Ana sube, Beto sube, Beto reabre, Beto cierra, Beto cierra, Beto sube, Servidor respalda, Beto presenta 3, Beto sube, Ana presenta 2, Servidor vuelve",
   // El cierre que se reponía no se pierde si el servidor vuelve otra vez a antes de él.
   "Carla cierra, Carla sube, Beto sube, Servidor respalda, Beto cierra, Beto presenta 1, Beto sube, Servidor vuelve, Carla reabre, Carla sube, Beto sube 6 despues, Servidor vuelve",
   // Lo que se corrigió, se aprobó y pasó a un mes que el servidor no recordaba cerrado vuelve a su mes, corregido y aprobado.

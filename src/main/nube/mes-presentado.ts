@@ -194,7 +194,9 @@ export class MesesPresentados {
     );
     const ceden = [...this.memoria.ceden.values()].map(({ despues }) => Number(despues!.per));
     const cede = Math.min(this.#presentoOtro(lector), ...ceden);
-    return aceptados.slice(0, ultimo + 1).filter(({ per }) => Number(per) < cede);
+    return aceptados
+      .slice(0, ultimo + 1)
+      .filter(({ per }) => Number(per) < cede || this.#sePresentoAqui(lector, per));
   }
 
   /** Si ese mes se presentó aquí, y la nube lo aceptó. */
