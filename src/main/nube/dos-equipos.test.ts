@@ -375,6 +375,8 @@ it.each([
   "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Ana corrige 1 104 2, Beto quita 1 1, Ana corrige 1 111 1, Ana sube, Ana agrega 1 117, Beto sube, Beto corrige 1 127 1",
   // Quien pasa un avance a otro mes antes de que su planilla quede arreglada no la da por buena.
   "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Ana mueve 1 2, Ana quita 2 2, Ana corrige 2 109 1, Beto corrige 1 120 2, Ana sube, Ana corrige 2 126 1, Beto sube, Beto mueve 2 1",
+  // La suma de lo de dos no trae de vuelta la fila que uno de ellos había quitado.
+  "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Beto mueve 1 2, Ana corrige 1 121 1, Ana corrige 1 126 2, Ana sube, Beto quita 2 1, Ana agrega 1 129, Beto sube, Ana quita 1 2, Beto agrega 2 132",
   // Lo medido en un mes no entra en el otro a que alguien pasó su avance, aunque se siga midiendo mientras se sincroniza.
   "Carla escribe 1 54, Ana escribe 1 19, Ana mueve 1 2, Carla agrega 1 65, Ana sube, Carla sube 2 Carla agrega 2 66",
   // Quien trajo de vuelta lo de otro, y lo pierde, lee también lo suyo.

@@ -185,6 +185,7 @@ function ponerSuma(
   dueno: FilaObra,
   cant: number,
   suman: readonly SelloHlc[],
+  quitadas: readonly SelloHlc[],
 ): void {
   const { hlc, sellos } = db.selladaDe(tabla, dueno.id)!;
   // Nadie aprobó esa cantidad.
@@ -199,9 +200,13 @@ function ponerSuma(
   }
   // Quien borró el avance después de lo último que suma, lo borra.
   const cuando = apenasDespues(selloDeColumna({ hlc, sellos }, "cant"), ...suman);
-  // Conoce las filas que suma, y no lo que reemplaza.
+  // Conoce las filas que suma y las que alguien había quitado, y no lo que reemplaza.
   const [, ...vistas] = historiaDe({ hlc, sellos }, "cant").split(" ");
-  const nuevos = { ...sellos, cant: unir(cuando, ...vistas, ...suman), ...(aprobado && { estado: cuando }) };
+  const nuevos = {
+    ...sellos,
+    cant: unir(cuando, ...vistas, ...suman, ...quitadas),
+    ...(aprobado && { estado: cuando }),
+  };
   db.guardarSellos(tabla, dueno.id, nuevos);
   const cambios = { cant, ...(aprobado && { estado: queda.estado }) };
   db.corregir(tabla, dueno.id, cambios, true, undefined, cuando || undefined);
@@ -301,6 +306,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
   quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
   for (const fila of vuelven) reponer(db, tabla, fila);
-  if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(nacioEn));
+  const quitadas = comoEstaban.filter(fila => !vuelven.includes(fila)).flatMap(quitadaSola);
+  if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(nacioEn), quitadas);
   return [tabla, tablaDueno];
 }
