@@ -154,6 +154,8 @@ export class Memoria {
     const nuevas = despues.filter(
       fila => fila.cant && !fila.deleted && !estaban.includes(fila.id + enSuMes(fila)),
     );
+    // La que alguien quitó, y otro corregía, va con su avance.
+    for (const fila of despues) if (fila.reg && fila.deleted) this.#puestas.add(lugarDe(fila));
     for (const fila of nuevas) {
       const { id, cant, fecha } = fila;
       this.#puestas.add(enSuMes(fila)).add(lugarDe(fila));

@@ -377,6 +377,10 @@ it.each([
   "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Ana mueve 1 2, Ana quita 2 2, Ana corrige 2 109 1, Beto corrige 1 120 2, Ana sube, Ana corrige 2 126 1, Beto sube, Beto mueve 2 1",
   // La suma de lo de dos no trae de vuelta la fila que uno de ellos había quitado.
   "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Beto mueve 1 2, Ana corrige 1 121 1, Ana corrige 1 126 2, Ana sube, Beto quita 2 1, Ana agrega 1 129, Beto sube, Ana quita 1 2, Beto agrega 2 132",
+  // El avance que vuelve porque otro lo pasaba a otro mes vuelve con las filas que nadie más quitó.
+  "Ana escribe 1 21, Ana pega 1 1 20, Ana sube, Beto sube, Carla sube, Ana retira 1, Beto quita 1 1, Carla mueve 1 2",
+  // Lo medido sin saber que pasó a otro mes no entra en él, aunque su autor quitara además otra fila.
+  "Ana mide 1 1, Ana agrega 1 20, Ana agrega 1 300, Ana sube, Carla sube, Ana agrega 1 4000, Carla quita 1 3, Beto sube, Ana quita 1 1, Beto mueve 1 2",
   // Lo medido en un mes no entra en el otro a que alguien pasó su avance, aunque se siga midiendo mientras se sincroniza.
   "Carla escribe 1 54, Ana escribe 1 19, Ana mueve 1 2, Carla agrega 1 65, Ana sube, Carla sube 2 Carla agrega 2 66",
   // Quien trajo de vuelta lo de otro, y lo pierde, lee también lo suyo.

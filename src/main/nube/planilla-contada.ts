@@ -20,11 +20,12 @@ import type { FilaSustento } from "../servicios/ejecucion/sustentos-calculo";
 /** Un registro como estaba aquí. */
 export interface Antes {
   readonly cuadraba: boolean;
+  /** No se había borrado. */
+  readonly estaba: boolean;
   readonly lugar: string;
   readonly filas: readonly string[];
   /** De cuándo era su cantidad. */
   readonly escrita: SelloHlc;
-  readonly cuando: SelloHlc;
 }
 
 export const nacioEn = (fila: Sellada): SelloHlc => selloDeColumna(fila, "reg");

@@ -82,10 +82,10 @@ export class Planillas {
         const cuadraba = filas.length === 0 || (hojaDe(db, ambito, reg, filas)?.cuadra ?? true);
         this.#antes.set(reg, {
           cuadraba,
+          estaba: db.obtener(tablaDueno, reg) !== null,
           lugar: enSuMes(db, tablaDueno, reg),
           filas: filas.map(fila => fila.id),
           escrita: db.selloDe(tablaDueno, reg, "cant"),
-          cuando: db.reloj.last(),
         });
       }
     }
@@ -279,11 +279,9 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const todas = todasDe(db, tabla, reg);
   const vivas = todas.filter(fila => !fila.deleted);
   const comoEstaban = todas.flatMap(fila => (fila.deleted ? comoLaContaba(db, tabla, fila, cantidad) : []));
-  // Quien escribió aquí la cantidad no tenía las filas que llegan después, ni las que había quitado.
-  const llegoDespues = (fila: FilaSellada) => {
-    const seAgregoAqui = db.esPropio(nacioEn(fila)) && nacioEn(fila) > antes!.cuando;
-    return !antes!.filas.includes(fila.id) && !seAgregoAqui;
-  };
+  // Quien escribió aquí la cantidad no tenía las de otros que llegan después.
+  const llegoDespues = (fila: FilaSellada) =>
+    antes!.estaba && !antes!.filas.includes(fila.id) && !db.esPropio(nacioEn(fila));
   const escrita = selloDeColumna(cantidad, "cant");
   const estaban = db.esPropio(escrita) && antes ? vivas.filter(fila => !llegoDespues(fila)) : vivas;
   const contadas = lasQueContaba(db, tabla, cantidad, [...estaban, ...comoEstaban], antes);
@@ -306,7 +304,12 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const esDeOtroMes = !!antes?.lugar && antes.lugar !== enSuMes(db, tablaDueno, reg);
   quitarDe(db, tabla, sobran, esDeOtroMes ? MOTIVO_OTRO_MES : MOTIVO_MEDIDA);
   for (const fila of vuelven) reponer(db, tabla, fila);
-  const quitadas = comoEstaban.filter(fila => !vuelven.includes(fila)).flatMap(quitadaSola);
+  // De quien había quitado una, y midió otra que no se suma, no se puede decir que se conoce lo último.
+  const deLasQueSobran = vivas.flatMap(fila => (suyas.includes(fila) ? [] : autorDe(nacioEn(fila))));
+  const quitadas = comoEstaban
+    .filter(fila => !vuelven.includes(fila))
+    .flatMap(quitadaSola)
+    .filter(sello => !deLasQueSobran.includes(autorDe(sello)));
   if (cambia) ponerSuma(db, tablaDueno, dueno, cant, suyas.map(nacioEn), quitadas);
   return [tabla, tablaDueno];
 }
