@@ -163,6 +163,16 @@ export class Historial {
     const paso = de.at(-1)!;
     const resultados: Resultado[] = [];
     const hechos = new Map<CambioFila, CambioFila>();
+    const seguir = (cambio: CambioFila) => {
+      const { tbl, id, antes: desde, despues: hasta } = cambio;
+      const guardada = db.obtenerDb(tbl, id);
+      const estados = { actual: guardada && viva(guardada), guardada, desde, hasta };
+      // La cantidad es la que suma su planilla, la escriba quien la escriba.
+      aplicar(db, cambio, estados, sentido, desde && hasta ? () => false : undefined);
+    };
+    for (const cambio of paso.siguieron ?? [])
+      seguir({ ...cambio, antes: cambio.despues, despues: cambio.antes });
+    paso.cambios = conLoQueSiguio(db, paso.cambios, a, sentido);
     const entreVarios = db.registraOutbox ? segunOtros(db, paso, sentido) : null;
     const { ajenas, cambios } = entreVarios ?? { ajenas: new Set<string>(), cambios: paso.cambios };
     paso.cambios = cambios;
@@ -192,15 +202,6 @@ export class Historial {
       db,
       cambios.filter(({ antes, despues }) => !(sentido === "deshacer" ? despues : antes)),
     );
-    const seguir = (cambio: CambioFila) => {
-      const { tbl, id, antes: desde, despues: hasta } = cambio;
-      const guardada = db.obtenerDb(tbl, id);
-      const estados = { actual: guardada && viva(guardada), guardada, desde, hasta };
-      // La cantidad es la que suma su planilla, la escriba quien la escriba.
-      aplicar(db, cambio, estados, sentido, desde && hasta ? () => false : undefined);
-    };
-    for (const cambio of paso.siguieron ?? [])
-      seguir({ ...cambio, antes: cambio.despues, despues: cambio.antes });
     const siguen = ganchosPuerta().seguirSustentos(db, paso.cambios);
     for (const cambio of siguen) seguir(cambio);
     if (hechos.size > 0) moverResueltos(db, paso.resueltos ?? [], sentido);
@@ -241,6 +242,27 @@ export class Historial {
     this.#hechos = [];
     this.#deshechos = [];
   }
+}
+
+/** La cantidad que dejó el paso pudo seguir a su planilla al deshacer o rehacer otro: no la cambió nadie. */
+function conLoQueSiguio(
+  db: ObraDb,
+  cambios: readonly CambioFila[],
+  movidos: readonly Paso[],
+  sentido: Sentido,
+): readonly CambioFila[] {
+  const siguieron = movidos.flatMap(paso => paso.siguieron ?? []);
+  if (siguieron.length === 0) return cambios;
+  const dejada = sentido === "deshacer" ? "despues" : "antes";
+  return cambios.map(cambio => {
+    const { tbl, id, antes, despues, [dejada]: fila } = cambio;
+    if (!antes || !despues || !fila || antes.cant === despues.cant) return cambio;
+    const hoy = db.obtener(tbl, id) as FilaObra | null;
+    const siguio = siguieron.some(
+      otro => otro.id === id && otro.antes?.cant === fila.cant && otro.despues?.cant === hoy?.cant,
+    );
+    return siguio ? { ...cambio, [dejada]: { ...fila, cant: hoy!.cant } } : cambio;
+  });
 }
 
 function moverResueltos(db: ObraDb, resueltos: readonly ConflictoResuelto[], sentido: Sentido): void {

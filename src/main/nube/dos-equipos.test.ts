@@ -421,6 +421,10 @@ it.each([
   "Ana mide 2 154287, Ana aprueba 2, Ana sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto devuelve 2, Beto corrige 2 762783, Beto aprueba 2, Beto mueve 2 1, Beto sube",
   // No, si aquí ya se cerró ese mes con lo que tenía.
   "Ana escribe 2 10, Ana aprueba 2, Ana sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto escribe 2 20, Beto mueve 2 1, Beto sube, Ana cierra",
+  // Quien deshace y rehace lo que midió en una planilla que otro vació vuelve a la cantidad que había, aunque las filas sean iguales.
+  "Ana mide 1 1, Ana sube, Carla sube, Ana agrega 1 20, Ana quita 1 2, Carla quita 1 1",
+  "Ana mide 1 1, Ana agrega 1 20, Ana sube, Beto sube, Beto quita 1 1, Beto quita 1 1, Ana quita 1 1",
+  "Ana mide 1 5, Ana sube, Beto sube, Beto quita 1 1, Ana agrega 1 5, Ana quita 1 2",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });
