@@ -85,7 +85,7 @@ function titulosConAlgo(
     !!debajo.get(lugarDe(titulo))?.some(fila => seQuedan.has(fila.id) || sello(fila) > sello(titulo));
 }
 
-/** Si la nombra una línea que se queda, o en la que otra persona trabajó desde que está con ese código. */
+/** Si la nombra una línea que se queda, o en la que otra persona trabajó desde que está. */
 function sigueNombrada(
   db: ObraDb,
   tabla: string,
@@ -95,7 +95,8 @@ function sigueNombrada(
 ): boolean {
   const codigo = codigoDe(fila);
   if (!codigo || !tieneCitas(tabla)) return false;
-  const desde = [db.escritaEn(tabla, fila.id, "cod"), db.selloDe(tabla, fila.id, BORRADA)].sort().at(-1)!;
+  // El código se escribe otra vez al deshacer que cambió.
+  const desde = db.selloDe(tabla, fila.id, BORRADA);
   return NOMBRAN[tabla].some(([cita, campo]) =>
     agrupadas(db, cita, campo)
       .get(codigo)
