@@ -44,16 +44,19 @@ const citasDe = (citantes: readonly Citante[], codigos: readonly string[]): stri
     return `${TABLES[tabla].label} (${cuales.slice(0, MAXIMO).join(", ") + resto || filas.length})`;
   });
 
-/** Las tablas en que algo quedaría sin esa fila; lo que es suyo, como el análisis de una partida, no cuenta. */
-export function quedaSinElla(db: ObraDb, tabla: string, fila: FilaObra): string[] {
+/** Por qué no se va sin lo que la nombra, que nadie vería; lo que es suyo, como el análisis de una partida, no cuenta. */
+export function todaviaLaUsan(db: ObraDb, tabla: string, fila: FilaObra): string | null {
   const suyas = agrupadas(db, tabla, "cod").get(clave(fila.cod)) ?? [];
-  if (!tieneCitas(tabla) || llevaLoSuyo(tabla) || suyas.some(({ id }) => id !== fila.id)) return [];
+  if (!tieneCitas(tabla) || llevaLoSuyo(tabla) || suyas.some(({ id }) => id !== fila.id)) return null;
   const citantes = NOMBRAN[tabla].map(([cita, campo]) => ({
     tabla: cita as NombreTabla,
     campo,
     porCodigo: agrupadas(db, cita, campo),
   }));
-  return citasDe(citantes, [texto(fila.cod)].filter(Boolean));
+  const usos = citasDe(citantes, [texto(fila.cod)].filter(Boolean));
+  return usos.length > 0
+    ? `Todavía la usan: ${usos.join("; ")}. Para borrarla, quite antes lo que la usa.`
+    : null;
 }
 
 export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {

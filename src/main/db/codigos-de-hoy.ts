@@ -6,11 +6,13 @@ import { autorDe, loEscrito } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { tablaSustentoDe } from "../../common/schema/index";
+import { todaviaLaUsan } from "./citas";
 import { CodigosLibres } from "./codigos-libres";
 import { aprobacionAMedias, ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
 import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
+import type { ConflictoResuelto } from "./remotas";
 import { agrupadas, codigoDe, llevaLoSuyo, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
@@ -32,6 +34,8 @@ export interface PasoEntreVarios {
   /** Tenían un código que otra persona dio a otra fila. */
   sinCodigo?: ReadonlySet<string>;
   titulos?: TitulosDeEntonces;
+  /** Los que dejaron la lista al recuperar lo que se había perdido, o al escribir otra cosa en su lugar. */
+  resueltos?: readonly ConflictoResuelto[];
 }
 
 const MSG_APROBADO =
@@ -104,7 +108,8 @@ export function segunOtros(
   )
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
   const seCerro = loQueSeCerro(db, cambios, alReves);
-  if (seCerro) return { cambios, ajenas: new Set(), loImpide: seCerro };
+  const loImpide = seCerro ?? (alReves ? recuperadaEnUso(db, paso) : undefined);
+  if (loImpide) return { cambios, ajenas: new Set(), loImpide };
   // Sin código, nadie vería lo que otra persona le puso.
   const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
     codigoDe(alReves ? antes : despues) ? [] : id,
@@ -219,6 +224,17 @@ function loQueSeCerro(db: ObraDb, cambios: readonly CambioFila[], alReves: boole
         const motivo = laSigue && porQueSeNiega(db, cita, linea, null);
         if (motivo) return motivo;
       }
+  }
+  return undefined;
+}
+
+/** Lo que nombra a la que se recuperó estaba antes que ella: sin ella no lo mostraría ninguna pantalla. */
+function recuperadaEnUso(db: ObraDb, { cambios, resueltos = [] }: PasoEntreVarios): string | undefined {
+  const recuperadas = new Set(resueltos.map(({ antes }) => antes.row_id));
+  for (const { tbl, id, antes } of cambios) {
+    const fila = antes || !recuperadas.has(id) ? null : (db.obtener(tbl, id) as FilaObra | null);
+    const enUso = fila && todaviaLaUsan(db, tbl, fila);
+    if (enUso) return enUso;
   }
   return undefined;
 }

@@ -46,8 +46,6 @@ interface Paso extends PasoEntreVarios {
   versiones?: Versiones;
   /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
   codigosEnEspera?: readonly CambioFila[];
-  /** Los que dejaron la lista al recuperar lo que se había perdido, o al escribir otra cosa en su lugar. */
-  resueltos?: readonly ConflictoResuelto[];
   /** Lo que además cambió con su planilla. */
   siguieron?: readonly CambioFila[];
 }

@@ -614,6 +614,8 @@ it.each([
   "Ana crea AD-4 1, Ana gasta AD-4 2, Ana sube, Beto sube, Ana cierra 3, Ana cierra 4, Ana sube, Beto nombra AD-4 AD-3, Beto sube, Beto borra AD-3, Carla sube, Beto reabre 6",
   // La partida borrada que se recupera toma otro código, si el suyo ya es de otra: no se queda con lo de esa.
   "Ana crea AD-4 1, Ana sube, Beto sube, Beto borra AD-4, Beto sube, Ana valora AD-4 16, Ana sube, Ana crea AD-4 22, Ana avanza AD-4 27, Ana recupera",
+  // Ni se deshace haberla recuperado, si lo que se avanzó en ella quedaría sin partida.
+  "Ana cierra 1000, Ana sube, Beto sube, Ana crea AD-4 1001, Beto crea AD-4 1003, Beto avanza AD-4 1004, Ana sube, Beto sube 2 Beto recupera, Beto deshace",
   // Ni se deshace haberla creado, después de deshacer su cambio de código, si otro ya avanzó en ella.
   "Ana crea AD-4 1, Ana sube, Beto sube, Beto avanza AD-4 7, Beto sube, Ana nombra AD-4 AD-3, Ana sube, Ana deshace, Ana deshace",
 ])("%s", async guion => {

@@ -9,7 +9,7 @@ import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { esEditable, sustentadaPor, TABLES } from "../../common/schema/index";
-import { quedaSinElla } from "../db/citas";
+import { todaviaLaUsan } from "../db/citas";
 import { CodigosLibres, vuelvenConSuNumero } from "../db/codigos-libres";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
@@ -184,9 +184,8 @@ export function noLoAdmite(
     else exigirBorrable(tabla);
     const dosVeces = repuesta && seMediriaDosVeces(sesion.db, tabla, { ...fila, ...repuesta });
     if (dosVeces) return dosVeces;
-    const usos = !repuesta && fila ? quedaSinElla(sesion.db, tabla, fila) : [];
-    if (usos.length > 0)
-      return `Todavía la usan: ${usos.join("; ")}. Para borrarla, quite antes lo que la usa.`;
+    const enUso = !repuesta && fila && todaviaLaUsan(sesion.db, tabla, fila);
+    if (enUso) return enUso;
     const despues = repuesta && ({ id, ...fila, ...repuesta } as FilaObra);
     // Como al deshacer: solo se pregunta, y nada queda en el registro de cambios.
     verificarPeriodos(sesion.db, tabla, [{ tbl: tabla, id: fila?.id ?? id, antes: fila, despues }], {
