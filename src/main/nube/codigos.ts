@@ -42,8 +42,8 @@ export function traerEnUso(
   db.corregir(tabla, id, cambios, suya, previa);
   // Alguien pudo ordenar la lista mientras no estaba.
   if (tabla === "partidas" && estaba.deleted)
-    for (const ord of ordenesDeLosDos(db.listado(tabla), fila => fila.id === id).values())
-      db.escribir(tabla, { id, ord });
+    for (const [fila, ord] of ordenesDeLosDos(db.listado(tabla), fila => fila.id === id))
+      db.escribir(tabla, { id: fila.id, ord });
   if (!suya) return;
   const fila = db.obtener(tabla, id) as FilaObra;
   const quito = Object.keys(cambios).map(campo => [campo, estaba[campo]]);

@@ -529,6 +529,8 @@ it.each([
   "Carla divide, Ana borra P2, Carla crea P4 10, Beto deshace, Beto deshace, Carla divide, Beto borra P2, Beto deshace, Beto unico, Carla sube, Carla deshace, Carla nombra P2 P4, Ana quita P2 R3",
   // Dos capítulos que se juntan en un ítem se separan, aunque la conexión se corte entre tanto.
   "Carla unico, Ana divide, Ana sube, Carla sube 2 antes, Carla sube 3 antes, Carla sube 2 despues",
+  // Dos ordenaron la lista a la vez, y entre dos partidas no queda lugar para las que van en medio.
+  "Beto crea P3 1, Ana nombra P1 P3, Beto intercambia P3 P1, Beto sube, Ana baja 0, Beto baja 0, Ana crea P1 23, Beto baja P3, Beto baja 0",
   // La que se borró y vuelve sigue bajo su capítulo en la lista, aunque otro la ordenara.
   "Beto borra P2, Carla analiza P2 R1 55, Ana crea P3 7, Ana crea P4 9, Ana baja P3",
   // La que se borró y vuelve no toma el ítem en que otro puso una antes, sin que se supiera.

@@ -126,9 +126,12 @@ export function ordenesDeLosDos<F extends Puesta>(
   const demas = filas.filter(fila => !esNueva(fila));
   const lugarDe = buscarLugarEn(demas);
   const alFinal = { tras: demas.length - 1, primera: false };
-  const puestas = filas.filter(fila => esNueva(fila) && fila.item);
-  return ordenar(
-    demas,
-    puestas.map(fila => ({ i: fila, fila, lugar: lugarDe(fila) ?? alFinal })),
-  );
+  const puestas = filas
+    .filter(fila => esNueva(fila) && fila.item)
+    .map(fila => ({ i: fila, fila, lugar: lugarDe(fila) ?? alFinal }));
+  // Entre dos con el mismo orden no cabe ninguna: la segunda también se pone por su ítem.
+  const juntas = new Set(demas.filter(({ ord }, i) => ord === demas[i - 1]?.ord));
+  return puestas.some(({ lugar }) => juntas.has(demas[lugar.tras + 1]!))
+    ? ordenesDeLosDos(filas, fila => esNueva(fila) || juntas.has(fila))
+    : ordenar(demas, puestas);
 }
