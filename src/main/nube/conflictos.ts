@@ -89,10 +89,12 @@ const MSG_DE_OTRA =
 const MSG_LA_BORRO_OTRO =
   "Otra persona borró esta fila antes de recibir lo que usted cambió en ella. Si hace falta, pida al Residente que la registre otra vez.";
 const MSG_POR_APROBAR =
-  "Otra persona cambió el avance que usted aprobó: con esa cantidad, quedó por aprobar.";
+  "Otra persona cambió el avance que usted aprobó. Quedó por aprobar: revise su cantidad de ahora.";
 const MSG_SIN_APROBAR = "Su aprobación no llegó a la nube: con esa cantidad, el avance quedó por aprobar.";
-const MSG_CAMBIO_AL_APROBAR = "Otra persona cambió lo que usted aprobó: así, quedó por aprobar.";
-const MSG_CAMBIO_AL_CONFIRMAR = "Otra persona cambió el cobro que usted confirmó: así, quedó por confirmar.";
+const MSG_CAMBIO_AL_APROBAR =
+  "Otra persona cambió lo que usted aprobó. Quedó por aprobar: revise cómo está ahora.";
+const MSG_CAMBIO_AL_CONFIRMAR =
+  "Otra persona cambió el cobro que usted confirmó. Quedó por confirmar: revise cómo está ahora.";
 /** Lo que dice la regla que no dejó entrar algo en un mes cerrado. */
 const DE_MES_CERRADO = /^El período (\d+) está cerrado/;
 const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";

@@ -55,7 +55,7 @@ export const MOTIVO_OTRO_MES =
   "Otra persona pasó este avance a otro mes. Si esto se hizo en el suyo, mídalo allí otra vez.";
 const MOTIVO_SIN_REGISTRO = "También se perdió lo que esta planilla medía.";
 const MOTIVO_SIN_PLANILLA =
-  "Otra persona quitó a la vez las demás filas: sin esta, la cantidad quedaba sin planilla.";
+  "Otra persona quitó a la vez las demás filas. Esta volvió para que la cantidad no quede sin planilla.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
