@@ -70,18 +70,25 @@ function movidos(movimientos: readonly MovimientoAlmacen[]): {
   };
 }
 
+const horizonteDe = (r: ResultadoMotor): number =>
+  topeHorizonte(r, r.config.np, topeHorizonte(r, Number.MAX_VALUE, 1));
+/** Una obra atrasada sigue después de lo programado. */
+const corteDe = (r: ResultadoMotor): number => numero(r.config.corte) ?? horizonteDe(r);
+/** El último día cuyos movimientos cuenta: se comparan con lo programado hasta entonces. */
+export const finDelBalance = (r: ResultadoMotor): string => texto(r.calendario[corteDe(r) - 1]?.fin);
+
 export function balanceMateriales(
   sesion: Lectura,
   r: ResultadoMotor,
   g: DocumentoGestion,
 ): LineaBalanceMaterial[] {
-  const np = topeHorizonte(r, r.config.np, topeHorizonte(r, Number.MAX_VALUE, 1));
-  // Una obra atrasada sigue después de lo programado.
-  const corte = numero(r.config.corte) ?? np;
+  const corte = corteDe(r);
   const cierre = cierresCerrados(sesion).get(corte);
   const guardado = cierre && leerBase(cierre, "~materiales");
   if (Array.isArray(guardado)) return guardado as LineaBalanceMaterial[];
-  const deMaterial = calendarioAdquisicion(sesion, r, np).filter(({ tipo }) => tipo === "Material");
+  const deMaterial = calendarioAdquisicion(sesion, r, horizonteDe(r)).filter(
+    ({ tipo }) => tipo === "Material",
+  );
   const programados = new Map(deMaterial.map(linea => [normalizarCodigo(linea.cod), linea]));
   const recursos = recursosDeMateriales(sesion, g);
   const requerimientos = porId(g.requerimientos);
@@ -93,8 +100,7 @@ export function balanceMateriales(
     }));
   const cantidadDe = ({ cantidad }: { readonly cantidad: unknown }): number => Number(cantidad) || 0;
   const [requerido, comprado] = [totalizar(g.necesidades, cantidadDe), totalizar(compras, cantidadDe)];
-  // Se compara con lo programado hasta el mismo día.
-  const fin = r.calendario[corte - 1]?.fin;
+  const fin = finDelBalance(r);
   const movimientos = fin ? g.movimientos.filter(({ fecha }) => fecha <= fin) : g.movimientos;
   const { recibido, consumido } = movidos(movimientos);
   // Lo que se reservó después pudo no haber llegado todavía.

@@ -5,8 +5,9 @@ import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { importeVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { nombreMoneda, SOLES, simboloMoneda } from "../../../../common/moneda";
+import { fechaPe } from "../../../../common/plazos-habiles";
 import { type Lectura, proyectoDe, texto } from "../../../servicios/filas";
-import { balanceMateriales, cuatro } from "../../../servicios/gestion/balance-materiales";
+import { balanceMateriales, cuatro, finDelBalance } from "../../../servicios/gestion/balance-materiales";
 import { fecha2 } from "../../pagina";
 import { cabecera, celda, junto, nota, textos } from "../../piezas";
 
@@ -121,7 +122,9 @@ export function pdfBalanceMateriales(sesion: Lectura, r: ResultadoMotor, g: Docu
     "No hay materiales en el almacén. Use «Crear catálogo desde Insumos».",
     titulos.length,
   );
+  const fin = finDelBalance(r);
+  const hasta = fin ? `Recibido, consumido y saldo: hasta el ${fechaPe(fin)}. ` : "";
   return `<table>${cabecera(titulos, 3)}<tbody>${filas.join("") || vacia}</tbody></table>${nota(
-    `Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). Recibido, consumido y saldo: hasta el fin del período. Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
+    `Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). ${hasta}Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
   )}`;
 }
