@@ -59,7 +59,7 @@ describe("cada penalidad", () => {
 
   it.each([
     [3.7, { ...POR_UIT, valor: 0.5 }, 695.95, "OK"],
-    [null, { ...POR_UIT, valor: 0.5 }, null, "Falta: tipo de cambio en Proyecto"],
+    [null, { ...POR_UIT, valor: 0.5 }, null, "Revisar: falta el tipo de cambio en Proyecto"],
     [null, { monto: 500 }, 500, "OK"],
   ] as const)(
     "en dólares, a %s soles por dólar, %o vale %s y queda «%s»",

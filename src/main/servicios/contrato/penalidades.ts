@@ -33,7 +33,7 @@ export function estPenalidad(obra: Lectura, fila: Readonly<Fila<"penalidades">>)
     [porUit && conFecha && uitDe(fila) === null, `Revisar: falta la UIT de ${anio} (escriba el monto)`],
     [!fila.tipo, "Falta: tipo"],
     [!texto(fila.supuesto), "Falta: supuesto"],
-    [porUit && !cambioDeLaUit(obra, fila), "Falta: tipo de cambio en Proyecto"],
+    [porUit && !cambioDeLaUit(obra, fila), "Revisar: falta el tipo de cambio en Proyecto"],
     [porUit && monto === null, conFecha ? "Falta: valor en UIT" : "Falta: fecha"],
     [monto === null, "Falta: monto"],
     [fila.momento !== "Liquidación" && fila.per === null, "Falta: período de aplicación"],
