@@ -2,6 +2,7 @@
 import { ofertaDelContrato } from "@marevia/engine/compute/oferta";
 import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
 import { texto } from "@marevia/shared/leer";
+import { porcentaje } from "../../common/formato-num";
 import { RET_MODO_GARANTIA } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
 import { periodosCerrados } from "./reglas";
@@ -103,8 +104,7 @@ export function tasasDelContrato(db: ObraDb, filas: readonly FilaLimpia[]): Avis
   return cambian.map(campo => ({
     id: "proyecto",
     campo: TASAS[campo],
-    mensaje:
-      "El contrato ya aprobado usa esta tasa, porque no tiene una oferta registrada: su monto también cambió. Si el que se firmó es el de antes, deshágalo con Ctrl+Z.",
+    mensaje: `El contrato ya aprobado usa esta tasa, porque no tiene una oferta registrada: su monto también cambió. Si se firmó con ${porcentaje(Number(antes[campo]), 0, 2)}, deshágalo con Ctrl+Z.`,
   }));
 }
 
