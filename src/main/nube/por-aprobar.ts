@@ -2,7 +2,7 @@
 // cuenta con ello.
 import { NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { autorDe, estaAprobado, REVISADAS } from "@marevia/shared/nube/combinar";
+import { autorDe, estaAprobado, REVISADAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import { sustentadaPor } from "../../common/schema/index";
@@ -30,8 +30,9 @@ export class PorAprobar {
     const [tabla, cual] = deQue ? [deQue, texto(data?.reg)] : [tbl, id];
     const clave = `${tabla} ${cual}`;
     if (!(tabla in REVISADAS) || this.#aprobadas.has(clave)) return;
-    if (estaAprobado(this.db.obtener(tabla, cual)?.estado))
-      this.#aprobadas.set(clave, this.db.selloDe(tabla, cual, "estado"));
+    const fila = this.db.selladaDe(tabla, cual);
+    if (fila && !fila.deleted && estaAprobado(fila.estado))
+      this.#aprobadas.set(clave, selloDeColumna(fila, "estado"));
   }
 
   arreglar = (): string[] => [];
@@ -42,11 +43,12 @@ export class PorAprobar {
     const quedan = [...this.#aprobadas].flatMap(([clave, aprobada]) => {
       const [tabla, id] = clave.split(" ") as [string, string];
       const fila = db.obtener(tabla, id);
+      if (!fila || estaAprobado(fila.estado)) return [];
       const sello = db.selloDe(tabla, id, "estado");
       // La aprobación que no quedó la lee en Conflictos quien la dio.
       const noQuedo = sello < aprobada && !db.esPropio(aprobada) && !this.#volvioUnRespaldo;
       const nadieLoDecidio = autorDe(sello) === NADIE || noQuedo;
-      return fila && !estaAprobado(fila.estado) && nadieLoDecidio ? [[tabla, filaAJson(fila)] as const] : [];
+      return nadieLoDecidio ? [[tabla, filaAJson(fila)] as const] : [];
     });
     if (quedan.length === 0) return [];
     const nombre = nombresDe(db);
