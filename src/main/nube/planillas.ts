@@ -99,10 +99,15 @@ export class Planillas {
   /** Al recibir un avance que otro pasó a otro mes: quien siga midiendo en él no verá lo que medía en el suyo. */
   alRecibir(): void {
     const { db } = this;
-    for (const [reg, antes] of this.#antes) {
-      const seMovio = antes.lugar !== "" && antes.lugar !== enSuMes(db, DUENO_SUSTENTO.avance, reg);
-      if (seMovio && this.#ambitos().includes("avance")) quitarLasDeOtroMes(db, reg, antes);
-    }
+    if (!this.#ambitos().includes("avance")) return;
+    // Sin planilla no tenía nada de su mes.
+    for (const [reg, antes] of this.#antes)
+      if (
+        antes.filas.length > 0 &&
+        antes.lugar !== "" &&
+        antes.lugar !== enSuMes(db, DUENO_SUSTENTO.avance, reg)
+      )
+        quitarLasDeOtroMes(db, reg, antes);
   }
 
   /** También si la conexión se corta: no son del registro que se escriba entre tanto en lugar del que no está. */
@@ -277,6 +282,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const suma = (filas: readonly FilaSellada[]) => total(filas as unknown as FilaSustento[]);
   const laSuman = (filas: readonly FilaSellada[]) => mismaCantidad(suma(filas), dueno.cant);
   const todas = todasDe(db, tabla, reg);
+  if (todas.length === 0) return [];
   const vivas = todas.filter(fila => !fila.deleted);
   const comoEstaban = todas.flatMap(fila => (fila.deleted ? comoLaContaba(db, tabla, fila, cantidad) : []));
   // Quien escribió aquí la cantidad no tenía las de otros que llegan después.
