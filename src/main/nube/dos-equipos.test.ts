@@ -381,6 +381,8 @@ it.each([
   "Ana escribe 1 21, Ana pega 1 1 20, Ana sube, Beto sube, Carla sube, Ana retira 1, Beto quita 1 1, Carla mueve 1 2",
   // Lo medido sin saber que pasó a otro mes no entra en él, aunque su autor quitara además otra fila.
   "Ana mide 1 1, Ana agrega 1 20, Ana agrega 1 300, Ana sube, Carla sube, Ana agrega 1 4000, Carla quita 1 3, Beto sube, Ana quita 1 1, Beto mueve 1 2",
+  // La fila que alguien trajo de vuelta sigue con su avance, si además se borra con él.
+  "Ana escribe 1 3, Ana pega 1 1 2, Ana aprueba 1, Ana sube, Beto sube, Beto quita 1 1, Ana quita 1 2, Beto corrige 1 111 1, Ana corrige 1 115 1, Beto sube, Ana sube, Beto sube, Beto retira 1, Ana mueve 1 2",
   // Lo medido en un mes no entra en el otro a que alguien pasó su avance, aunque se siga midiendo mientras se sincroniza.
   "Carla escribe 1 54, Ana escribe 1 19, Ana mueve 1 2, Carla agrega 1 65, Ana sube, Carla sube 2 Carla agrega 2 66",
   // Quien trajo de vuelta lo de otro, y lo pierde, lee también lo suyo.

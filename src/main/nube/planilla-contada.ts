@@ -103,9 +103,11 @@ export function lasQueContaba(
   return filas.filter(fila => {
     const [ultimo = "", ...previos] = borradaYVuelta(fila);
     // La que el programa ya quitó de ella, y nadie más.
-    const sobraba =
-      seQuitoSinVer(fila) && previos.length === 0 && conoce(fila, LUGAR, selloDeColumna(cantidad, "cant"));
+    const seBorroConEsa = !!fila.deleted && conoce(fila, LUGAR, selloDeColumna(cantidad, "cant"));
+    const sobraba = seBorroConEsa && seQuitoSinVer(fila) && previos.length === 0;
     if (sobraba || !(conocia(nacioEn(fila)) || laMedian.includes(fila.id))) return false;
+    // Quien la borró la veía en la planilla de esa cantidad.
+    if (seBorroConEsa && !seQuitoSinVer(fila)) return true;
     return conocia(ultimo) ? !fila.deleted : !previos.some(conocia) && !laQuito(fila);
   });
 }
