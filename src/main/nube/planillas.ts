@@ -291,16 +291,16 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const escrita = selloDeColumna(cantidad, "cant");
   const estaban = db.esPropio(escrita) && antes ? vivas.filter(fila => !llegoDespues(fila)) : vivas;
   const contadas = lasQueContaba(db, tabla, cantidad, [...estaban, ...comoEstaban], antes);
-  const suyas = contadas.filter(fila => !fila.deleted);
+  const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
+  const siguen = contadas.filter(fila => !fila.deleted);
+  const seguras = siguen.filter(fila => borradaYVuelta(fila).every(conocia));
+  // Si otro borró alguna, o la trajo de vuelta, cómo estaba lo sabe quien escribió la cantidad.
+  const loSabeEl = !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
+  const suyas = loSabeEl && laSuman(seguras) ? seguras : siguen;
   const conLasSuyas = (con: readonly FilaSellada[]) => laSuman([...suyas, ...con]);
   const vuelven = lasQueVuelven(cantidad, comoEstaban, contadas, conLasSuyas);
-  // Si otro la borró, cómo estaba lo sabe quien escribió la cantidad.
-  const conocia = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
-  const hayDudas =
-    vuelven.some(fila => !seBorroViendo(cantidad, fila)) ||
-    suyas.some(fila => !borradaYVuelta(fila).every(conocia));
-  const loArreglaEl = !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
-  if (hayDudas && loArreglaEl && !conLasSuyas(vuelven)) return [];
+  const hayDudas = suyas.length > seguras.length || vuelven.some(fila => !seBorroViendo(cantidad, fila));
+  if (hayDudas && loSabeEl && !conLasSuyas(vuelven)) return [];
   const sobran = filas.filter(({ id }) => !suyas.some(suya => suya.id === id));
   // Si lo conocía todo, nunca cuadró; aquí, si no llegó nada.
   const loSabia = !(antes && db.esPropio(escrita)) && todas.every(({ hlc }) => conocia(hlc));
