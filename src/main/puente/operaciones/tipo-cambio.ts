@@ -26,7 +26,8 @@ function cambiar(
 /** El del mes que se reabre, si Proyecto ya tiene el de otro. */
 export function cambioDelMes({ sesion }: MotorObra, per: number): number | null {
   const suyo = tipoCambioDe(proyectoDelPeriodo(sesion, per));
-  const esOtro = suyo > 0 && suyo !== tipoCambioDe(proyectoDe(sesion));
+  // En una obra compartida otro puede estar escribiendo el del mes siguiente: sigue el que hay.
+  const esOtro = !sesion.db.meta().cloud_obra_id && suyo > 0 && suyo !== tipoCambioDe(proyectoDe(sesion));
   return esOtro && esDelMes(lectorDe(sesion.db), CAMPO) ? suyo : null;
 }
 

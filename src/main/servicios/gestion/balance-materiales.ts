@@ -13,7 +13,7 @@ import { type Lectura, numero, texto } from "../filas";
 import { topeHorizonte } from "../horizonte";
 import { cierresCerrados } from "../periodos-cerrados";
 import { recursosDeMateriales } from "./materiales";
-import { leerGestion } from "./servicio";
+import { leerGestion, tieneLoDeTodos } from "./servicio";
 
 export const cuatro = (x: number): number => Math.round((x + Number.EPSILON) * 10_000) / 10_000;
 const sumar = (valores: readonly number[]): number => cuatro(valores.reduce((suma, v) => suma + v, 0));
@@ -134,6 +134,8 @@ export function balanceMateriales(
 
 /** Una gestión que no se puede leer no impide cerrar el mes. */
 export function balanceParaCierre(sesion: ObraSesion, r: ResultadoMotor): LineaBalanceMaterial[] | undefined {
+  // Sin lo de todos quedaría fijado un balance al que le falta algo.
+  if (!tieneLoDeTodos(sesion)) return undefined;
   try {
     const g = leerGestion(sesion);
     return g.materiales.length > 0 ? balanceMateriales(sesion, r, g) : undefined;

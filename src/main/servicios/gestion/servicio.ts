@@ -60,6 +60,14 @@ export const documentoDeTexto = (guardado: unknown): DocumentoGestion => {
   return documento;
 };
 
+/** Cuándo se recibió de la nube por última vez. */
+const recibidas = new WeakMap<ObraSesion, number>();
+export const anotarRecibida = (sesion: ObraSesion): unknown => recibidas.set(sesion, sesion.db.now());
+const RECIENTE_MS = 2 * 60_000;
+/** Lo que otros registraron está aquí: al cerrar un mes se trae antes, si hay conexión. */
+export const tieneLoDeTodos = (sesion: ObraSesion): boolean =>
+  !sesion.db.meta().cloud_obra_id || sesion.db.now() - (recibidas.get(sesion) ?? 0) < RECIENTE_MS;
+
 /** Uno vacío mientras la obra no tenga gestión. Falla si el guardado está dañado. */
 export function leerGestion({ db }: ConDb): DocumentoGestion {
   const previo = enMemoria.get(db);
