@@ -5,6 +5,7 @@ import { mensajeDe } from "@marevia/shared/errores";
 import { GRUPO_TABLA } from "@marevia/shared/sync/tablas";
 import { TABLES } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
+import { anotarSiRecibio } from "../servicios/gestion/servicio";
 
 type EstadoPrevio =
   | { estado: "sin_nube" | "al_dia" }
@@ -55,13 +56,15 @@ export async function conPlazo(trabajo: Promise<unknown>, plazo: number, vencida
 
 /** Sin `sincronizar`, el servicio de la nube no está. */
 export async function sincronizarAntesDeCerrar(
-  { db }: ObraSesion,
+  sesion: ObraSesion,
   sincronizar: (() => Promise<unknown>) | null,
   entra: (tabla: string) => boolean = alimentaElCierre,
   plazo = PLAZO_MS,
 ): Promise<EstadoPrevio> {
+  const { db } = sesion;
   if (!db.meta().cloud_obra_id) return { estado: "sin_nube" };
   if (!sincronizar) {
+    anotarSiRecibio(sesion, false);
     return { estado: "sin_sincronizar", motivo: "el servicio de la nube no está disponible" };
   }
   const vigiladas = Object.values(TABLES).filter(({ name }) => entra(name));
@@ -72,6 +75,7 @@ export async function sincronizarAntesDeCerrar(
   } catch (error) {
     fallo = mensajeDe(error).replace(/\s+/g, " ").trim() || "sin conexión con Marevia Cloud";
   }
+  anotarSiRecibio(sesion, fallo === undefined);
   // También tras un fallo: lo que alcanzó a llegar ya está en la obra.
   const tablas = vigiladas
     .filter(({ name }, i) => db.versionTabla(name) !== antes[i])

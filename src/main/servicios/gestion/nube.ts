@@ -31,7 +31,7 @@ import {
   subirEvidencias,
 } from "./nube-evidencias";
 import { anotarPerdidos, MOTIVO_DE_NUBE, MOTIVO_VOLVERA, olvidarVueltos } from "./nube-perdidos";
-import { anotarEventos, anotarRecibida, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
+import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
 import { registrarPlanDeNube } from "./servicio-historial";
 
 const MSG_OTRA_PERSONA =
@@ -190,7 +190,6 @@ async function traer(enlace: Enlace): Promise<DocumentoGestion> {
   const respuesta = await get(`${base}?${consultaDe(local)}`);
   const igual = campo(respuesta, "igual") === true;
   const documento = await conciliar(enlace, local, igual ? local : gestionDe(respuesta));
-  anotarRecibida(sesion);
   // Si no baja ahora, baja con la próxima sincronización.
   if (!sesion.estaCerrada && faltaSuAvance(sesion, local, documento)) await pull().catch(() => {});
   return documento;

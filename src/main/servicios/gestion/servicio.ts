@@ -60,13 +60,11 @@ export const documentoDeTexto = (guardado: unknown): DocumentoGestion => {
   return documento;
 };
 
-/** Cuándo se recibió de la nube por última vez. */
-const recibidas = new WeakMap<ObraSesion, number>();
-export const anotarRecibida = (sesion: ObraSesion): unknown => recibidas.set(sesion, sesion.db.now());
-const RECIENTE_MS = 2 * 60_000;
-/** Lo que otros registraron está aquí: al cerrar un mes se trae antes, si hay conexión. */
-export const tieneLoDeTodos = (sesion: ObraSesion): boolean =>
-  !sesion.db.meta().cloud_obra_id || sesion.db.now() - (recibidas.get(sesion) ?? 0) < RECIENTE_MS;
+/** Las que se cierran sin haber podido recibir antes lo que otros registraron. */
+const sinLoDeOtros = new WeakSet<ObraSesion>();
+export const anotarSiRecibio = (sesion: ObraSesion, recibio: boolean): unknown =>
+  recibio ? sinLoDeOtros.delete(sesion) : sinLoDeOtros.add(sesion);
+export const tieneLoDeTodos = (sesion: ObraSesion): boolean => !sinLoDeOtros.has(sesion);
 
 /** Uno vacío mientras la obra no tenga gestión. Falla si el guardado está dañado. */
 export function leerGestion({ db }: ConDb): DocumentoGestion {
