@@ -73,11 +73,18 @@ it("un grupo copiado mide en su copia lo mismo, con sus veces y sus descuentos",
   await u.celda("sust-avance-area", "+", "elem");
   await u.teclas("Control+v");
   await u.ve("Total: 15.00 m2");
-  await hasta("No se deshizo lo pegado.", async () => {
+  const { db, historial } = u.ventana.sesion!;
+  // De uno en uno: otro más desharía lo de antes.
+  while (db.listado("avances").length + filas().length > 0) {
+    const pasos = historial.tamano;
     await u.teclas("Control+z");
-    return u.ventana.sesion!.db.listado("avances").length + filas().length === 0;
-  });
+    await hasta("No se deshizo lo pegado.", async () => historial.tamano < pasos);
+  }
   await u.ir("Metrados");
+  // El título se ve antes que la partida en que se estaba.
+  await hasta("No se abrió la planilla.", () =>
+    u.leer(`document.querySelector('[data-grid="metrados-area"]') !== null`),
+  );
 });
 
 it("tras agregar una barra, lo que se escribe va a ella", async () => {

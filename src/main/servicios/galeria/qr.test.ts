@@ -150,7 +150,7 @@ it("si la obra cambia mientras llega una foto, no queda nada de ella", async () 
     setTimeout(() => {
       vigente = false;
       pedido.end(cuerpo.subarray(100));
-    }, 50);
+    }, 300);
   });
   expect([await respuesta, readdirSync(carpeta())]).toEqual([400, []]);
 });
