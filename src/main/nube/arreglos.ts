@@ -35,7 +35,7 @@ interface Arreglo {
   /** Cada fila que llega, antes de escribirla. */
   mirar?(fila: FilaNube): void;
   /** Devuelve las tablas que cambió. */
-  arreglar(): string[];
+  arreglar?(): string[];
 }
 
 export class Arreglos {
@@ -117,6 +117,6 @@ export class Arreglos {
   }
 
   arreglar(): string[] {
-    return this.#todos.flatMap(arreglo => arreglo.arreglar());
+    return this.#todos.flatMap(arreglo => arreglo.arreglar?.() ?? []);
   }
 }

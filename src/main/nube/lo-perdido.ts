@@ -28,6 +28,17 @@ import { ambitoDe } from "../servicios/ejecucion/sustentos-ambito";
 import { CITAN, DISTINTAS } from "./lo-de-aqui";
 import { MOTIVO_REPETIDA, RECHAZADA, sonLaMisma } from "./repetidas";
 
+/** Lo que leyó quien borró esa fila, si otro la conservó y él no escribió más en ella: para él, no está. */
+export function borradoSinEfecto(db: ObraDb, tabla: string, id: string): FilaConflicto | undefined {
+  const borrado = db.conflictosDe(tabla, id).find(({ perdedor }) => JSON.parse(perdedor).borrada);
+  const fila = borrado && db.selladaDe(tabla, id);
+  const escribio = (columna: string): boolean => {
+    const sello = selloDeColumna(fila!, columna);
+    return db.esPropio(sello) && sello > (borrado!.hlc_perdedor ?? "");
+  };
+  return fila && !Object.keys(filaAJson(fila as FilaObra)).some(escribio) ? borrado : undefined;
+}
+
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
 const MEDIDA = "medida";
 /** La marca, si quien escribió esa cantidad la sumó de filas que siguen en su planilla. */
@@ -35,8 +46,7 @@ export function marcaDeMedida(db: ObraDb, tabla: string, id: string, cantidad: S
   const planilla = tablaSustentoDe(tabla);
   const sumada = ({ id }: FilaObra) => {
     const fila = db.selladaDe(planilla!, id)!;
-    // La que él había quitado, y otro dejó, ya no la contaba.
-    const laQuito = db.conflictosDe(planilla!, id).some(({ perdedor }) => JSON.parse(perdedor).borrada);
+    const laQuito = !!borradoSinEfecto(db, planilla!, id);
     return !laQuito && !fila.sellos?.[BORRADA] && conoce(cantidad, "cant", selloDeColumna(fila, "reg"));
   };
   return planilla && db.listarDonde(planilla, "reg", id).some(sumada) ? { [MEDIDA]: 1 } : {};

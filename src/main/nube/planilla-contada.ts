@@ -65,7 +65,7 @@ export function planillasBorradas(
 /** La que se quitó sin que nadie lo pidiera vuelve siendo de quien la midió: si se pierde otra vez, lo lee él. */
 export const deQuienLaMidio = (fila: FilaSellada): FilaSellada =>
   seQuitoSinVer(fila)
-    ? Object.assign({}, fila, { sellos: { ...fila.sellos, [LAS_DEMAS]: selloDeColumna(fila, "reg") } })
+    ? Object.assign({}, fila, { sellos: { ...fila.sellos, [LAS_DEMAS]: nacioEn(fila) } })
     : fila;
 
 /** La borrada, como la tenía aquí quien escribió esa cantidad: otro la borró sin conocer lo que él corrigió en ella. */

@@ -34,7 +34,7 @@ import {
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
 import type { Memoria } from "./a-medias";
-import { marcaDeMedida } from "./lo-perdido";
+import { borradoSinEfecto, marcaDeMedida } from "./lo-perdido";
 import {
   type Antes,
   borradaYVuelta,
@@ -220,12 +220,10 @@ function ponerSuma(
 function quitarDe(db: ObraDb, tabla: string, filas: readonly FilaSustento[], motivo: string): void {
   // Los conflictos se leen del último al primero.
   for (const fila of filas.toReversed()) {
-    const borrada = db.conflictosDe(tabla, fila.id).find(({ perdedor }) => JSON.parse(perdedor).borrada);
-    const sellada = db.selladaDe(tabla, fila.id)!;
-    const suyas = Object.keys(fila).map(columna => selloDeColumna(sellada, columna));
-    // Quien la había quitado, y no escribió más en ella, no la pierde.
-    if (borrada && !suyas.some(sello => db.esPropio(sello) && sello > (borrada.hlc_perdedor ?? ""))) {
-      db.olvidarConflicto(borrada.id);
+    const borrado = borradoSinEfecto(db, tabla, fila.id);
+    // Quien la había quitado no la pierde.
+    if (borrado) {
+      db.olvidarConflicto(borrado.id);
       db.quitarDePlanilla(tabla, fila.id);
     } else quitarSinVer(db, tabla, fila, motivo);
   }

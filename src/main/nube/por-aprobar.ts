@@ -35,8 +35,6 @@ export class PorAprobar {
       this.#aprobadas.set(clave, selloDeColumna(fila, "estado"));
   }
 
-  arreglar = (): string[] => [];
-
   /** Como se leen en Conflictos. */
   cuales(): string[] {
     const { db } = this;
