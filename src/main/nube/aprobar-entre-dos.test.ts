@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { dosPersonas } from "../../../pruebas/dos-personas";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
+import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
 
 it.each([
   [
@@ -105,4 +106,51 @@ it("con otro código para la misma partida, sigue aprobado", async () => {
   await alDia();
   for (const { sesion } of [ana, beto])
     expect(sesion.db.obtener("modificaciones", "x")).toMatchObject({ par: "P-2", estado: "Aprobado" });
+});
+
+const MODIFICACION = {
+  ...{ num: "MM-01", tipo: "Mayor metrado", par: "P", cant: 5 },
+  ...{ doc: "RD 1", fecha: "2026-03-05", estado: "Aprobado" },
+};
+const COBRO = { per: 1, concepto: "Valorización", importe: 54, doc: "F-1", estado: "Confirmado" };
+const GASTOS = { cod: "MGG-01", amp: "AP-01", dias: 5, ip: 1, io: 1, estado: "Aprobado" };
+it.each([
+  ["modificaciones", MODIFICACION, { cant: 7 }, { par: "Q" }],
+  ["modificaciones", MODIFICACION, { cant: 7 }, { tipo: "Deductivo" }],
+  ["cobros", COBRO, { importe: 30 }, { concepto: "Detracción" }],
+  ["mgg", GASTOS, { dias: 7 }, { io: 2 }],
+] as const)(
+  "de lo aprobado en %s queda lo que escribió el último, como lo veía, y lo del otro vuelve con lo que él veía: %#",
+  async (tabla, fila, deAna, deBeto) => {
+    for (const primero of ["ana", "beto"] as const) {
+      const juntos = await dosPersonas(sesion => {
+        for (const cod of ["P", "Q"])
+          escribir(sesion, "contrato", { id: cod, cod, desc: cod, cbase: 100, pu: 10, estado: "Aprobado" });
+        escribir(sesion, tabla, { id: "x", ...fila });
+      });
+      const { ana, beto, luego, alDia } = juntos;
+      const quedo = () => [ana, beto].map(({ sesion }) => sesion.db.obtener(tabla, "x"));
+      luego(() => ana.sesion.guardarFilas(tabla, [{ id: "x", ...deAna }]));
+      luego(() => beto.sesion.guardarFilas(tabla, [{ id: "x", ...deBeto }]));
+      await juntos[primero].subir();
+      await alDia();
+      for (const queda of quedo()) expect(queda).toMatchObject({ ...fila, ...deBeto });
+      expect(listarConflictos(beto.sesion)).toEqual([]);
+      const [perdido] = listarConflictos(ana.sesion);
+      luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdido!.id)));
+      await alDia();
+      for (const queda of quedo()) expect(queda).toMatchObject({ ...fila, ...deAna });
+    }
+  },
+);
+
+it("el metrado y el precio de una partida aprobada los corrige cada quien", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "contrato", { id: "x", cod: "P", desc: "Losa", cbase: 5, pu: 10, estado: "Aprobado" }),
+  );
+  luego(() => ana.sesion.guardarFilas("contrato", [{ id: "x", cbase: 7 }]));
+  luego(() => beto.sesion.guardarFilas("contrato", [{ id: "x", pu: 12 }]));
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("contrato", "x")).toMatchObject({ cbase: 7, pu: 12, estado: "Aprobado" });
 });

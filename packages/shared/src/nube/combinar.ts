@@ -152,9 +152,17 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
   const perdidas = distintas.filter(
     columna => seEscribio(suya, mia, columna) && !cambiaSola(suya, queda, columna) && sePierde(columna),
   );
-  // Una cantidad se lee, y se recupera, en su mes.
+  // Una cantidad se lee, y se recupera, en su mes; algo aprobado, con lo que se vio junto.
   const conSuLugar = perdidas.includes("cant") && estanAparte(suya, queda);
-  return conSuLugar ? [...new Set([...perdidas, ...COLUMNAS_DE_LUGAR])] : perdidas;
+  const juntas = queda.deleted ? [] : aprobadasJuntas(suya, queda);
+  const conLasDemas = perdidas.some(columna => juntas.includes(columna));
+  return [
+    ...new Set([
+      ...perdidas,
+      ...(conSuLugar ? COLUMNAS_DE_LUGAR : []),
+      ...(conLasDemas ? distintas.filter(columna => juntas.includes(columna)) : []),
+    ]),
+  ];
 }
 
 /** La fila que quien la borra creía sin subir está en la nube, y la creó él. */
@@ -267,6 +275,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
     if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
   }
   if (tbl in REVISADAS) soloLaRevisada(actual, cambio, final, tomadas);
+  comoLoVioAlguien(actual, cambio, final, tomadas);
   if (Object.keys(tomadas).length === 0) return null;
   for (const junta of Object.keys(tomadas).map(juntaDe).filter(Boolean))
     tomadas[junta] = tomadas[deTodas(junta)] = unir(historiaDe(actual, junta), historiaDe(cambio, junta));
@@ -354,6 +363,31 @@ function soloLaRevisada(
   // Sin esa aprobación entre lo que se sabe: quien la dio leerá que no valió.
   if (viene) delete tomadas.estado;
   else tomadas.estado = historiaDe(cambio, "estado");
+}
+
+/** De lo que los dos tenían aprobado, lo que se vio junto. El metrado y el precio de una partida se corrigen aparte. */
+const aprobadasJuntas = (una: FilaNube, otra: FilaNube): readonly string[] =>
+  una.tbl !== "contrato" && [una, otra].every(({ data }) => estaAprobado(data?.estado))
+    ? (REVISADAS[una.tbl] ?? []).filter(columna => !cambiaSola(una, otra, columna))
+    : [];
+
+/** Lo de uno con lo del otro no lo vio nadie: queda lo de quien escribió último. */
+function comoLoVioAlguien(
+  actual: FilaNube,
+  cambio: CambioNube,
+  final: DatosSync,
+  tomadas: Record<string, string>,
+): void {
+  const juntas = aprobadasJuntas(actual, cambio);
+  const loVio = ({ data }: FilaNube) => juntas.every(columna => mismoValor(final[columna], data?.[columna]));
+  if (loVio(actual) || loVio(cambio)) return;
+  const ultimo = (fila: FilaNube) => unir(...juntas.map(columna => selloDeColumna(fila, columna)));
+  const vale = ultimo(cambio) > ultimo(actual) ? cambio : actual;
+  for (const columna of cambiadas(actual.data, cambio.data).filter(columna => juntas.includes(columna))) {
+    final[columna] = vale.data?.[columna] ?? null;
+    if (vale === cambio) tomadas[columna] = historiaDe(cambio, columna);
+    else delete tomadas[columna];
+  }
 }
 
 /** Quien escribió esa fila conocía ese valor de la columna. De las que viajan enteras se supone todo lo anterior. */
