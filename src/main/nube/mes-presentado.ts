@@ -81,9 +81,7 @@ export class MesesPresentados {
   readonly #reabiertosAqui = new Set<unknown>();
   /** Los meses de los que se quitó un cierre de más. */
   readonly #repetidos = new Set<unknown>();
-  /** Si la conexión se corta, lo que otro presentó consta en la nube y todavía no aquí. */
-  #cede = Infinity;
-  /** Lo que tenía la obra antes de una sincronización que se cortó. */
+  /** Lo que tenía la obra antes de una sincronización que se cortó, y los cierres de aquí que ceden su lugar. */
   readonly memoria = { deAntes: new Map<string, CambioFila>(), ceden: new Map<string, CambioFila>() };
 
   constructor(readonly db: ObraDb) {}
@@ -192,8 +190,7 @@ export class MesesPresentados {
     const ultimo = aceptados.findLastIndex(
       ({ id }) => lector.obtener("cierres", id) || this.#reabiertos.has(id),
     );
-    const ceden = [...this.memoria.ceden.values()].map(({ despues }) => Number(despues!.per));
-    const cede = Math.min(this.#presentoOtro(lector), ...ceden);
+    const cede = this.#anotarQueCeden(lector, this.#presentoOtro(lector));
     return aceptados
       .slice(0, ultimo + 1)
       .filter(({ per }) => Number(per) < cede || this.#sePresentoAqui(lector, per));
@@ -216,23 +213,24 @@ export class MesesPresentados {
       .map(({ per }) => Number(per));
     const aqui = Math.max(0, ...meses.filter(per => this.#sePresentoAqui(lector, per)));
     const alla = Math.max(0, ...meses.filter(per => rechazoDeReapertura(lector, per)));
-    this.#cede = Math.min(this.#cede, ...meses.filter(per => aqui < per && per <= alla));
-    return this.#cede;
+    return Math.min(...meses.filter(per => aqui < per && per <= alla));
   }
 
-  /** Lo que aquí se cerró sobre lo que otro presentó, o después de un cierre que la nube no aceptó. */
-  #queCeden(lector: LectorObra): CambioFila[] {
-    const rechazados = [...this.#nuevos.values()].filter(({ id }) => !lector.obtener("cierres", id));
-    const cede = Math.min(this.#presentoOtro(lector), ...rechazados.map(({ per }) => Number(per)));
+  /** Lo que aquí se cerró desde ese mes, y no se presentó. Si la conexión se corta, quizá ya no se vea por qué. */
+  #anotarQueCeden(lector: LectorObra, desde: number): number {
+    const { ceden } = this.memoria;
+    const cede = Math.min(desde, ...[...ceden.values()].map(({ despues }) => Number(despues!.per)));
     const esDeAqui = (tabla: string, { id }: FilaObra) => this.#nuevos.has(id) || this.#estaba(tabla, id);
-    return DEL_CIERRE.flatMap(tbl =>
-      lector
-        .listar(tbl)
-        .filter(fila => Number(fila.per) >= cede && esDeAqui(tbl, fila))
-        .filter(({ per }) => !this.#sePresentoAqui(lector, per))
-        .map(fila => ({ tbl, id: fila.id, antes: null, despues: fila })),
-    );
+    for (const tbl of DEL_CIERRE)
+      for (const fila of lector.listar(tbl))
+        if (Number(fila.per) >= cede && esDeAqui(tbl, fila) && !this.#sePresentoAqui(lector, fila.per))
+          ceden.set(claveFila({ tbl, id: fila.id }), { tbl, id: fila.id, antes: null, despues: fila });
+    return cede;
   }
+
+  /** Los meses que aquí se cerraron, y la nube no aceptó. */
+  #rechazados = (lector: LectorObra): number[] =>
+    [...this.#nuevos.values()].flatMap(({ id, per }) => (lector.obtener("cierres", id) ? [] : Number(per)));
 
   /** Lo que cambió en un mes presentado. */
   #ajenos(actual: LectorObra, cierres = this.#queMandan(actual)): CambioFila[] {
@@ -335,8 +333,8 @@ export class MesesPresentados {
     const lector = lectorDe(db);
     const cierres = this.#queMandan(lector);
     const cambiados = this.#ajenos(lector, cierres);
+    this.#anotarQueCeden(lector, Math.min(...this.#rechazados(lector)));
     const { ceden } = this.memoria;
-    for (const cambio of this.#queCeden(lector)) ceden.set(claveFila(cambio), cambio);
     // Hasta tener el cierre que otro presentó, el de aquí sigue.
     const ajenos = seCorto
       ? this.#yaSeSabe(cambiados, lector)
