@@ -293,11 +293,10 @@ function aplicar(
 ): Aplicado {
   const { tbl, id } = cambio;
   if (!actual && !hasta) return AJENO;
-  const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
-  if (bloqueo !== null) return { resultado: { bloqueo } };
-
   const fila = combinar(tbl, actual, desde, hasta, deOtro);
   if (fila.cambia) {
+    const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: fila.estado });
+    if (bloqueo !== null) return { resultado: { bloqueo } };
     db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });
   }
