@@ -298,6 +298,19 @@ it("la presentación que se recupera lleva con ella el vencimiento de su cobro",
   expect([vence, beto.sesion.db.obtener("cobros", "k")!.vence]).toEqual(["2026-04-30", "2026-06-01"]);
 });
 
+it("el plazo que la nube no aceptó se lee, aunque el que queda también lo escribiera él", async () => {
+  const { ana, beto, luego, alDia, servidor } = obra;
+  const aplicar = (plazo: number) =>
+    luego(() => beto.sesion.guardarFilas("proyecto", [{ id: "proyecto", plazo_orig: 90, plazo }]));
+  aplicar(100);
+  await alDia();
+  aplicar(120);
+  servidor.atender("PUT", "/api/v1/obras/puente/miembros/beto", '{"rol":"lector"}', "ana");
+  await alDia();
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "100", perdio: "120" }] }]);
+});
+
 it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, opciones: object) =>

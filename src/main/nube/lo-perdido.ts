@@ -1,6 +1,7 @@
 // Qué se perdió en un conflicto, y si todavía falta.
 import { type CierreVisto, esTramite } from "@marevia/shared/cierres/reapertura";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
+import type { SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
 import {
   BORRADA,
@@ -266,24 +267,24 @@ export function yaEsta(
   hoy: FilaObra | null,
 ): boolean {
   if (superada) return true;
+  const loEscribioDespues = (sello: SelloHlc | null): boolean =>
+    !!sello && db.esPropio(sello) && sello > (conflicto.hlc_perdedor ?? "");
   if (conflicto.tbl === "cierres") {
     const per = pierde.per ?? gana.per;
     const cierre = db.listado("cierres").find(c => c.per === per && c.estado === "Cerrado");
     if (!cierre || pierde.borrada) return !cierre && !!pierde.borrada;
     // El que lo cerró de nuevo ya lo revisó; el de otra persona, o el suyo de antes, puede ser distinto.
-    const sello = db.hlcDe("cierres", cierre.id)!;
-    const loCerroDespues = db.esPropio(sello) && sello > (conflicto.hlc_perdedor ?? "");
-    return cierre.neto === pierde.neto || loCerroDespues;
+    return cierre.neto === pierde.neto || loEscribioDespues(db.hlcDe("cierres", cierre.id));
   }
   if (pierde.borrada) return !hoy;
   // De una que ya no está, el código que hoy es de otra no falta.
   if (!hoy) return codigoAjeno && difieren.length === 1;
   // Lo que otro presentó igual puede ser de un cierre con otro importe.
   if (esTramite(conflicto.tbl) && conflicto.origen?.startsWith(RECHAZADA))
-    return db.esPropio(db.hlcDe(conflicto.tbl, hoy.id)!);
+    return loEscribioDespues(db.hlcDe(conflicto.tbl, hoy.id));
   // Volvió a aplicarlo, con las ampliaciones de todos.
   const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
-  if (delPlazo && db.esPropio(db.selloDe("proyecto", hoy.id, "plazo"))) return true;
+  if (delPlazo && loEscribioDespues(db.selloDe("proyecto", hoy.id, "plazo"))) return true;
   const soloSuma = pierde[MEDIDA] && difieren.join() === "cant";
   return difieren.length === 0 || (!!soloSuma && laDiceSuPlanilla(db, conflicto.tbl, hoy));
 }

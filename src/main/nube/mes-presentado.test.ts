@@ -623,6 +623,29 @@ it.each([
   },
 );
 
+it.each([
+  ["presentó", PRESENTADA],
+  ["cobró", COBRADA],
+] as const)(
+  "quien %s un mes que otro cerró antes lo lee, aunque el trámite lo empezara él",
+  async (_, [tabla, fila]) => {
+    const { ana, beto, luego, alDia } = await conUnAvance();
+    luego(() => escribir(ana.sesion, tabla, { id: "t", per: 1, estado: "Borrador" }));
+    await alDia();
+    luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]));
+    luego(() => cerrar(beto));
+    await beto.subir();
+    luego(() => cerrar(ana));
+    luego(() => escribir(ana.sesion, tabla, { id: "t", ...fila }));
+    await alDia();
+    expect(listarConflictos(ana.sesion)).toContainEqual(
+      expect.objectContaining({
+        motivo: expect.stringContaining("con un neto de 5.00: quedó otro cierre, con un neto de 7.00"),
+      }),
+    );
+  },
+);
+
 it("quien ya había subido lo que presentó lee los dos importes, si el servidor lo olvida y otro presenta antes el suyo", async () => {
   const { servidor, ana, beto, luego, alDia } = await conUnAvance();
   luego(() => cerrar(ana));
