@@ -153,16 +153,10 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
     columna => seEscribio(suya, mia, columna) && !cambiaSola(suya, queda, columna) && sePierde(columna),
   );
   // Una cantidad se lee, y se recupera, en su mes; algo aprobado, con lo que se vio junto.
-  const conSuLugar = perdidas.includes("cant") && estanAparte(suya, queda);
+  const suLugar = perdidas.includes("cant") && estanAparte(suya, queda) ? COLUMNAS_DE_LUGAR : [];
   const juntas = queda.deleted ? [] : aprobadasJuntas(suya, queda);
-  const conLasDemas = perdidas.some(columna => juntas.includes(columna));
-  return [
-    ...new Set([
-      ...perdidas,
-      ...(conSuLugar ? COLUMNAS_DE_LUGAR : []),
-      ...(conLasDemas ? distintas.filter(columna => juntas.includes(columna)) : []),
-    ]),
-  ];
+  const lasDemas = perdidas.some(columna => juntas.includes(columna)) ? juntas : [];
+  return [...new Set([...perdidas, ...suLugar, ...lasDemas.filter(columna => distintas.includes(columna))])];
 }
 
 /** La fila que quien la borra creía sin subir está en la nube, y la creó él. */
@@ -284,7 +278,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube): FilaNube | null {
     Object.keys(final).every(
       columna => historiaDe(cambio, columna) === (tomadas[columna] ?? historiaDe(actual, columna)),
     );
-  const queda = deLaEnviada ? sellos : { ...sellosTras(actual, [], hlc), ...tomadas };
+  const queda = deLaEnviada ? sellos : { ...todosLosSellos(actual), ...tomadas };
   const citas = citasDe(actual, cambio, tomadas);
   return {
     tbl,
@@ -396,10 +390,10 @@ const sabe = (fila: FilaNube, columna: string, sello: SelloHlc): boolean =>
 
 /** Alguien escribió en esa versión algo que no conocía quien escribió la otra, después de ese sello. */
 const seEscribioSinSaber = (de: FilaNube, otra: FilaNube, columnas: readonly string[], desde: SelloHlc) =>
-  columnas
-    .filter(columna => !cambiaSola(de, otra, columna))
-    .map(columna => [columna, selloDeColumna(de, columna)] as const)
-    .some(([columna, sello]) => sello > desde && !sabe(otra, columna, sello));
+  columnas.some(columna => {
+    const sello = selloDeColumna(de, columna);
+    return sello > desde && !cambiaSola(de, otra, columna) && !sabe(otra, columna, sello);
+  });
 
 const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean => {
   const [suyo, mio] = [selloDeColumna(actual, LUGAR), selloDeColumna(cambio, LUGAR)];
