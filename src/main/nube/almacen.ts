@@ -68,6 +68,10 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
       sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
       operacion: instantanea?.operacion ?? (seq < 0 ? `juntas ${Math.ceil(seq / LUGARES)}` : undefined),
       envio: instantanea?.envio,
+      previa: instantanea?.previa && {
+        ...instantanea.previa,
+        sellos: instantanea.previa.sellos ?? undefined,
+      },
       citas: ganchos.citasDe?.(tbl, id),
       cierre: instantanea?.cierre ?? (fila && esTramite(tbl) ? db.cierreDe(fila) : undefined),
     }));

@@ -390,7 +390,9 @@ it.each([
   // Lo aprobado no se queda sin la planilla que lo sumaba, aunque entre varios la vacíen.
   "Ana mide 1 1, Ana agrega 1 20, Ana aprueba 1, Ana sube, Beto sube, Carla sube, Ana quita 1 2, Beto corrige 1 300 2, Carla quita 1 1",
   "Ana mide 1 1, Ana agrega 1 20, Ana aprueba 1, Ana sube, Carla sube, Beto sube, Beto retira 1, Carla agrega 1 300, Ana quita 1 1",
-  // Ni si otro la quitaba mientras alguien la aprobaba.
+  // Ni vuelve con la suma de una fila que se midió y se borró con él antes de subir.
+  "Ana escribe 1 452, Ana aprueba 1, Ana sube, Beto sube, Ana agrega 1 398, Ana retira 1, Beto mueve 1 1",
+  // Ni se queda sin ella si otro la quitaba mientras alguien la aprobaba.
   "Beto escribe 1 4, Beto agrega 1 20, Beto sube, Ana sube, Beto deshace, Beto borra 1, Ana aprueba 1",
   // La fila que alguien quitó, y vuelve porque otro la corregía, no entra en la cantidad que él escribió sin ella.
   "Ana mide 1 1, Ana agrega 1 20, Ana sube, Ana retira 1, Beto sube, Beto corrige 1 300 2, Ana escribe 1 4000",

@@ -1,5 +1,6 @@
 // Lo que la sincronización necesita de una base de datos: la de una obra o la biblioteca.
 import type { SelloHlc } from "../hlc";
+import type { Sellada } from "./combinar";
 import type { CambioNube, FilaNube } from "./formato";
 
 /** Un cambio que espera subir, con su lugar en la cola. */
@@ -7,6 +8,8 @@ export interface EntradaSalida extends CambioNube {
   seq: number;
   /** El envío sin respuesta en que ya salió. */
   envio?: string;
+  /** De cuándo era cada columna de `base`. */
+  previa?: Sellada;
 }
 
 /** El envío en curso: tras un fallo se repite igual. */
