@@ -1,14 +1,20 @@
 // Lo que se puede deshacer, después de que otra persona cambiara, borrara o estrenara los códigos que nombra.
 
-import { NADIE } from "@marevia/shared/hlc";
+import { NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe, loEscrito } from "@marevia/shared/nube/combinar";
+import { autorDe } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { tablaSustentoDe } from "../../common/schema/index";
 import { todaviaLaUsan } from "./citas";
 import { CodigosLibres } from "./codigos-libres";
-import { aprobacionAMedias, ocupanLoQueVuelve, planillasDeOtro, quitadasEnUso } from "./lo-que-se-queda";
+import {
+  aprobacionAMedias,
+  deOtroTras,
+  ocupanLoQueVuelve,
+  planillasDeOtro,
+  quitadasEnUso,
+} from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
 import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
@@ -29,6 +35,8 @@ export type Renombrados = ReadonlyMap<string, ReadonlyMap<string, CodigoDeHoy>>;
 
 export interface PasoEntreVarios {
   cambios: readonly CambioFila[];
+  /** Cuándo se hizo, o se deshizo. */
+  cuando: SelloHlc;
   /** Nombran lo que otra persona borró: no vuelven sin ello. */
   sueltas?: ReadonlySet<string>;
   /** Tenían un código que otra persona dio a otra fila. */
@@ -46,7 +54,10 @@ const MSG_POR_APROBAR =
 const VERSIONES = ["antes", "despues"] as const;
 
 /** El mismo paso con los códigos de hoy; nulo, si no nombra ninguno que cambiara. */
-export function pasoDeHoy(paso: PasoEntreVarios, renombrados: Renombrados): PasoEntreVarios | null {
+export function pasoDeHoy(
+  paso: PasoEntreVarios,
+  renombrados: Renombrados,
+): Omit<PasoEntreVarios, "cuando"> | null {
   const { cambios } = paso;
   const nombran = new Map<string, [campo: string, citada: string][]>();
   for (const citada of renombrados.keys())
@@ -95,16 +106,16 @@ export function segunOtros(
   paso: PasoEntreVarios,
   sentido: "deshacer" | "rehacer",
 ): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string>; loImpide?: string } {
-  const { sueltas, sinCodigo } = paso;
+  const { sueltas, sinCodigo, cuando } = paso;
   const alReves = sentido === "deshacer";
   const cambios = paso.cambios.map(cambio => conLoQueCambioSolo(db, cambio));
-  const renombradas = [...renombradasPorOtro(db, cambios)];
-  const enUso = quitadasEnUso(db, cambios, alReves ? "antes" : "despues");
+  const renombradas = [...renombradasPorOtro(db, cambios, cuando)];
+  const enUso = quitadasEnUso(db, cambios, alReves ? "antes" : "despues", cuando);
   // De un intercambio a medias quedaría lo de uno sin su fila.
   if (
     (renombradas.length > 0 && sePasanCodigos(cambios)) ||
     ocupanLoQueVuelve(cambios, alReves, enUso) ||
-    mueveLoDeOtro(db, cambios, alReves, enUso)
+    mueveLoDeOtro(db, cambios, alReves, enUso, cuando)
   )
     return { cambios, ajenas: new Set(cambios.map(({ id }) => id)) };
   const seCerro = loQueSeCerro(db, cambios, alReves);
@@ -121,7 +132,7 @@ export function segunOtros(
     ...siguenABorradas(db, cambios),
     ...planillasDeOtro(db, cambios, alReves),
   ]);
-  if (aprobacionAMedias(db, cambios, alReves, ajenas))
+  if (aprobacionAMedias(db, cambios, alReves, ajenas, cuando))
     return { cambios, ajenas: new Set(), loImpide: alReves ? MSG_APROBADO : MSG_POR_APROBAR };
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();
   const libres = new CodigosLibres(db);
@@ -172,6 +183,7 @@ function mueveLoDeOtro(
   cambios: readonly CambioFila[],
   alReves: boolean,
   enUso: ReadonlySet<string>,
+  cuando: SelloHlc,
 ): boolean {
   const [dejados, tomados] = [new Set<string>(), new Set<string>()];
   let hecho = "\uffff";
@@ -181,8 +193,8 @@ function mueveLoDeOtro(
     if (lugarDe(desde) === lugarDe(hasta) && esTitulo(desde) === esTitulo(hasta)) continue;
     // Si lo que se movió junto volviera a medias, dos quedarían en el mismo lugar.
     const hoy = db.obtener(tbl, id) as FilaObra | null;
-    const propio = loEscrito(db.sellosDe(tbl, id)?.item);
-    if ((propio && !db.esPropio(propio)) || (hoy && texto(hoy.item) !== texto(desde.item))) return true;
+    if (deOtroTras(db, cuando, db.sellosDe(tbl, id)?.item) || (hoy && texto(hoy.item) !== texto(desde.item)))
+      return true;
     // Otro pudo llevarlo a un subpresupuesto.
     const subp = clave(desde.subp) === clave(hasta.subp) ? hoy?.subp : hasta.subp;
     dejados.add(lugarDe(hoy ?? desde));
@@ -249,15 +261,18 @@ function sePasanCodigos(cambios: readonly CambioFila[]): boolean {
 }
 
 /** Las que cambiaron de código en el paso y otra persona les puso otro después, con sus líneas. */
-function* renombradasPorOtro(db: ObraDb, cambios: readonly CambioFila[]): Generator<string> {
+function* renombradasPorOtro(
+  db: ObraDb,
+  cambios: readonly CambioFila[],
+  cuando: SelloHlc,
+): Generator<string> {
   const deOtro = new Map<string, Set<string>>();
   for (const { tbl, id, antes, despues } of cambios) {
     if (!tieneCitas(tbl) || !cambiaCodigo(antes, despues)) continue;
     const hoy = clave((db.obtener(tbl, id) as FilaObra | null)?.cod);
     // El mismo que aquí, si lo escribió también otra persona, es suyo.
-    const sello = loEscrito(db.sellosDe(tbl, id)?.cod);
     const conocido = [clave(antes!.cod), clave(despues!.cod)].includes(hoy);
-    if (!hoy || (conocido && (!sello || db.esPropio(sello)))) continue;
+    if (!hoy || (conocido && !deOtroTras(db, cuando, db.sellosDe(tbl, id)?.cod))) continue;
     yield id;
     for (const [cita, campo] of NOMBRAN[tbl]) {
       const cual = `${cita} ${campo}`;

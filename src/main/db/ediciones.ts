@@ -436,7 +436,12 @@ export class SesionEdiciones extends SesionArchivo {
   ): void {
     if (this.#enOperacion > 0) return;
     const resueltos = ganchosPuerta().decidirPerdidas(this.db, escritos);
-    this.historial.registrar(etiqueta, cambios, versiones, titulosDeEntonces(this.db, cambios), resueltos);
+    this.historial.registrar(etiqueta, cambios, {
+      cuando: this.db.reloj.last(),
+      versiones,
+      titulos: titulosDeEntonces(this.db, cambios),
+      resueltos,
+    });
   }
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {

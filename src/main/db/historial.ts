@@ -23,7 +23,6 @@ import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
 import type { ConflictoResuelto } from "./remotas";
 import { quienesSiguieron } from "./seguir-codigos";
-import type { TitulosDeEntonces } from "./titulo-de-entonces";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -82,9 +81,7 @@ export class Historial {
   registrar(
     etiqueta: string,
     cambios: readonly (CambioFila | null)[],
-    versiones?: Versiones,
-    titulos?: TitulosDeEntonces,
-    resueltos?: readonly ConflictoResuelto[],
+    datos: Pick<Paso, "cuando" | "versiones" | "titulos" | "resueltos">,
   ): void {
     const propios = cambios
       .filter(c => c !== null)
@@ -92,7 +89,7 @@ export class Historial {
       .filter(seDeshace);
     if (propios.length === 0) return;
     const { codigosEnEspera } = this;
-    this.#hechos.push({ etiqueta, cambios: propios, versiones, titulos, codigosEnEspera, resueltos });
+    this.#hechos.push({ etiqueta, cambios: propios, codigosEnEspera, ...datos });
     if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
   }
@@ -166,7 +163,7 @@ export class Historial {
       const guardada = db.obtenerDb(tbl, id);
       const estados = { actual: guardada && viva(guardada), guardada, desde, hasta };
       // La cantidad es la que suma su planilla, la escriba quien la escriba.
-      aplicar(db, cambio, estados, sentido, desde && hasta ? () => false : undefined);
+      aplicar(db, cambio, estados, sentido, () => false);
     };
     for (const cambio of paso.siguieron ?? [])
       seguir({ ...cambio, antes: cambio.despues, despues: cambio.antes });
@@ -189,7 +186,7 @@ export class Historial {
         ? { resultado: { bloqueo: entreVarios.loImpide } }
         : ajenas.has(cambio.id)
           ? AJENO
-          : aplicar(db, cambio, estados, sentido);
+          : aplicar(db, cambio, estados, sentido, escritoPorOtro(db, cambio.tbl, cambio.id, paso.cuando));
       resultados.push(resultado);
       if (hecho) hechos.set(cambio, hecho);
       db.nadieEscribio(cambio.tbl, cambio.id, siguieron(cambio));
@@ -212,6 +209,7 @@ export class Historial {
       if (hechos.size > 0)
         a.push({
           ...paso,
+          cuando: db.reloj.last(),
           cambios: cambios.flatMap(cambio => hechos.get(cambio) ?? []),
           versiones: omitidos === 0 && siguen.length === 0 ? versiones : undefined,
           siguieron: siguen,
@@ -289,7 +287,7 @@ function aplicar(
   cambio: CambioFila,
   { actual, guardada, desde, hasta }: Estados,
   como: Sentido,
-  deOtro = escritoPorOtro(db, cambio.tbl, cambio.id, !hasta),
+  deOtro: (campo: string) => boolean,
 ): Aplicado {
   const { tbl, id } = cambio;
   if (!actual && !hasta) return AJENO;

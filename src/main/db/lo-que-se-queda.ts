@@ -1,7 +1,8 @@
 // Lo que un paso quitaría al deshacerse, o al rehacerse, y se queda porque otra persona trabajó en ello.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import type { SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { BORRADA, estaAprobado, loEscrito, REVISADAS } from "@marevia/shared/nube/combinar";
+import { estaAprobado, loEscrito, REVISADAS } from "@marevia/shared/nube/combinar";
 import { cambiadas, soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
@@ -15,6 +16,7 @@ export function quitadasEnUso(
   db: ObraDb,
   cambios: readonly CambioFila[],
   queda: "antes" | "despues",
+  cuando: SelloHlc,
 ): Set<string> {
   const quitadas = cambios.flatMap(cambio => {
     const fila = cambio[queda] ? null : (db.obtener(cambio.tbl, cambio.id) as FilaObra | null);
@@ -22,7 +24,7 @@ export function quitadasEnUso(
   });
   const seQuedan = new Set(
     quitadas.flatMap(({ tbl, fila, previa }) => {
-      const deOtro = escritoPorOtro(db, tbl, fila.id, true);
+      const deOtro = escritoPorOtro(db, tbl, fila.id, cuando);
       return soloCambia(fila, previa, ["ord"]) && !Object.keys(fila).some(deOtro) ? [] : fila.id;
     }),
   );
@@ -38,7 +40,7 @@ export function quitadasEnUso(
     );
     for (const { tbl, fila } of quitadas)
       if (
-        sigueNombrada(db, tbl, fila, seVan, seQuedan) ||
+        sigueNombrada(db, tbl, fila, seVan, seQuedan, cuando) ||
         (tbl === "partidas" && conAlgo(fila)) ||
         (esDeSuPartida(tbl) && enteras.has(clave(fila.par)))
       )
@@ -47,22 +49,22 @@ export function quitadasEnUso(
   return seQuedan;
 }
 
-/** Los campos de esa fila en que escribió otra persona, aunque sea lo mismo. Una línea que sigue a un código no la escribió nadie. */
+/** Lo escribió otra persona después de ese sello: lo de antes ya lo veía quien hizo el paso. */
+export function deOtroTras(db: ObraDb, cuando: SelloHlc, historia?: string): boolean {
+  const sello = loEscrito(historia);
+  return sello > cuando && !db.esPropio(sello);
+}
+
+/** Los campos de esa fila en que escribió después, aunque sea lo mismo. Una línea que sigue a un código no la escribió nadie. */
 export function escritoPorOtro(
   db: ObraDb,
   tabla: string,
   id: string,
-  seQuita: boolean,
+  cuando: SelloHlc,
 ): (campo: string) => boolean {
   const sellos = db.registraOutbox && db.sellosDe(tabla, id);
   if (!sellos) return () => false;
-  // La que se borra otra vez ya tenía, al volver, lo que otros habían escrito en ella.
-  const desde = seQuita ? db.selloDe(tabla, id, BORRADA) : "";
-  return campo =>
-    campo !== "ord" &&
-    !sigueAUnCodigo(tabla, campo) &&
-    loEscrito(sellos[campo]) > desde &&
-    !db.esPropio(loEscrito(sellos[campo]));
+  return campo => campo !== "ord" && !sigueAUnCodigo(tabla, campo) && deOtroTras(db, cuando, sellos[campo]);
 }
 
 /** Lo que se mide o se analiza de una partida. */
@@ -92,19 +94,17 @@ function sigueNombrada(
   fila: FilaObra,
   seVan: ReadonlySet<string>,
   seQuedan: ReadonlySet<string>,
+  cuando: SelloHlc,
 ): boolean {
   const codigo = codigoDe(fila);
   if (!codigo || !tieneCitas(tabla)) return false;
-  // El código se escribe otra vez al deshacer que cambió.
-  const desde = db.selloDe(tabla, fila.id, BORRADA);
   return NOMBRAN[tabla].some(([cita, campo]) =>
     agrupadas(db, cita, campo)
       .get(codigo)
       ?.some(({ id }) => {
         if (seVan.has(id) || seQuedan.has(id)) return seQuedan.has(id);
         const { hlc, sellos } = db.selladaDe(cita, id)!;
-        const escrito = Object.values(sellos ?? { [campo]: hlc }).map(loEscrito);
-        return escrito.some(sello => sello > desde && !db.esPropio(sello));
+        return Object.values(sellos ?? { [campo]: hlc }).some(sello => deOtroTras(db, cuando, sello));
       }),
   );
 }
@@ -118,6 +118,7 @@ export function aprobacionAMedias(
   cambios: readonly CambioFila[],
   alReves: boolean,
   ajenas: ReadonlySet<string>,
+  cuando: SelloHlc,
 ): boolean {
   const aprueba = ({ tbl, antes, despues }: CambioFila) =>
     tbl in REVISADAS && tbl !== "avances" && !estaAprobado(antes?.estado) && estaAprobado(despues?.estado);
@@ -126,7 +127,7 @@ export function aprobacionAMedias(
   const loCambioOtro = ({ tbl, id, antes, despues }: CambioFila) => {
     if (!antes || !despues) return false;
     const [hoy, desde] = [db.obtener(tbl, id) as FilaObra | null, alReves ? despues : antes];
-    const deOtro = escritoPorOtro(db, tbl, id, false);
+    const deOtro = escritoPorOtro(db, tbl, id, cuando);
     return cambiadas(antes, despues).some(campo => hoy?.[campo] !== desde[campo] || deOtro(campo));
   };
   return ajenas.size > 0 || cambios.some(loCambioOtro);
