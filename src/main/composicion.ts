@@ -5,7 +5,7 @@ import { instalarGanchos } from "./db/ganchos";
 import { decidirPerdidas } from "./nube/lo-que-decidio";
 import { verificarAprobacionModificacion } from "./servicios/contrato/incidencia-reglas";
 import { verificarAprobacionIntervenida } from "./servicios/contrato/mayores-reglas";
-import { seguirSustentos, verificarSustentos } from "./servicios/ejecucion/sustentos-reglas";
+import { sumaSustento, verificarSustentos } from "./servicios/ejecucion/sustentos-reglas";
 import { ordenesDeLosDos } from "./servicios/presupuesto/orden-partidas";
 
 /** La llaman el arranque del programa y las pruebas que editan obras. */
@@ -13,7 +13,7 @@ export function componer(): void {
   instalarSha256(texto => createHash("sha256").update(texto).digest("hex"));
   instalarGanchos({
     verificarSustentos,
-    seguirSustentos,
+    sumaSustento,
     ordenesDeLosDos,
     decidirPerdidas,
     verificarAprobacionModificacion,

@@ -8,13 +8,7 @@ import { padreDe } from "../../common/metrados-planilla";
 import { tablaSustentoDe } from "../../common/schema/index";
 import { todaviaLaUsan } from "./citas";
 import { CodigosLibres } from "./codigos-libres";
-import {
-  aprobacionAMedias,
-  deOtroTras,
-  ocupanLoQueVuelve,
-  planillasDeOtro,
-  quitadasEnUso,
-} from "./lo-que-se-queda";
+import { aprobacionAMedias, deOtroTras, ocupanLoQueVuelve, quitadasEnUso } from "./lo-que-se-queda";
 import type { ObraDb } from "./obra-db";
 import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
@@ -125,13 +119,7 @@ export function segunOtros(
   const conLineas = lineasAgregadas(db, cambios).flatMap(({ de: { id, antes, despues } }) =>
     codigoDe(alReves ? antes : despues) ? [] : id,
   );
-  const ajenas = new Set([
-    ...enUso,
-    ...renombradas,
-    ...conLineas,
-    ...siguenABorradas(db, cambios),
-    ...planillasDeOtro(db, cambios, alReves),
-  ]);
+  const ajenas = new Set([...enUso, ...renombradas, ...conLineas, ...siguenABorradas(db, cambios)]);
   if (aprobacionAMedias(db, cambios, alReves, ajenas, cuando))
     return { cambios, ajenas: new Set(), loImpide: alReves ? MSG_APROBADO : MSG_POR_APROBAR };
   const nuevos = new Map<string, Map<string, CodigoDeHoy>>();

@@ -13,8 +13,8 @@ type VerificacionAlDeshacer = (
 /** Reglas de otras áreas que corren dentro de cada edición. Ellas usan la base de datos, no al revés. */
 export interface GanchosPuerta {
   verificarSustentos: VerificacionAlDeshacer;
-  /** Lo que falta cambiar después de deshacer o rehacer esos cambios. */
-  seguirSustentos: (db: ObraDb, cambios: readonly CambioFila[]) => CambioFila[];
+  /** Cuánto suma la planilla de un avance o de una modificación; nulo, si no tiene. */
+  sumaSustento: (db: ObraDb, tabla: string, dueno: FilaObra) => number | null;
   /** Dónde van en la lista las partidas que llegan a un lugar que cambió. */
   ordenesDeLosDos: (
     filas: readonly FilaObra[],

@@ -1,10 +1,12 @@
 // Deshacer y rehacer, campo por campo: lo que otro cambió después se respeta.
 import { isDeepStrictEqual } from "node:util";
 import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
+import type { SelloHlc } from "@marevia/shared/hlc";
+import { texto } from "@marevia/shared/leer";
 import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { esEditable, tablaSustentoDe } from "../../common/schema/index";
+import { esEditable, sustentadaPor, tablaSustentoDe } from "../../common/schema/index";
 import {
   lineasAgregadas,
   llevarLineas,
@@ -45,8 +47,6 @@ interface Paso extends PasoEntreVarios {
   versiones?: Versiones;
   /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
   codigosEnEspera?: readonly CambioFila[];
-  /** Lo que además cambió con su planilla. */
-  siguieron?: readonly CambioFila[];
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
@@ -156,40 +156,37 @@ export class Historial {
   ): Generator<undefined, (versiones?: Versiones) => ResultadoDeshacer> {
     const [de, a] = this.#pilas(sentido);
     const paso = de.at(-1)!;
-    const resultados: Resultado[] = [];
-    const hechos = new Map<CambioFila, CambioFila>();
-    const seguir = (cambio: CambioFila) => {
-      const { tbl, id, antes: desde, despues: hasta } = cambio;
-      const guardada = db.obtenerDb(tbl, id);
-      const estados = { actual: guardada && viva(guardada), guardada, desde, hasta };
-      // La cantidad es la que suma su planilla, la escriba quien la escriba.
-      aplicar(db, cambio, estados, sentido, () => false);
-    };
-    for (const cambio of paso.siguieron ?? [])
-      seguir({ ...cambio, antes: cambio.despues, despues: cambio.antes });
-    paso.cambios = conLoQueSiguio(db, paso.cambios, a, sentido);
+    const aplicados = new Map<CambioFila, Aplicado>();
     const entreVarios = db.registraOutbox ? segunOtros(db, paso, sentido) : null;
     const { ajenas, cambios } = entreVarios ?? { ajenas: new Set<string>(), cambios: paso.cambios };
     paso.cambios = cambios;
     // Otro pudo agregar líneas con el código que se deshace.
     const agregadas = entreVarios ? lineasAgregadas(db, cambios) : [];
     const siguieron = quienesSiguieron(cambios);
-    for (const cambio of enOrden(cambios, sentido)) {
+    const mover = (cambio: CambioFila, sumada = false): Aplicado => {
       const { antes, despues } = cambio;
       const [desde, hasta] = sentido === "deshacer" ? [despues, antes] : [antes, despues];
       const intacta = escritas !== null && !escritas.has(cambio.id);
       escritas?.add(cambio.id);
       const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
       const actual = intacta ? desde : guardada && viva(guardada);
-      const estados = { actual, guardada, desde, hasta };
-      const { resultado, hecho }: Aplicado = entreVarios?.loImpide
-        ? { resultado: { bloqueo: entreVarios.loImpide } }
-        : ajenas.has(cambio.id)
-          ? AJENO
-          : aplicar(db, cambio, estados, sentido, escritoPorOtro(db, cambio.tbl, cambio.id, paso.cuando));
-      resultados.push(resultado);
-      if (hecho) hechos.set(cambio, hecho);
+      if (entreVarios?.loImpide) return { resultado: { bloqueo: entreVarios.loImpide } };
+      if (ajenas.has(cambio.id)) return AJENO;
+      const estados = { actual, guardada, desde, hasta, sumada };
+      const aplicado = aplicar(db, cambio, estados, sentido, paso.cuando);
       db.nadieEscribio(cambio.tbl, cambio.id, siguieron(cambio));
+      return aplicado;
+    };
+    let siguio = false;
+    const seguir = (cambio: CambioFila, sumada: boolean): Aplicado => {
+      const { tbl, id, antes: desde, despues: hasta } = cambio;
+      const guardada = db.obtenerDb(tbl, id);
+      siguio = true;
+      return aplicar(db, cambio, { actual: desde, guardada, desde, hasta, sumada }, sentido, paso.cuando);
+    };
+    for (const juntos of conSuPlanilla(enOrden(cambios, sentido))) {
+      const suyos = juntos.registro ? enteros(db, juntos, mover, seguir) : juntos.cambios.map(c => mover(c));
+      for (const [i, cambio] of juntos.cambios.entries()) aplicados.set(cambio, suyos[i]!);
       yield;
     }
     llevarLineas(db, agregadas);
@@ -197,22 +194,21 @@ export class Historial {
       db,
       cambios.filter(({ antes, despues }) => !(sentido === "deshacer" ? despues : antes)),
     );
-    const siguen = ganchosPuerta().seguirSustentos(db, paso.cambios);
-    for (const cambio of siguen) seguir(cambio);
-    if (hechos.size > 0) moverResueltos(db, paso.resueltos ?? [], sentido);
+    const hechos = cambios.flatMap(cambio => aplicados.get(cambio)!.hecho ?? []);
+    if (hechos.length > 0) moverResueltos(db, paso.resueltos ?? [], sentido);
     return versiones => {
+      const resultados = [...aplicados.values()].map(({ resultado }) => resultado);
       const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
       const ajenos = resultados.filter(r => r === "ajeno").length;
       de.pop();
       const omitidos = ajenos + bloqueos.length;
       // Rehacer lo que no se deshizo, o al revés, escribiría en lo de otro.
-      if (hechos.size > 0)
+      if (hechos.length > 0)
         a.push({
           ...paso,
           cuando: db.reloj.last(),
-          cambios: cambios.flatMap(cambio => hechos.get(cambio) ?? []),
-          versiones: omitidos === 0 && siguen.length === 0 ? versiones : undefined,
-          siguieron: siguen,
+          cambios: hechos,
+          versiones: omitidos === 0 && !siguio ? versiones : undefined,
         });
       return {
         etiqueta: paso.etiqueta,
@@ -240,25 +236,67 @@ export class Historial {
   }
 }
 
-/** La cantidad que dejó el paso pudo seguir a su planilla al deshacer o rehacer otro: no la cambió nadie. */
-function conLoQueSiguio(
-  db: ObraDb,
-  cambios: readonly CambioFila[],
-  movidos: readonly Paso[],
-  sentido: Sentido,
-): readonly CambioFila[] {
-  const siguieron = movidos.flatMap(paso => paso.siguieron ?? []);
-  if (siguieron.length === 0) return cambios;
-  const dejada = sentido === "deshacer" ? "despues" : "antes";
-  return cambios.map(cambio => {
-    const { tbl, id, antes, despues, [dejada]: fila } = cambio;
-    if (!antes || !despues || !fila || antes.cant === despues.cant) return cambio;
-    const hoy = db.obtener(tbl, id) as FilaObra | null;
-    const siguio = siguieron.some(
-      otro => otro.id === id && otro.antes?.cant === fila.cant && otro.despues?.cant === hoy?.cant,
-    );
-    return siguio ? { ...cambio, [dejada]: { ...fila, cant: hoy!.cant } } : cambio;
+interface Juntos {
+  /** El avance o la modificación, si es de uno. */
+  registro?: { tabla: string; id: string };
+  cambios: CambioFila[];
+}
+
+/** Un registro y su planilla son una sola cosa; lo demás, cada cambio aparte. */
+function conSuPlanilla(cambios: readonly CambioFila[]): Juntos[] {
+  const registros = new Map<string, Juntos>();
+  return cambios.flatMap(cambio => {
+    const { tbl, id, antes, despues } = cambio;
+    const dueno = sustentadaPor(tbl);
+    const registro = dueno
+      ? { tabla: dueno, id: texto((despues ?? antes)!.reg) }
+      : tablaSustentoDe(tbl) && { tabla: tbl, id };
+    if (!registro) return { cambios: [cambio] };
+    const suyos = registros.get(registro.id);
+    suyos?.cambios.push(cambio);
+    const nuevos = { registro, cambios: [cambio] };
+    if (!suyos) registros.set(registro.id, nuevos);
+    return suyos ? [] : nuevos;
   });
+}
+
+class SinHacer extends Error {
+  constructor(readonly aplicado: Aplicado) {
+    super();
+  }
+}
+
+/** Si algo del registro no se deshace, sigue como está: nadie vería cuánto falta en su planilla. */
+function enteros(
+  db: ObraDb,
+  { registro, cambios }: Juntos,
+  mover: (cambio: CambioFila, sumada: boolean) => Aplicado,
+  seguir: (cambio: CambioFila, sumada: boolean) => Aplicado,
+): Aplicado[] {
+  const { tabla, id } = registro!;
+  const hoy = () => {
+    const fila = db.obtener(tabla, id) as FilaObra | null;
+    return { fila, suma: fila && ganchosPuerta().sumaSustento(db, tabla, fila) };
+  };
+  const { fila, suma } = hoy();
+  const sumada = suma !== null && suma === fila?.cant;
+  try {
+    return db.transaccion(() => {
+      const aplicados = cambios.map(cambio => mover(cambio, sumada));
+      const parte = cambios.length > 1 && aplicados.find(({ resultado }) => resultado !== "hecho");
+      if (parte) throw new SinHacer(parte);
+      const { fila, suma } = hoy();
+      // Sería del que se escribiera después en su lugar.
+      if (!fila && db.listarDonde(tablaSustentoDe(tabla)!, "reg", id).length > 0) throw new SinHacer(AJENO);
+      if (!fila || suma === null || suma === fila.cant) return aplicados;
+      const siguio = seguir({ tbl: tabla, id, antes: fila, despues: { ...fila, cant: suma } }, sumada);
+      if (siguio.resultado !== "hecho") throw new SinHacer(siguio);
+      return aplicados;
+    });
+  } catch (error) {
+    if (!(error instanceof SinHacer)) throw error;
+    return cambios.map(() => ({ resultado: error.aplicado.resultado }));
+  }
 }
 
 function moverResueltos(db: ObraDb, resueltos: readonly ConflictoResuelto[], sentido: Sentido): void {
@@ -280,18 +318,21 @@ const AJENO: Aplicado = { resultado: "ajeno" };
 
 interface Estados extends Record<"actual" | "desde" | "hasta", FilaObra | null> {
   guardada: FilaDb | null;
+  /** Su cantidad es la que suma su planilla. */
+  sumada?: boolean;
 }
 
 function aplicar(
   db: ObraDb,
   cambio: CambioFila,
-  { actual, guardada, desde, hasta }: Estados,
+  estados: Estados,
   como: Sentido,
-  deOtro: (campo: string) => boolean,
+  cuando: SelloHlc,
 ): Aplicado {
   const { tbl, id } = cambio;
+  const { actual, guardada, hasta } = estados;
   if (!actual && !hasta) return AJENO;
-  const fila = combinar(tbl, actual, desde, hasta, deOtro);
+  const fila = combinar(tbl, estados, escritoPorOtro(db, tbl, id, cuando));
   if (fila.cambia) {
     const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: fila.estado });
     if (bloqueo !== null) return { resultado: { bloqueo } };
@@ -314,9 +355,7 @@ interface Combinada {
 
 function combinar(
   tbl: string,
-  actual: FilaObra | null,
-  desde: FilaObra | null,
-  hasta: FilaObra | null,
+  { actual, desde, hasta, sumada }: Estados,
   deOtro: (campo: string) => boolean,
 ): Combinada {
   const ajena: Combinada = { estado: actual, cambia: false, entero: false, ajeno: true };
@@ -332,7 +371,9 @@ function combinar(
   const [hoy, previa, pedida] = [abierta(actual), abierta(desde), abierta(hasta)];
   const estado = { ...hoy };
   const tocados = Object.keys({ ...previa, ...pedida }).filter(campo => !igual(previa[campo], pedida[campo]));
-  const suyos = tocados.filter(campo => igual(hoy[campo], previa[campo]) && !deOtro(campo));
+  const suyos = tocados.filter(
+    campo => (sumada && campo === "cant") || (igual(hoy[campo], previa[campo]) && !deOtro(campo)),
+  );
   for (const campo of suyos) estado[campo] = pedida[campo] ?? null;
   const cambia = suyos.length > 0;
   // Si ya estaba como se pide, lo dejó así otro: no es este paso el que se hizo.

@@ -6,7 +6,6 @@ import { estaAprobado, loEscrito, REVISADAS } from "@marevia/shared/nube/combina
 import { cambiadas, soloCambia } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
-import { sustentadaPor, tablaSustentoDe } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
 import { agrupadas, codigoDe, NOMBRAN, SIGUEN, sigueAUnCodigo, tieneCitas } from "./seguir-codigos";
 import { lugarDe } from "./titulo-de-entonces";
@@ -131,16 +130,6 @@ export function aprobacionAMedias(
     return cambiadas(antes, despues).some(campo => hoy?.[campo] !== desde[campo] || deOtro(campo));
   };
   return ajenas.size > 0 || cambios.some(loCambioOtro);
-}
-
-/** Las filas de la planilla de un registro que volvería con ellas, y que alguien ya escribió de nuevo. */
-export function planillasDeOtro(db: ObraDb, cambios: readonly CambioFila[], alReves: boolean): string[] {
-  const vuelven = cambios.filter(({ antes, despues }) => !(alReves ? despues : antes));
-  const estan = ({ tbl, id }: CambioFila) => !!tablaSustentoDe(tbl) && !!db.obtener(tbl, id);
-  const registros = new Set(vuelven.filter(estan).map(({ id }) => id));
-  return vuelven.flatMap(({ tbl, id, antes, despues }) =>
-    sustentadaPor(tbl) && registros.has(texto((alReves ? antes : despues)?.reg)) ? id : [],
-  );
 }
 
 /** Lo que se queda tiene el código o el ítem de algo que volvería con él: había tomado su lugar. */

@@ -9,7 +9,7 @@ let motor: MotorSql;
 let db: ObraDb;
 const externas = {
   verificarSustentos: vi.fn(),
-  seguirSustentos: vi.fn(),
+  sumaSustento: vi.fn(),
   decidirPerdidas: vi.fn(() => []),
   ordenesDeLosDos: vi.fn(),
   verificarAprobacionModificacion: vi.fn(),

@@ -4,15 +4,7 @@ import { texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { cifra } from "../../../common/formato-num";
 import type { ObraDb } from "../../db/obra-db";
-import {
-  AMBITOS,
-  type AmbitoSustento,
-  ambitoDe,
-  DUENO_SUSTENTO,
-  refDe,
-  TABLA_SUSTENTO,
-  valeComoCantidad,
-} from "./sustentos-ambito";
+import { type AmbitoSustento, ambitoDe, refDe, TABLA_SUSTENTO, valeComoCantidad } from "./sustentos-ambito";
 import { calcularSustento, mismaCantidad, partidaDe } from "./sustentos-calculo";
 
 class ErrorSustento extends ErrorUsuario {
@@ -74,26 +66,9 @@ export function verificarSustentos(
   }
 }
 
-/** Al deshacer se respeta lo que otro cambió después, y la cantidad puede no ser ya la que suma su planilla. */
-export function seguirSustentos(db: ObraDb, cambios: readonly CambioFila[]): CambioFila[] {
-  return AMBITOS.flatMap(ambito => {
-    const [tbl, planilla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-    const tocados = cambios.flatMap(({ tbl: tabla, id, antes, despues }) =>
-      tabla === tbl ? [id] : tabla === planilla ? [antes?.reg, despues?.reg] : [],
-    );
-    return [...new Set(tocados.map(texto).filter(Boolean))].flatMap((id): CambioFila[] => {
-      const antes = db.obtener(tbl, id);
-      // Una planilla no vuelve sin lo que sustenta: sería del que se escribiera después con su id.
-      if (!antes)
-        return planillaDe(db, ambito, id).map(fila => ({
-          tbl: planilla,
-          id: fila.id,
-          antes: fila,
-          despues: null,
-        }));
-      const { total } = totalSustento(db, ambito, antes);
-      if (!valeComoCantidad(total, ambito) || mismaCantidad(total, antes.cant)) return [];
-      return [{ tbl, id, antes, despues: { ...antes, cant: total } }];
-    });
-  });
+/** Cuánto suma la planilla de un registro; nulo, si no tiene o no vale como cantidad. */
+export function sumaSustento(db: ObraDb, tabla: string, dueno: FilaObra): number | null {
+  const ambito = ambitoDe(tabla);
+  const total = ambito ? totalSustento(db, ambito, dueno).total : null;
+  return ambito && valeComoCantidad(total, ambito) ? total : null;
 }
