@@ -85,15 +85,15 @@ export class Persona {
     cacum: MESES.slice(0, per).reduce((suma, _, i) => suma + this.aprobado(i + 1), 0),
   });
 
-  /** Los meses cuyos cierres no pagaron, entre todos, lo aprobado. Lo que `presentaron` dos no siempre concuerda, y sigue. */
+  /** Los meses cuyos cierres no pagaron lo aprobado. Lo acumulado no siempre concuerda en lo que `presentaron` dos, y sigue. */
   malPagados = (presentaron: boolean): string[] =>
     MESES.flatMap((mes, i) => {
-      if (presentaron && this.losPresentados().includes(this.pagado(i + 1))) return [];
       const { db } = this.sesion;
+      const sigue = presentaron && this.losPresentados().includes(this.pagado(i + 1));
       const debido = db.listarDonde("cierres", "per", i + 1).map(() => this.#porPagar(i + 1));
       const pagado = db
         .listarDonde("cierre_detalle", "per", i + 1)
-        .map(({ cper, cacum }) => ({ cper, cacum }));
+        .map(({ cper, cacum }, j) => ({ cper, cacum: sigue ? debido[j]?.cacum : cacum }));
       return [
         ...(debido.length > 1 ? [`${mes} quedó cerrado dos veces`] : []),
         ...(isDeepStrictEqual(pagado, debido) ? [] : [`De ${mes}: ${JSON.stringify({ pagado, debido })}`]),

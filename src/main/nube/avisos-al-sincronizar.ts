@@ -7,6 +7,7 @@ import { quedoAMedias } from "./a-medias";
 import { crearAlmacen } from "./almacen";
 import { motivosDeRechazo } from "./conflictos";
 import { conDosMetrados } from "./dos-metrados";
+import { pagadosDosVeces } from "./pagado-dos-veces";
 import { comoCerrarDeNuevo } from "./recuperar-conflicto";
 import { sinAplicar } from "./sin-aplicar";
 import type { ResultadoObra } from "./sincronizar";
@@ -15,6 +16,8 @@ type Aviso = readonly [texto: string, detalle?: string, asunto?: AvisoVentana["a
 
 const MSG_DOS_METRADOS =
   "Una persona pasó a la planilla el metrado directo de una partida y otra lo cambió a la vez: quedaron los dos, y el presupuesto espera. Ábrala en Metrados, pulse «Pasar a la planilla» y elija si lo quita o lo suma.";
+const MSG_DOS_VECES =
+  "Dos personas presentaron meses sin conocer el del otro, y hay cantidades que se pagan en los dos. Los meses quedan como se presentaron: registre esas cantidades en negativo, aprobadas, en el período abierto.";
 const A_LA_VISTA = 20;
 const lista = (cuales: readonly string[], entre: string): string => cuales.slice(0, A_LA_VISTA).join(entre);
 
@@ -26,6 +29,7 @@ const comoEsta = (sesion: ObraSesion) => ({
   epoca: crearAlmacen(sesion.db).epoca(),
   porAplicar: [...sinAplicar(sesion).keys()],
   conDosMetrados: [...conDosMetrados(sesion.db)],
+  dosVeces: pagadosDosVeces(sesion.db),
 });
 
 /** La obra antes de recibir nada: de una sincronización que se cortó, lo que ya llegó está por decir. */
@@ -54,6 +58,8 @@ export function avisosAlSincronizar(
     const avisos = [...porRevisar(resultado), ...rechazado(sesion, resultado, abierto)];
     const conDos = [...conDosMetrados(db)].filter(partida => !antes.conDosMetrados.includes(partida));
     if (conDos.length > 0) avisos.push([MSG_DOS_METRADOS, lista(conDos, ", ")]);
+    const dosVeces = pagadosDosVeces(db).filter(cual => !antes.dosVeces?.includes(cual));
+    if (dosVeces.length > 0) avisos.push([MSG_DOS_VECES, lista(dosVeces, "\n")]);
     // Quien no cierra períodos sigue en el que mira, y puede no saber que otro lo cerró.
     if (!cierra && siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
       avisos.push([

@@ -9,6 +9,7 @@ import type { NombreTabla } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 import { mesDePlanilla } from "../db/planilla-del-mes";
 import { agrupadas } from "../db/seguir-codigos";
+import { esOtraVezPagado } from "./pagado-dos-veces";
 import { NUMEROS, nombreCon } from "./repetidas";
 
 export type Manera = readonly string[];
@@ -112,7 +113,10 @@ export function iguales(db: ObraDb, tabla: string, manera: Manera, fila: FilaObr
   const nombre = nombreDe(manera, fila);
   const campo = manera.find(cual => !CALCULADAS[cual] && !NUMEROS.includes(cual));
   const cerca = campo ? agrupadas(db, tabla, campo).get(clave(fila[campo])) : db.listado(tabla);
-  return ((cerca ?? []) as readonly FilaObra[]).filter(otra => nombreDe(manera, otra) === nombre);
+  return ((cerca ?? []) as readonly FilaObra[]).filter(
+    // El que se paga en dos meses tiene su aviso.
+    otra => nombreDe(manera, otra) === nombre && !esOtraVezPagado(otra.id),
+  );
 }
 
 /** Un avance es parte de lo que se hizo en el mes; el de su planilla, todo. */

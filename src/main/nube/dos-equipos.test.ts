@@ -405,6 +405,8 @@ it.each([
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana presenta 2, Ana sube, Beto sube 3 antes",
   // Y si aquí se había presentado uno de ellos: ningún mes queda cerrado dos veces.
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto presenta 1, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana presenta 2",
+  // Lo que pasó a un mes que otro presentó después de que el servidor olvidara el de aquí se paga en los dos, y está en los dos.
+  "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto cierra, Beto presenta 2, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana presenta 1",
   // El mes que alguien reabre mientras otro repone lo que tenía no queda cerrado sin su detalle.
   "Servidor respalda, Carla cierra, Carla sube, Ana cierra, Beto sube 3 antes, Servidor vuelve, Carla reabre",
   // Ni el que se cerró después de uno que la nube no aceptó, que se reabre, aunque la conexión se corte.

@@ -21,6 +21,7 @@ import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
+import { esOtraVezPagado, otraVezPagado } from "./pagado-dos-veces";
 import { quitarSinVer } from "./repetidas";
 
 /** Lo que un mes cerrado no deja cambiar ni con su documento. */
@@ -93,8 +94,8 @@ export class MesesPresentados {
     for (const { tbl, id, hlc, deleted, data } of respaldo)
       if (tbl === "cierres" && !deleted && !db.obtener(tbl, id) && hlc < (db.hlcDe(tbl, id) ?? ""))
         this.#reabiertosAqui.add(data?.per);
-    for (const [{ tbl, id, hlc, deleted, data, sellos }, cambio] of this.#loDeOtros(respaldo)) {
-      db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
+    for (const [fila, cambio] of this.#loDeOtros(respaldo)) {
+      if (fila) db.escribirRemota(fila.tbl, fila.id, fila.hlc, !!fila.deleted, fila.data, fila.sellos);
       this.#reponer(cambio);
     }
   }
@@ -114,7 +115,7 @@ export class MesesPresentados {
     this.reabreUnPresentado(filas) || this.#loDeOtros(filas).length > 0;
 
   /** Lo que esas filas cambian en un mes presentado, con lo que tenía. */
-  #loDeOtros(filas: readonly FilaNube[]): (readonly [FilaNube, CambioFila])[] {
+  #loDeOtros(filas: readonly FilaNube[]): (readonly [FilaNube | undefined, CambioFila])[] {
     this.#recordar();
     const { db } = this;
     const otras = filas.filter(
@@ -130,7 +131,7 @@ export class MesesPresentados {
     const listar = (tabla: string) => tablas.get(tabla) ?? db.listado(tabla);
     const obtener = (tabla: string, id: string) => listar(tabla).find(fila => fila.id === id) ?? null;
     const porClave = new Map(otras.map(otra => [claveFila(otra), otra]));
-    return this.#ajenos({ listar, obtener }).map(cambio => [porClave.get(claveFila(cambio))!, cambio]);
+    return this.#ajenos({ listar, obtener }).map(cambio => [porClave.get(claveFila(cambio)), cambio]);
   }
 
   /** Con cada respuesta, antes de escribir lo que trae. */
@@ -277,14 +278,17 @@ export class MesesPresentados {
     const autorizado = (cambio: CambioFila) => conDocumento.some(nota => anota(nota, cambio));
     // Un documento autoriza solo el valor que dice su nota.
     const sueltas = notas.map(nota => ({ ...nota, doc: null }));
-    const seFijo = (cambio: CambioFila) =>
+    const seFijoAqui = (cambio: CambioFila) =>
       (esFija(cambio.tbl) || !autorizado(cambio)) &&
-      ![lector, comoEstaban].some(uno => admite(uno, cambio, sueltas)) &&
-      // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
+      ![lector, comoEstaban].some(uno => admite(uno, cambio, sueltas));
+    const puedeVolver = (cambio: CambioFila) =>
       admite(deOtrosMeses, { ...cambio, antes: cambio.despues, despues: cambio.antes });
+    // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
+    const seFijo = (cambio: CambioFila) => seFijoAqui(cambio) && puedeVolver(cambio);
     /** De los datos de la obra, solo los que el cierre fijó. */
     const loFijado = (cambio: CambioFila): CambioFila[] => {
-      const { tbl, antes, despues } = cambio;
+      const { tbl, id, antes, despues } = cambio;
+      if (esOtraVezPagado(id)) return [];
       if (tbl === "avances" && antes && despues && seFijo(cambio)) {
         // De lo que otro corrigió y pasó a ese mes, vuelve solo a donde estaba, si aquí no se cerró con lo que tenía.
         const lugar = ["par", "fecha", "doc"].map(campo => [campo, antes[campo] ?? null]);
@@ -292,6 +296,8 @@ export class MesesPresentados {
         const vale = admite(lectorDe(this.db), { ...cambio, despues: enSuMes });
         return [{ ...cambio, antes: vale ? enSuMes : antes }];
       }
+      if (tbl === "avances" && antes?.estado === "Aprobado" && despues && seFijoAqui(cambio))
+        return this.#otraVez(antes, actual);
       if (tbl !== "proyecto" || !antes || !despues) return seFijo(cambio) ? [cambio] : [];
       const fijados = camposCambiados(cambio)
         .map(campo => ({ [campo]: antes[campo] ?? null }))
@@ -303,6 +309,20 @@ export class MesesPresentados {
       // Se reabre del último al primero.
       ...delCierre.filter(noVale).toReversed(),
       ...delCierre.filter(cambio => otroCierre(cambio) && !noVale(cambio)),
+    ];
+  }
+
+  /** El avance que pagan un mes de aquí y otro que alguien presentó sin saberlo está en los dos, con su planilla. */
+  #otraVez(avance: FilaObra, actual: LectorObra): CambioFila[] {
+    const reg = otraVezPagado(avance.id);
+    if (actual.obtener("avances", reg)) return [];
+    const planilla = this.#antes.get("planilla_avance")?.filter(fila => fila.reg === avance.id) ?? [];
+    return [
+      { tbl: "avances", id: reg, antes: { ...avance, id: reg, ref: null }, despues: null },
+      ...planilla.map(fila => {
+        const id = otraVezPagado(fila.id);
+        return { tbl: "planilla_avance", id, antes: { ...fila, id, reg }, despues: null };
+      }),
     ];
   }
 
