@@ -557,9 +557,10 @@ function rechazoAlCerrar(
   if (cierran.some(({ data }) => Number(data?.per) > ultimo + 1))
     return "El período anterior quedó abierto: ciérrelo primero.";
   const ajeno = (fila: Guardada) => fila.seq > visto && fila.equipo !== equipo && alimentaElCierre(fila.tbl);
-  return cierran.length > 0 && [...obra.filas.values()].some(ajeno)
+  if (cierran.length === 0 || ![...obra.filas.values()].some(ajeno)) return null;
+  return visto > 0
     ? "Otro equipo registró cambios que ese cierre no incluye."
-    : null;
+    : "El servidor volvió a un respaldo, y puede faltarle lo que otros registraron.";
 }
 
 /** Lo que cambia el cierre que se presentó o se cobró, o presenta uno que ya no es el de su período. */

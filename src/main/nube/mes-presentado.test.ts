@@ -729,3 +729,16 @@ it.each([
     }
   },
 );
+
+it("el mes que se cierra y se presenta cuando el servidor volvió a un respaldo queda abierto, y no por lo que hiciera otro", async () => {
+  const { servidor, beto, luego } = await conUnAvance();
+  servidor.restaurar(servidor.copiar());
+  luego(() => cerrar(beto));
+  luego(() => escribir(beto.sesion, "val_estado", { per: 1, f_presenta: "2026-04-02" }));
+  expect((await beto.subir()).rechazos).toEqual([
+    expect.stringContaining("El servidor volvió a un respaldo"),
+    expect.stringContaining("Quedó abierto el período 1, que usted presentó con un neto de 5.00"),
+  ]);
+  luego(() => cerrar(beto));
+  expect((await beto.subir()).rechazos).toEqual([]);
+});

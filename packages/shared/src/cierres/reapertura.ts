@@ -89,9 +89,9 @@ export function rechazoDeTramite(
   if (cierres.some(({ id }) => id === visto.id)) return null;
   const soloEste = { ...lector, listar: (tabla: string) => (tabla === tbl ? [despues] : []) };
   if (!rechazoDeReapertura(soloEste, per)) return null;
-  const queda = cierres[0]
-    ? `quedó otro cierre, con un neto de ${f2(cierres[0].neto)}. Acuerde cuál vale`
-    : "quedó abierto. Revíselo y ciérrelo otra vez";
   const suyo = visto.neto === null ? "" : ` con un neto de ${f2(visto.neto)}`;
-  return `Otra persona cambió el período ${per}, que usted ${tbl === "cobros" ? "cobró" : "presentó"}${suyo}: ${queda} antes de anotarlo de nuevo.`;
+  const periodo = `el período ${per}, que usted ${tbl === "cobros" ? "cobró" : "presentó"}${suyo}`;
+  return cierres[0]
+    ? `Otra persona cambió ${periodo}: quedó otro cierre, con un neto de ${f2(cierres[0].neto)}. Acuerde cuál vale antes de anotarlo de nuevo.`
+    : `Quedó abierto ${periodo}. Revíselo y ciérrelo otra vez antes de anotarlo de nuevo.`;
 }
