@@ -407,6 +407,8 @@ it.each([
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto presenta 1, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana presenta 2",
   // Lo que pasó a un mes que otro presentó después de que el servidor olvidara el de aquí se paga en los dos, y está en los dos.
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto cierra, Beto presenta 2, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana presenta 1",
+  // Lo que se escribió en un mes que ya estaba cerrado no pasa a otro.
+  "Beto escribe 2 10, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana escribe 1 183161",
   // El mes que alguien reabre mientras otro repone lo que tenía no queda cerrado sin su detalle.
   "Servidor respalda, Carla cierra, Carla sube, Ana cierra, Beto sube 3 antes, Servidor vuelve, Carla reabre",
   // Ni el que se cerró después de uno que la nube no aceptó, que se reabre, aunque la conexión se corte.

@@ -13,6 +13,7 @@ import {
   TRAMITES,
 } from "@marevia/shared/cierres/reapertura";
 import { texto } from "@marevia/shared/leer";
+import { LUGAR, type Sellada, selloDeColumna } from "@marevia/shared/nube/combinar";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
@@ -131,7 +132,12 @@ export class MesesPresentados {
     const listar = (tabla: string) => tablas.get(tabla) ?? db.listado(tabla);
     const obtener = (tabla: string, id: string) => listar(tabla).find(fila => fila.id === id) ?? null;
     const porClave = new Map(otras.map(otra => [claveFila(otra), otra]));
-    return this.#ajenos({ listar, obtener }).map(cambio => [porClave.get(claveFila(cambio)), cambio]);
+    const lector = { listar, obtener };
+    const sellada = (id: string) => porClave.get(claveFila({ tbl: "avances", id }));
+    return this.#ajenos(lector, this.#queMandan(lector), sellada).map(cambio => [
+      porClave.get(claveFila(cambio)),
+      cambio,
+    ]);
   }
 
   /** Con cada respuesta, antes de escribir lo que trae. */
@@ -234,7 +240,11 @@ export class MesesPresentados {
     [...this.#nuevos.values()].flatMap(({ id, per }) => (lector.obtener("cierres", id) ? [] : Number(per)));
 
   /** Lo que cambió en un mes presentado. */
-  #ajenos(actual: LectorObra, cierres = this.#queMandan(actual)): CambioFila[] {
+  #ajenos(
+    actual: LectorObra,
+    cierres = this.#queMandan(actual),
+    sellada = (id: string): Sellada | null | undefined => this.db.selladaDe("avances", id),
+  ): CambioFila[] {
     if (cierres.length === 0 || !puedeCerrar(this.db.rolGuardado().rol ?? "admin")) return [];
     const conCierres = (suyos: readonly FilaObra[]): LectorObra => ({
       ...actual,
@@ -285,16 +295,21 @@ export class MesesPresentados {
       admite(deOtrosMeses, { ...cambio, antes: cambio.despues, despues: cambio.antes });
     // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
     const seFijo = (cambio: CambioFila) => seFijoAqui(cambio) && puedeVolver(cambio);
+    const seEscribioAlli = (id: string): boolean => {
+      const avance = sellada(id);
+      return !!avance && selloDeColumna(avance, "cant") > selloDeColumna(avance, LUGAR);
+    };
     /** De los datos de la obra, solo los que el cierre fijó. */
     const loFijado = (cambio: CambioFila): CambioFila[] => {
       const { tbl, id, antes, despues } = cambio;
       if (esOtraVezPagado(id)) return [];
       if (tbl === "avances" && antes && despues && seFijo(cambio)) {
-        // De lo que otro corrigió y pasó a ese mes, vuelve solo a donde estaba, si aquí no se cerró con lo que tenía.
+        // Lo que otro escribió en ese mes es de él. De lo que corrigió antes de pasarlo, vuelve solo a donde estaba, si aquí no
+        // se cerró con lo que tenía.
         const lugar = ["par", "fecha", "doc"].map(campo => [campo, antes[campo] ?? null]);
         const enSuMes: FilaObra = Object.assign({}, despues, Object.fromEntries(lugar));
         const vale = admite(lectorDe(this.db), { ...cambio, despues: enSuMes });
-        return [{ ...cambio, antes: vale ? enSuMes : antes }];
+        return [{ ...cambio, antes: vale && !seEscribioAlli(id) ? enSuMes : antes }];
       }
       if (tbl === "avances" && antes?.estado === "Aprobado" && despues && seFijoAqui(cambio))
         return this.#otraVez(antes, actual);
