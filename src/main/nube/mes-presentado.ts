@@ -295,21 +295,25 @@ export class MesesPresentados {
       admite(deOtrosMeses, { ...cambio, antes: cambio.despues, despues: cambio.antes });
     // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
     const seFijo = (cambio: CambioFila) => seFijoAqui(cambio) && puedeVolver(cambio);
-    const seEscribioAlli = (id: string): boolean => {
-      const avance = sellada(id);
-      return !!avance && selloDeColumna(avance, "cant") > selloDeColumna(avance, LUGAR);
+    /** De lo que otro pasó a ese mes, vuelve a donde estaba con lo que corrigió antes de pasarlo, y no lo de aquí que no veía. */
+    const enSuMes = (id: string, antes: FilaObra, despues: FilaObra): FilaObra => {
+      const [llega, aqui] = [sellada(id)!, this.db.selladaDe("avances", id)!];
+      const corrigio = (campo: string) => {
+        const sello = selloDeColumna(llega, campo);
+        const esNueva = llega.hlc === aqui.hlc || sello > selloDeColumna(aqui, campo);
+        return esNueva && sello < selloDeColumna(llega, LUGAR);
+      };
+      const corregidos = camposCambiados({ antes, despues }).filter(corrigio);
+      return Object.assign({}, antes, ...corregidos.map(campo => ({ [campo]: despues[campo] ?? null })));
     };
     /** De los datos de la obra, solo los que el cierre fijó. */
     const loFijado = (cambio: CambioFila): CambioFila[] => {
       const { tbl, id, antes, despues } = cambio;
       if (esOtraVezPagado(id)) return [];
       if (tbl === "avances" && antes && despues && seFijo(cambio)) {
-        // Lo que otro escribió en ese mes es de él. De lo que corrigió antes de pasarlo, vuelve solo a donde estaba, si aquí no
-        // se cerró con lo que tenía.
-        const lugar = ["par", "fecha", "doc"].map(campo => [campo, antes[campo] ?? null]);
-        const enSuMes: FilaObra = Object.assign({}, despues, Object.fromEntries(lugar));
-        const vale = admite(lectorDe(this.db), { ...cambio, despues: enSuMes });
-        return [{ ...cambio, antes: vale && !seEscribioAlli(id) ? enSuMes : antes }];
+        // Si aquí no se cerró con lo que tenía.
+        const suyo = enSuMes(id, antes, despues);
+        return [{ ...cambio, antes: admite(lectorDe(this.db), { ...cambio, despues: suyo }) ? suyo : antes }];
       }
       if (tbl === "avances" && antes?.estado === "Aprobado" && despues && seFijoAqui(cambio))
         return this.#otraVez(antes, actual);
