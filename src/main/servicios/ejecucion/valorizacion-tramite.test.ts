@@ -108,6 +108,15 @@ describe("lo pagado", () => {
     expect(pagoDelPeriodo({ neto: 82, abono: 0 }, [])).toMatchObject({ diferencia: 0, pagado: 82 });
   });
 
+  it.each([
+    ["con su detracción anotada", [cobro(116970.51), cobro(4874, "Detracción")], 121844.51],
+    ["sin anotarla, en soles enteros", [cobro(116970.51)], 121844.51],
+    ["con la de toda la factura", [cobro(116896.51), cobro(4948, "Detracción")], 121844.51],
+    ["solo la detracción", [cobro(4948, "Detracción")], 4948],
+  ])("de una valorización observada se paga lo no cuestionado, %s", (_, cobros, pagado) => {
+    expect(pagoDelPeriodo({ neto: 123697.56, abono: 118749.56 }, cobros)).toMatchObject({ pagado });
+  });
+
   it("sin él, la detracción es parte del pago", () => {
     const cobros = [cobro(900), cobro(40, "Detracción"), cobro(60, "Detracción", "Borrador")];
     expect(pagoDelPeriodo({ neto: 1000 }, cobros)).toEqual({

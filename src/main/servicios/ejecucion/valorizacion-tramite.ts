@@ -53,7 +53,11 @@ export function pagoDelPeriodo(
     if (delNeto === null || depositado === null || depositado < -0.005) return cobrado;
     // También cuando las penalidades se llevaron todo lo que había por depositar.
     if (Math.abs(cobrado - depositado) <= 0.005) return delNeto;
-    return depositado <= 0.005 ? cobrado : r2((cobrado * delNeto) / depositado);
+    if (depositado <= 0.005) return r2(cobrado + detraccion);
+    const retenido = r2(delNeto - depositado);
+    const suParte = (cobrado * retenido) / depositado;
+    // La detracción se deposita en soles enteros, y aparte: si ya se anotó, es la que cuenta.
+    return r2(cobrado + Math.max(detraccion, Number.isInteger(retenido) ? Math.round(suParte) : suParte));
   };
   return { esperado, cobrado, detraccion, diferencia, pagado: pagado() };
 }
