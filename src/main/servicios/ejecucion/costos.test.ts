@@ -91,7 +91,7 @@ describe("el flujo de caja", () => {
 
   it("prevé por programa, descuenta los adelantos y compara hasta el corte", () => {
     const sesion = obra({
-      proyecto: { ad_dir: 240, fecha_ad_dir: "2026-02-15", ad_con_igv: "No" },
+      proyecto: { ad_dir: 240, fecha_ad_dir: "2026-02-15", ad_con_igv: "Sí" },
       cobros: [
         { fecha: "2026-03-20", importe: 500, concepto: "Adelanto directo" },
         { fecha: "2026-03-21", importe: 900, estado: "Borrador" },
@@ -107,6 +107,12 @@ describe("el flujo de caja", () => {
       acumReal: null,
     });
     expect(totales).toMatchObject({ saldoAcumPrevistoAlCorte: 296.32, variacionAcumAlCorte: -96.32 });
+  });
+
+  it("el adelanto entra con su IGV, salvo que se entregara sin él", () => {
+    const entra = (ad_con_igv: string | null) =>
+      calcularFlujoCajaObra(obra({ proyecto: { ad_dir: 240, ad_con_igv } }), r).periodos[0]!.ingPrevisto;
+    expect([entra("Sí"), entra(null), entra("No")]).toEqual([736.32, 736.32, 693.12]);
   });
 
   it("una obra sin plazo no tiene períodos, aunque ya recibiera su adelanto", () => {

@@ -118,10 +118,9 @@ export const calcularFlujoCajaObra = porResultado((sesion: ObraSesion, r: Result
 
 const tasaIgv = ({ txt, num }: ProyectoLeido): number => (txt("igv_motivo") ? 0 : (num("igv") ?? 0.18));
 
-/** Los adelantos entran completos, con su impuesto, el día en que se entregan. */
+/** Los adelantos, que se registran sin IGV, entran completos el día en que se entregan. */
 function adelantos(obra: ProyectoLeido, lugar: (fecha: unknown) => number | null): [number, number][] {
-  // "Sí": el monto registrado ya incluye el IGV.
-  const factor = obra.txt("ad_con_igv") === "Sí" ? 1 : 1 + tasaIgv(obra);
+  const factor = obra.txt("ad_con_igv") === "No" ? 1 : 1 + tasaIgv(obra);
   return ADELANTOS.flatMap(([campo, fecha]): [number, number][] => {
     const monto = obra.monto(campo);
     return monto > 0 ? [[lugar(obra.txt(fecha)) ?? 1, monto * factor]] : [];
