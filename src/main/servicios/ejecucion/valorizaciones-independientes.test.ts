@@ -148,7 +148,9 @@ it.each([
   ["Ley 32069", null, "RLGCP 210.1", /\(RLGCP 197\.2\)/],
   ["Ley 30225", null, "RLCE 205.14", /\(RLCE 194\.2, modificado por el D\.S\. 162-2021-EF\)/],
   ["Otro", "Reglas de la Ley 32069", "según contrato", /\(reglas de la Ley 32069 elegidas en Proyecto\)/],
-  ["Privado", null, "según contrato", /van según contrato/],
+  ["Privado", "Según contrato (CD × % GG)", "según contrato", /van según contrato/],
+  // Como los calcula el motor mientras no se elija.
+  ["Privado", null, "según contrato", /no llevan gastos generales/],
 ])("cita la norma de %s (%s)", (regimen, gg_mm_priv, cita, nota) => {
   const citas = citasIndependientes({ regimen, gg_mm_priv });
   expect(citas.cita).toBe(cita);

@@ -1,7 +1,7 @@
 // Las valorizaciones en que se presenta el período de corte: una de la obra principal, una por adicional y una
 // de los mayores metrados. Juntas suman lo que el calendario paga.
 import { MODIF_INDEPENDIENTE } from "@marevia/engine/compute/modo-cierre";
-import { cita, claveRegimen } from "@marevia/shared/regimen";
+import { cita, mayoresConGastos } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { clave, type Lectura, leerProyecto, numero, type Proyecto, porResultado, texto } from "../filas";
 import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
@@ -16,7 +16,7 @@ const RECALCULADO =
 
 export function citasIndependientes(proyecto: Proyecto): Citas {
   const norma = cita(proyecto, "RLGCP 210.1", "RLCE 205.14");
-  if (claveRegimen(proyecto) === "Privado" && proyecto.gg_mm_priv !== "Reglas de la Ley 32069")
+  if (mayoresConGastos(proyecto))
     return {
       cita: norma,
       notaMm: "Los gastos generales de los mayores metrados van según contrato (Proyecto).",
