@@ -372,6 +372,21 @@ it("también con lo que su autor corrigió en ella antes de que el otro lo borra
   }
 });
 
+it("la planilla que espera a quien escribió la cantidad se arregla al otro día, aunque él no vuelva", async () => {
+  const { ana, beto, luego, alDia, pasan } = obra;
+  medir(ana, "avance", ...EJES);
+  await alDia();
+  luego(() => operarSustento(beto.sesion, { amb: "avance", reg: "v", op: "eliminar", ids: ["eje 1"] }));
+  // Suman lo mismo que antes.
+  medir(ana, "avance", ["eje 1", 12], ["eje 2", 18]);
+  await luego(beto.subir);
+  await luego(ana.subir);
+  expect(hoja(ana, "avance")).toBe("20 ≠ eje 1 + eje 2");
+  pasan(2);
+  await ana.subir();
+  expect(hoja(ana, "avance")).toBe("30 = eje 1 + eje 2");
+});
+
 it("vuelve con lo que quedaba en su planilla, aunque dos la cambiaran a la vez", async () => {
   const { ana, beto, luego, alDia } = obra;
   medir(ana, "avance", ...EJES);

@@ -58,6 +58,9 @@ const MOTIVO_SIN_PLANILLA =
   "Otra persona quitó a la vez las demás filas. Esta volvió para que la cantidad no quede sin planilla.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
+/** Los registros cuya planilla arreglará quien escribió la cantidad: si en un día no lo hace, cualquiera. */
+const EN_ESPERA = "sync_planillas_en_espera";
+
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
 export class Planillas {
   readonly #antes = new Map<string, Antes>();
@@ -123,13 +126,18 @@ export class Planillas {
   arreglar(): string[] {
     const { db } = this;
     return db.transaccion(() => {
+      const esperaban: readonly string[] = JSON.parse(db.getLocal(EN_ESPERA) ?? "[]");
+      const esperan = new Set<string>();
       const tablas = this.#ambitos().flatMap(ambito =>
-        [...new Set([...this.#antes.keys(), ...porSubir(db, ambito)])].flatMap(reg => {
+        [...new Set([...this.#antes.keys(), ...porSubir(db, ambito), ...esperaban])].flatMap(reg => {
           const antes = this.#antes.get(reg);
-          if (antes?.cuadraba === false) return [];
-          return cuadrar(db, ambito, reg, antes);
+          if (antes?.cuadraba === false && !esperaban.includes(reg)) return [];
+          const cambiadas = cuadrar(db, ambito, reg, antes);
+          if (!cambiadas) esperan.add(reg);
+          return cambiadas ?? [];
         }),
       );
+      db.anotarLocal(EN_ESPERA, esperan.size > 0 ? JSON.stringify([...esperan]) : null);
       return [...new Set(tablas)];
     });
   }
@@ -267,9 +275,9 @@ function quitarLasDeOtroMes(db: ObraDb, reg: string, antes: Antes): void {
 
 /**
  * Quedan las filas que veía quien escribió la cantidad, con lo que otros corrigieran o quitaran en ellas, y la cantidad es lo
- * que suman. Si entre todos las quitaron, siguen las de quien la escribió.
+ * que suman. Si entre todos las quitaron, siguen las de quien la escribió. Nulo si le toca a él.
  */
-function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] {
+function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] | null {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const hoja = hojaDe(db, ambito, reg);
   if (!hoja) return quitarSueltas(db, ambito, reg);
@@ -298,7 +306,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const conLasSuyas = (con: readonly FilaSellada[]) => laSuman([...suyas, ...con]);
   const vuelven = lasQueVuelven(cantidad, comoEstaban, contadas, conLasSuyas);
   const hayDudas = suyas.length > seguras.length || vuelven.some(fila => !seBorroViendo(cantidad, fila));
-  if (hayDudas && loSabeEl && !conLasSuyas(vuelven)) return [];
+  if (hayDudas && loSabeEl && !conLasSuyas(vuelven)) return null;
   const sobran = filas.filter(({ id }) => !suyas.some(suya => suya.id === id));
   // Si lo conocía todo, nunca cuadró; aquí, si no llegó nada.
   const loSabia = !(antes && db.esPropio(escrita)) && todas.every(({ hlc }) => conocia(hlc));
