@@ -30,7 +30,6 @@ import { sellarAprobaciones } from "./registro";
 import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
 import { type FilasQueSiguen, quienesSiguieron, seguirCodigos } from "./seguir-codigos";
 import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
-import { titulosDeEntonces } from "./titulo-de-entonces";
 import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./validar-filas";
 import {
   conocida,
@@ -436,12 +435,7 @@ export class SesionEdiciones extends SesionArchivo {
   ): void {
     if (this.#enOperacion > 0) return;
     const resueltos = ganchosPuerta().decidirPerdidas(this.db, escritos);
-    this.historial.registrar(etiqueta, cambios, {
-      cuando: this.db.reloj.last(),
-      versiones,
-      titulos: titulosDeEntonces(this.db, cambios),
-      resueltos,
-    });
+    this.historial.registrar(this.db, etiqueta, cambios, { versiones, resueltos });
   }
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {

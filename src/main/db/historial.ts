@@ -25,6 +25,7 @@ import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
 import type { ConflictoResuelto } from "./remotas";
 import { quienesSiguieron } from "./seguir-codigos";
+import { titulosDeEntonces } from "./titulo-de-entonces";
 
 export type Sentido = "deshacer" | "rehacer";
 
@@ -47,6 +48,21 @@ interface Paso extends PasoEntreVarios {
   versiones?: Versiones;
   /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
   codigosEnEspera?: readonly CambioFila[];
+  /** Las que tenían, al terminarlo, los registros en cuya planilla escribió. */
+  cantidades: ReadonlyMap<string, unknown>;
+}
+
+/** Los cambios recién escritos, con lo que hace falta para saber si otro escribió después. */
+function comoQueda(
+  db: ObraDb,
+  cambios: readonly CambioFila[],
+): Pick<Paso, "cambios" | "cuando" | "cantidades"> {
+  const medidos = cambios.flatMap(({ tbl, antes, despues }) => {
+    const dueno = sustentadaPor(tbl);
+    return dueno ? [[dueno, texto((despues ?? antes)!.reg)] as const] : [];
+  });
+  const cantidades = new Map(medidos.map(([tabla, id]) => [id, db.obtener(tabla, id)?.cant]));
+  return { cambios, cuando: db.reloj.last(), cantidades };
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
@@ -79,9 +95,10 @@ export class Historial {
   constructor(readonly limite = 100) {}
 
   registrar(
+    db: ObraDb,
     etiqueta: string,
     cambios: readonly (CambioFila | null)[],
-    datos: Pick<Paso, "cuando" | "versiones" | "titulos" | "resueltos">,
+    datos: Pick<Paso, "versiones" | "resueltos">,
   ): void {
     const propios = cambios
       .filter(c => c !== null)
@@ -89,7 +106,8 @@ export class Historial {
       .filter(seDeshace);
     if (propios.length === 0) return;
     const { codigosEnEspera } = this;
-    this.#hechos.push({ etiqueta, cambios: propios, codigosEnEspera, ...datos });
+    const titulos = titulosDeEntonces(db, propios);
+    this.#hechos.push({ etiqueta, codigosEnEspera, titulos, ...datos, ...comoQueda(db, propios) });
     if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
   }
@@ -185,7 +203,9 @@ export class Historial {
       return aplicar(db, cambio, { actual: desde, guardada, desde, hasta, sumada }, sentido, paso.cuando);
     };
     for (const juntos of conSuPlanilla(enOrden(cambios, sentido))) {
-      const suyos = juntos.registro ? enteros(db, juntos, mover, seguir) : juntos.cambios.map(c => mover(c));
+      const suyos = juntos.registro
+        ? enteros(db, paso, juntos, mover, seguir)
+        : juntos.cambios.map(c => mover(c));
       for (const [i, cambio] of juntos.cambios.entries()) aplicados.set(cambio, suyos[i]!);
       yield;
     }
@@ -195,6 +215,7 @@ export class Historial {
       cambios.filter(({ antes, despues }) => !(sentido === "deshacer" ? despues : antes)),
     );
     const hechos = cambios.flatMap(cambio => aplicados.get(cambio)!.hecho ?? []);
+    const queda = comoQueda(db, hechos);
     if (hechos.length > 0) moverResueltos(db, paso.resueltos ?? [], sentido);
     return versiones => {
       const resultados = [...aplicados.values()].map(({ resultado }) => resultado);
@@ -206,8 +227,7 @@ export class Historial {
       if (hechos.length > 0)
         a.push({
           ...paso,
-          cuando: db.reloj.last(),
-          cambios: hechos,
+          ...queda,
           versiones: omitidos === 0 && !siguio ? versiones : undefined,
         });
       return {
@@ -269,6 +289,7 @@ class SinHacer extends Error {
 /** Si algo del registro no se deshace, sigue como está: nadie vería cuánto falta en su planilla. */
 function enteros(
   db: ObraDb,
+  { cantidades }: Paso,
   { registro, cambios }: Juntos,
   mover: (cambio: CambioFila, sumada: boolean) => Aplicado,
   seguir: (cambio: CambioFila, sumada: boolean) => Aplicado,
@@ -280,6 +301,9 @@ function enteros(
   };
   const { fila, suma } = hoy();
   const sumada = suma !== null && suma === fila?.cant;
+  // Sin planilla, la escribió alguien: la que vuelve la reemplazaría.
+  const escrita = !!fila && !sumada && cantidades.has(id) && cantidades.get(id) !== fila.cant;
+  if (escrita) return cambios.map(() => AJENO);
   try {
     return db.transaccion(() => {
       const aplicados = cambios.map(cambio => mover(cambio, sumada));
