@@ -3,7 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tablasQueAutoriza } from "@marevia/shared/cierres/anotaciones";
 import { DEL_CIERRE, esTramite, TRAMITES } from "@marevia/shared/cierres/reapertura";
 import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
-import { autorDe, perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import { autorDe, combinar, perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import {
   type CambioNube,
   type Citas,
@@ -33,6 +33,9 @@ const DE_UN_CIERRE = ["'cierres'", ...DE_UN_TRAMITE];
 /** Al principio, cada tantos lugares, suben juntas las filas que solo valen así. */
 const LUGARES = 1e9;
 
+/** Deja en la obra esa fila junto a la de aquí, y lo que `arregla` cambie en ella: lo que aquí se pierda se lee en Conflictos. */
+export type Juntar = (fila: FilaNube, arregla: () => void) => void;
+
 export interface Ganchos {
   /** Falla si la obra se cerró durante una espera. */
   exigirAbierta?(): void;
@@ -47,7 +50,7 @@ export interface Ganchos {
   /** Lo que nombraba aquí una fila, antes de recibir nada. */
   nombradasPor?(tabla: string, fila: Readonly<Record<string, unknown>>): Citas | undefined;
   /** Antes de subir toda la obra a un servidor que volvió a un respaldo. */
-  mirarRespaldo?(respaldo: readonly FilaNube[]): void;
+  mirarRespaldo?(respaldo: readonly FilaNube[], juntar: Juntar): void;
   cambiaUnMes?(filas: readonly FilaNube[]): boolean;
   reabreUnPresentado?(nube: readonly FilaNube[]): boolean;
 }
@@ -147,6 +150,14 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     if (db.getLocal(RESPALDO) !== null) dejarParaOtraVez(db, suya, queda);
   }
 
+  const juntar: Juntar = (fila, arregla) => {
+    const suya = laDeAqui(fila);
+    const junta = (suya && combinar(fila, suya, (...vistos) => vistos.sort().at(-1)!)) ?? fila;
+    db.escribirRemota(junta.tbl, junta.id, junta.hlc, !!junta.deleted, junta.data, junta.sellos);
+    arregla();
+    if (suya) anotarPerdido(laDeAqui(fila)!, "superada", suya);
+  };
+
   function apartar(apartadas: readonly FilaApartada[]): void {
     for (const { fila, motivo } of apartadas) {
       const { tbl, id, hlc, data } = fila;
@@ -179,7 +190,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     encolarTodo: (respaldo, leido) =>
       sql.transaccion(() => {
         const encolar = () => {
-          ganchos.mirarRespaldo?.(respaldo);
+          ganchos.mirarRespaldo?.(respaldo, juntar);
           encolarObra(db);
           if (respaldo.some(cierraUnMes)) primeroElContrato(db, respaldo);
         };

@@ -4,6 +4,7 @@ import type { Citas, FilaNube } from "@marevia/shared/nube/formato";
 import type { ObraDb } from "../db/obra-db";
 import type { Memoria } from "./a-medias";
 import { AdjuntosSueltos } from "./adjuntos-sueltos";
+import type { Juntar } from "./almacen";
 import { AsientosCitados } from "./asientos-citados";
 import { CodigosCruzados } from "./codigos";
 import { CostosTarde } from "./costos-tarde";
@@ -31,7 +32,7 @@ interface Arreglo {
   /** Con cada respuesta. */
   alContestar?(): void;
   /** Lo que tiene un servidor que volvió a un respaldo, antes de subirle lo demás. */
-  mirarRespaldo?(filas: readonly FilaNube[]): void;
+  mirarRespaldo?(filas: readonly FilaNube[], juntar: Juntar): void;
   /** Cada fila que llega, antes de escribirla. */
   mirar?(fila: FilaNube): void;
   /** Devuelve las tablas que cambió. */
@@ -107,8 +108,8 @@ export class Arreglos {
     return Object.keys(citas).length > 0 ? citas : undefined;
   }
 
-  mirarRespaldo(filas: readonly FilaNube[]): void {
-    for (const arreglo of this.#todos) arreglo.mirarRespaldo?.(filas);
+  mirarRespaldo(filas: readonly FilaNube[], juntar: Juntar): void {
+    for (const arreglo of this.#todos) arreglo.mirarRespaldo?.(filas, juntar);
   }
 
   mirar(fila: FilaNube): void {

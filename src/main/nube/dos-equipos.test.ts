@@ -409,6 +409,9 @@ it.each([
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto cierra, Beto presenta 2, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana presenta 1",
   // Lo que se escribió en un mes que ya estaba cerrado no pasa a otro.
   "Beto escribe 2 10, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana escribe 1 183161",
+  // Ni se pierde callado lo que aquí se aprobó, o se escribió, antes de que otro pasara su avance a ese mes sin verlo.
+  "Beto escribe 2 10, Beto sube, Ana sube, Servidor respalda, Beto aprueba 2, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1",
+  "Beto escribe 2 10, Beto sube, Carla sube, Servidor respalda, Carla escribe 2 55, Carla cierra, Carla sube, Servidor vuelve, Beto escribe 2 77, Beto mueve 2 1",
   // El mes que alguien reabre mientras otro repone lo que tenía no queda cerrado sin su detalle.
   "Servidor respalda, Carla cierra, Carla sube, Ana cierra, Beto sube 3 antes, Servidor vuelve, Carla reabre",
   // Ni el que se cerró después de uno que la nube no aceptó, que se reabre, aunque la conexión se corte.

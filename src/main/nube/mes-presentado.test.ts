@@ -376,7 +376,7 @@ it.each([
   expect(beto.sesion.db.conflictos()).toHaveLength(1);
 });
 
-it("de los datos de la obra vuelve solo lo que usó el mes que el servidor olvidó", async () => {
+it("de los datos de la obra vuelve lo que usó el mes que el servidor olvidó; lo demás queda como lo escribió el último, y el otro lo lee", async () => {
   const { servidor, ana, beto, luego, alDia } = await dosPersonas(sesion =>
     escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1, ut: 0.07 }),
   );
@@ -384,14 +384,20 @@ it("de los datos de la obra vuelve solo lo que usó el mes que el servidor olvid
   luego(() =>
     ana.sesion.db.transaccion(() => ana.sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" })),
   );
+  luego(() => ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", ubic: "Cusco", cui: "2345678" }]));
   await ana.subir();
   servidor.restaurar(respaldo);
   luego(() => beto.sesion.guardarFilas("proyecto", [{ id: "proyecto", ut: 0.09, ubic: "Puno" }]));
   await beto.subir();
   await alDia();
   for (const { sesion } of [ana, beto])
-    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ ut: 0.07, ubic: "Puno" });
+    expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
+      ut: 0.07,
+      ubic: "Puno",
+      cui: "2345678",
+    });
   expect(beto.sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).ut)).toEqual([0.09]);
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ perdio: "Cusco", quedo: "Puno" }] }]);
 });
 
 const ADICIONAL = {

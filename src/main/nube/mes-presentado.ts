@@ -21,7 +21,7 @@ import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
-import { crearAlmacen } from "./almacen";
+import { crearAlmacen, type Juntar } from "./almacen";
 import { esOtraVezPagado, otraVezPagado } from "./pagado-dos-veces";
 import { quitarSinVer } from "./repetidas";
 
@@ -89,15 +89,16 @@ export class MesesPresentados {
   constructor(readonly db: ObraDb) {}
 
   /** Los meses suben ya como se presentaron: después de su cierre, solo los cambia quien puede cerrar. */
-  mirarRespaldo(respaldo: readonly FilaNube[]): void {
+  mirarRespaldo(respaldo: readonly FilaNube[], juntar: Juntar): void {
     const { db } = this;
     for (const { id } of this.#reabiertosSinSaber(respaldo)) this.#reabiertos.add(id);
     for (const { tbl, id, hlc, deleted, data } of respaldo)
       if (tbl === "cierres" && !deleted && !db.obtener(tbl, id) && hlc < (db.hlcDe(tbl, id) ?? ""))
         this.#reabiertosAqui.add(data?.per);
     for (const [fila, cambio] of this.#loDeOtros(respaldo)) {
-      if (fila) db.escribirRemota(fila.tbl, fila.id, fila.hlc, !!fila.deleted, fila.data, fila.sellos);
-      this.#reponer(cambio);
+      const reponer = () => this.#reponer(cambio);
+      if (fila) juntar(fila, reponer);
+      else reponer();
     }
   }
 

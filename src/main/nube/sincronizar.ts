@@ -85,10 +85,10 @@ class Sincronizacion {
       citasDe: (tabla, id) => this.#arreglos.citasDe(tabla, id),
       sinLaSuya: (tabla, id) => !this.#sinArreglo && this.#arreglos.codigos.sinLaSuya(tabla, id),
       nombradasPor: (tabla, fila) => this.#arreglos.codigos.nombradasPor(tabla, fila),
-      mirarRespaldo: filas => {
+      mirarRespaldo: (filas, juntar) => {
         // El rol también volvió al de antes.
         fijarRol(db, this.#cliente.rol);
-        this.#arreglos.mirarRespaldo(filas);
+        this.#arreglos.mirarRespaldo(filas, juntar);
       },
       cambiaUnMes: this.#meses.cambiaUnMes,
       reabreUnPresentado: this.#meses.reabreUnPresentado,
