@@ -13,10 +13,10 @@ import {
   TRAMITES,
 } from "@marevia/shared/cierres/reapertura";
 import { texto } from "@marevia/shared/leer";
-import { LUGAR, type Sellada, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { combinar, LUGAR, type Sellada, selloDeColumna } from "@marevia/shared/nube/combinar";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { puedeCerrar } from "@marevia/shared/roles";
-import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
+import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
@@ -43,6 +43,11 @@ const comoCambio = ({ tbl, id, deleted, data }: FilaNube): CambioFila => ({
   id,
   antes: null,
   despues: deleted ? null : ({ ...jsonAFila(data ?? {}), id } as FilaObra),
+});
+
+const comoViaja = ({ hlc, sellos }: Sellada, { id, ...fila }: FilaObra): FilaNube => ({
+  ...{ tbl: "avances", id, hlc, deleted: 0, data: filaAJson(fila) },
+  ...(sellos && { sellos }),
 });
 
 function cambiosDe(tbl: string, antes: readonly FilaObra[], despues: readonly FilaObra[]): CambioFila[] {
@@ -296,16 +301,15 @@ export class MesesPresentados {
       admite(deOtrosMeses, { ...cambio, antes: cambio.despues, despues: cambio.antes });
     // Lo que aquí había pasado a un mes que otro cerró sin ello no vuelve a él.
     const seFijo = (cambio: CambioFila) => seFijoAqui(cambio) && puedeVolver(cambio);
-    /** De lo que otro pasó a ese mes, vuelve a donde estaba con lo que corrigió antes de pasarlo, y no lo de aquí que no veía. */
+    /** Lo que otro pasó a ese mes, como si siguiera donde estaba: con lo que corrigió antes de pasarlo, y lo de aquí. */
     const enSuMes = (id: string, antes: FilaObra, despues: FilaObra): FilaObra => {
       const [llega, aqui] = [sellada(id)!, this.db.selladaDe("avances", id)!];
-      const corrigio = (campo: string) => {
-        const sello = selloDeColumna(llega, campo);
-        const esNueva = llega.hlc === aqui.hlc || sello > selloDeColumna(aqui, campo);
-        return esNueva && sello < selloDeColumna(llega, LUGAR);
-      };
-      const corregidos = camposCambiados({ antes, despues }).filter(corrigio);
-      return Object.assign({}, antes, ...corregidos.map(campo => ({ [campo]: despues[campo] ?? null })));
+      if (selloDeColumna(llega, "cant") > selloDeColumna(llega, LUGAR)) return antes;
+      const lugar = ["par", "fecha", "doc"].map(campo => [campo, antes[campo] ?? null]);
+      const suya: FilaObra = Object.assign({}, despues, Object.fromEntries(lugar));
+      if (llega.hlc === aqui.hlc) return suya;
+      const junta = combinar(comoViaja(llega, suya), comoViaja(aqui, antes), () => aqui.hlc);
+      return junta ? ({ ...jsonAFila(junta.data!), id } as FilaObra) : suya;
     };
     /** De los datos de la obra, solo los que el cierre fijó. */
     const loFijado = (cambio: CambioFila): CambioFila[] => {
