@@ -115,6 +115,11 @@ describe("el flujo de caja", () => {
     expect([entra("Sí"), entra(null), entra("No")]).toEqual([736.32, 736.32, 693.12]);
   });
 
+  it("una obra gravada lleva su IGV aunque guarde el motivo de cuando no lo tenía", () => {
+    const proyecto = { igv: 0.18, igv_motivo: "No gravado" };
+    expect(calcularFlujoCajaObra(obra({ proyecto }), r).periodos[0]!.ingPrevisto).toBe(566.4);
+  });
+
   it("una obra sin plazo no tiene períodos, aunque ya recibiera su adelanto", () => {
     const sinPlazo = resultadoDePrueba({ config: { np: null, horizonte: 36 }, calendario: [{ per: 1 }] });
     const sesion = obra({

@@ -116,7 +116,7 @@ export const calcularFlujoCajaObra = porResultado((sesion: ObraSesion, r: Result
   };
 });
 
-const tasaIgv = ({ txt, num }: ProyectoLeido): number => (txt("igv_motivo") ? 0 : (num("igv") ?? 0.18));
+const tasaIgv = ({ txt, num }: ProyectoLeido): number => num("igv") ?? (txt("igv_motivo") ? 0 : 0.18);
 
 /** Los adelantos, que se registran sin IGV, entran completos el día en que se entregan. */
 function adelantos(obra: ProyectoLeido, lugar: (fecha: unknown) => number | null): [number, number][] {
