@@ -41,7 +41,6 @@ export const panel = (c: Contexto) => {
     panel: { ...r.panel, kpis: suyo.panel.kpis, graficos: graficosDe(suyo) },
     impactoCapitulos: impactoCapitulos(sesion, suyo, contractual),
     ...curvaDelPeriodo(sesion, suyo),
-    ...(subpPanel && { cdVigente: subpPanel.cdVigente }),
     contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },
     subpresupuestos: gruposSubp(sesion).filter(({ cod }) => cod !== ""),
     subpPanel,

@@ -103,6 +103,14 @@ describe("las 42 vistas", () => {
   });
 });
 
+it("el Panel de un subpresupuesto mide la curva sobre toda la obra", () => {
+  const { ver, sesion } = abrir({ subpresupuestos: [{ cod: "001", desc: "Estructuras" }] });
+  const [partida] = sesion.db.listado("contrato");
+  sesion.guardarFilas("contrato", [{ id: partida!.id, subp: "001" }]);
+  const { cdVigente } = ver("panel");
+  expect(ver("panel", { subp: "001" })).toMatchObject({ cdVigente, subpPanel: { cdVigente: 5000 } });
+});
+
 type Panel = { pasos: { id: string; hecho: boolean }[] };
 
 it("una obra sin reajuste no espera su fórmula entre los primeros pasos", () => {

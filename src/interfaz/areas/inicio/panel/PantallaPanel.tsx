@@ -110,13 +110,11 @@ function Asistente({ atrasado }: { atrasado: ImpactoCapitulo | undefined }) {
 }
 
 function Indicadores({ datos }: { datos: DatosPanel }) {
-  const { _cab, panel, calendarioCurva, subpPanel, impactoCapitulos, contractual, kpiGg } = datos;
+  const { _cab, panel, calendarioCurva, cdVigente, subpPanel, impactoCapitulos, contractual, kpiGg } = datos;
   const { moneda } = _cab;
   const simbolo = simboloMoneda({ moneda });
   const corte = _cab.corte ?? 0;
   const posicionCorte = corte > 0 ? corte - 1 : undefined;
-  // La curva es siempre de toda la obra: el costo directo de un subpresupuesto no puede ser su base.
-  const cdVigente = subpPanel ? null : datos.cdVigente;
   const { filaCorte } = useMemo(
     () => datosCurvaS(calendarioCurva, corte, cdVigente),
     [calendarioCurva, corte, cdVigente],
