@@ -181,6 +181,16 @@ it("en dólares, un mes conserva su tipo de cambio aunque se reabra, y el siguie
   expect([mes(1), mes(2), r().liquidacion.valores.otrasPenalidades]).toEqual([presentado, siguiente, otras]);
 });
 
+it("en dólares, al reabrir un mes de una obra compartida sigue el tipo de cambio que otro puede haber escrito, y se dice", async () => {
+  sesion.db.escribir("proyecto", { id: "proyecto", moneda: "USD", tipo_cambio: 3.7 });
+  await cerrar(1);
+  await escribir("proyecto", "proyecto", { tipo_cambio: 3.9 });
+  sesion.db.setMeta({ cloud_obra_id: "puente" });
+  sesion.db.setLocal("rol_nube", "propietario");
+  expect(await reabrir()).toMatchObject({ data: { mensaje: expect.stringMatching(/3\.700.*3\.900/) } });
+  expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ tipo_cambio: 3.9 });
+});
+
 it("lo que el contratista devuelve salda la liquidación", async () => {
   for (const per of [1, 2, 3]) await cerrar(per);
   for (const { per, abono } of r().calendario.slice(0, 3))

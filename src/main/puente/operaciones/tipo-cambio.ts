@@ -23,20 +23,30 @@ function cambiar(
   return { ...r, mensaje: `${r.mensaje} ${mensaje}`, upserts: { ...r.upserts, proyecto } };
 }
 
-/** El del mes que se reabre, si Proyecto ya tiene el de otro. */
-export function cambioDelMes({ sesion }: MotorObra, per: number): number | null {
+/** El del mes que se cerró, si Proyecto ya tiene el de otro. */
+function elSuyo({ sesion }: MotorObra, per: number): number | null {
   const suyo = tipoCambioDe(proyectoDelPeriodo(sesion, per));
-  // En una obra compartida otro puede estar escribiendo el del mes siguiente: sigue el que hay.
-  const esOtro = !sesion.db.meta().cloud_obra_id && suyo > 0 && suyo !== tipoCambioDe(proyectoDe(sesion));
+  const esOtro = suyo > 0 && suyo !== tipoCambioDe(proyectoDe(sesion));
   return esOtro && esDelMes(lectorDe(sesion.db), CAMPO) ? suyo : null;
 }
 
+/** En una obra compartida otro puede estar escribiendo el del mes siguiente: sigue el que hay. */
+const esCompartida = ({ sesion }: MotorObra): boolean => !!sesion.db.meta().cloud_obra_id;
+
+/** Con el que se reabre, si no es el de Proyecto. */
+export const cambioDelMes = (motor: MotorObra, per: number): number | null =>
+  esCompartida(motor) ? null : elSuyo(motor, per);
+
 /** El mes que se reabre vuelve al suyo; el que había espera en el registro a que se cierre otra vez. */
 export function conSuTipoDeCambio(motor: MotorObra, per: number, r: ResultadoOperacion): ResultadoOperacion {
-  const suyo = cambioDelMes(motor, per);
+  const suyo = elSuyo(motor, per);
   if (!r.ok || suyo === null) return r;
-  const antes = valorRegistro(tipoCambioDe(proyectoDe(motor.sesion)));
-  const cambio = { tabla: "proyecto", campo: CAMPO, antes, despues: valorRegistro(suyo) };
+  const hay = tipoCambioDe(proyectoDe(motor.sesion));
+  if (esCompartida(motor)) {
+    const aviso = `Se había cerrado con un tipo de cambio de ${suyo.toFixed(3)}, y Proyecto tiene ${hay.toFixed(3)}: revíselo antes de cerrarlo otra vez.`;
+    return { ...r, mensaje: `${r.mensaje} ${aviso}` };
+  }
+  const cambio = { tabla: "proyecto", campo: CAMPO, antes: valorRegistro(hay), despues: valorRegistro(suyo) };
   const registro = r.upserts.registro!.map(nota => ({ ...nota, ...cambio }));
   const aviso = `Vuelve a tener su tipo de cambio, ${suyo.toFixed(3)}.`;
   return cambiar(motor, { ...r, upserts: { ...r.upserts, registro } }, suyo, aviso);
