@@ -311,6 +311,19 @@ it("el plazo que la nube no aceptó se lee, aunque el que queda también lo escr
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "100", perdio: "120" }] }]);
 });
 
+it("la fila borrada por quien no vio lo último que se escribió en ella vuelve con eso", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", cant: 13 }]));
+  await ana.subir();
+  luego(() => beto.sesion.borrarFilas("avances", ["v"]));
+  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", resp: "Luis" }]));
+  await beto.subir();
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("avances", "v")).toMatchObject({ cant: 13, resp: "Luis" });
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+});
+
 it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, opciones: object) =>

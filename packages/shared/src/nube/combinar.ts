@@ -427,11 +427,20 @@ function quedaLaEnviada(actual: FilaNube, cambio: CambioNube): boolean {
   return gana === cambio;
 }
 
-/** La que vuelve sin que se supiera que se borró trae lo que otros habían escrito en ella. */
+/**
+ * Que no esté no dice nada de lo que tenía: la borrada guarda lo último que escribió cada uno, y lo trae la que vuelve sin
+ * que se supiera que se borró.
+ */
 function conLoBorrado(actual: FilaNube, cambio: CambioNube, enviada: FilaNube): FilaNube {
+  if (seSepararon(actual, cambio)) return enviada;
+  if (enviada.deleted) {
+    const { data, citas } = porColumnas(actual, cambio) ?? actual;
+    return { ...enviada, data, ...(citas && { citas }) };
+  }
   const empiezaDeNuevo = cambio.base === null || conoce(cambio, BORRADA, selloDeColumna(actual, BORRADA));
-  if (enviada.deleted || empiezaDeNuevo || seQuitoSinVer(actual) || seSepararon(actual, cambio))
-    return enviada;
+  if (empiezaDeNuevo || seQuitoSinVer(actual)) return enviada;
   const { [BORRADA]: _, ...sellos } = todosLosSellos(actual);
-  return porColumnas({ ...actual, deleted: 0, sellos, citas: undefined }, cambio) ?? enviada;
+  // Lo que ella ya tenía lleva su sello, y no el de quien la borró.
+  const entera = cambio.sellos ? { ...cambio, base: undefined } : cambio;
+  return porColumnas({ ...actual, deleted: 0, sellos, citas: undefined }, entera) ?? enviada;
 }
