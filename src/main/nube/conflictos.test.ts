@@ -324,6 +324,21 @@ it("la fila borrada por quien no vio lo último que se escribió en ella vuelve 
   expect(listarConflictos(ana.sesion)).toEqual([]);
 });
 
+it("quien puso una partida que otro vació a la vez lo lee, aunque cambiara también otra columna", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const gasto = ({ sesion }: Persona, datos: object) =>
+    luego(() => sesion.guardarFilas("costos", [{ id: "c", ...datos }]));
+  luego(() => escribir(ana.sesion, "contrato", { cod: "Q", desc: "Muro", estado: "Aprobado" }));
+  gasto(ana, { par: "P" });
+  await alDia();
+  gasto(beto, { par: "Q" });
+  gasto(beto, { ref: "CO-2" });
+  gasto(ana, { par: null });
+  await alDia();
+  expect(beto.sesion.db.obtener("costos", "c")).toMatchObject({ par: null, ref: "CO-2" });
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "(vacío)", perdio: "Q" }] }]);
+});
+
 it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, opciones: object) =>

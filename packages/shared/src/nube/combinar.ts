@@ -313,9 +313,12 @@ function citasDe(actual: FilaNube, cambio: CambioNube, tomadas: Sellos): Citas |
   const tomada = (columna: string): boolean =>
     columna in tomadas ||
     (columna === "item" && "subp" in tomadas && mismoValor(actual.data?.item, cambio.data?.item));
+  // Si la que hay no lo dice, puede estar vacía: vale lo mío solo de lo mismo.
+  const loDigoYo = (columna: string): boolean =>
+    !(columna in suyas) && mismoValor(actual.data?.[columna], cambio.data?.[columna]);
   const esMia = (columna: string): boolean =>
     sigueCon(columna, cambio, actual) ||
-    (!sigueCon(columna, actual, cambio) && (tomada(columna) || !(columna in suyas)));
+    (!sigueCon(columna, actual, cambio) && (tomada(columna) || loDigoYo(columna)));
   const citas = Object.fromEntries([
     ...Object.entries(suyas).filter(([columna]) => !esMia(columna)),
     ...Object.entries(mias).filter(([columna]) => esMia(columna)),
