@@ -144,6 +144,22 @@ it.each([
   },
 );
 
+it("quien escribe otra vez su cantidad sobre la partida que quedó ya decidió: no le falta la de antes", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    for (const cod of ["P", "Q"])
+      escribir(sesion, "contrato", { id: cod, cod, desc: cod, cbase: 100, pu: 10, estado: "Aprobado" });
+    escribir(sesion, "modificaciones", { id: "x", ...MODIFICACION });
+  });
+  luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", cant: 7 }]));
+  luego(() => beto.sesion.guardarFilas("modificaciones", [{ id: "x", par: "Q" }]));
+  await alDia();
+  expect(listarConflictos(ana.sesion)).toHaveLength(1);
+  luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", cant: 8 }]));
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  luego(() => ana.sesion.deshacer());
+  expect(listarConflictos(ana.sesion)).toHaveLength(1);
+});
+
 it("el metrado y el precio de una partida aprobada los corrige cada quien", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
     escribir(sesion, "contrato", { id: "x", cod: "P", desc: "Losa", cbase: 5, pu: 10, estado: "Aprobado" }),

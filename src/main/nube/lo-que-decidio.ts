@@ -1,6 +1,7 @@
 // Quien escribe otra cosa donde había perdido algo ya decidió: eso deja la lista de lo perdido, y vuelve si lo deshace.
 
-import { cambiadas } from "@marevia/shared/sync/filas";
+import { aprobadasJuntas } from "@marevia/shared/nube/combinar";
+import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { tablaSustentoDe } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
@@ -18,9 +19,11 @@ export function decidirPerdidas(db: ObraDb, cambios: readonly CambioFila[]): Con
     // De la que dos crearon a la vez pudo quedar la del otro.
     const cambio = suyo ?? porFila.get(`${tbl} ${filaQueRecibe(db, antes, versiones)?.id}`);
     if (!cambio?.antes || versiones.pierde.borrada) return [];
-    const decididas = escritas(db, cambio, cambio.antes).filter(columna =>
-      versiones.difieren.includes(columna),
-    );
+    const [escribio, { difieren, pierde }] = [escritas(db, cambio, cambio.antes), versiones];
+    // De lo aprobado que se ve junto, quien cambia una parte tenía a la vista las demás.
+    const juntas = aprobadasJuntas({ tbl, data: pierde }, { tbl, data: filaAJson(cambio.antes) });
+    const conJuntas = escribio.some(columna => juntas.includes(columna)) ? juntas : [];
+    const decididas = difieren.filter(columna => [...escribio, ...conJuntas].includes(columna));
     return decididas.length > 0 ? { antes, despues: conDecididas(antes, decididas) } : [];
   });
   for (const { despues } of resueltos) db.reponerConflicto(despues);

@@ -29,11 +29,13 @@ function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null
   return de !== "" && a !== "" && de !== a;
 }
 
+type Datos = Pick<FilaNube, "tbl" | "data" | "citas">;
+
 /**
  * Nadie la escribió en esa fila: el lugar en la lista lo cambia cualquier fila nueva, y el código de la que nombra, ella
  * misma. Un sustento pasa a la fila que quedó de dos iguales.
  */
-const cambiaSola = (una: FilaNube, otra: FilaNube, columna: string): boolean =>
+const cambiaSola = (una: Datos, otra: Datos, columna: string): boolean =>
   columna === "ord" ||
   (una.tbl === "adjuntos" && columna === "ref_id") ||
   (!!una.citas?.[columna] && una.citas[columna] === otra.citas?.[columna]);
@@ -363,7 +365,7 @@ function soloLaRevisada(
 }
 
 /** De lo que los dos tenían aprobado, lo que se vio junto. El metrado y el precio de una partida se corrigen aparte. */
-const aprobadasJuntas = (una: FilaNube, otra: FilaNube): readonly string[] =>
+export const aprobadasJuntas = (una: Datos, otra: Datos): readonly string[] =>
   una.tbl !== "contrato" && [una, otra].every(({ data }) => estaAprobado(data?.estado))
     ? (REVISADAS[una.tbl] ?? []).filter(columna => !cambiaSola(una, otra, columna))
     : [];
