@@ -407,6 +407,8 @@ it.each([
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto presenta 1, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana presenta 2",
   // Lo que pasó a un mes que otro presentó después de que el servidor olvidara el de aquí se paga en los dos, y está en los dos.
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto cierra, Beto presenta 2, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana presenta 1",
+  // Y no en el que otro cerró sin pagarlo.
+  "Beto escribe 1 129711, Servidor respalda, Carla escribe 1 638529, Carla cierra, Beto mueve 1 2, Carla sube, Beto sube, Beto aprueba 2, Servidor vuelve, Carla sube, Carla cierra, Carla corta",
   // Lo que se escribió en un mes que ya estaba cerrado no pasa a otro.
   "Beto escribe 2 10, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana escribe 1 183161",
   // Ni se pierde callado lo que aquí se aprobó, o se escribió, antes de que otro pasara su avance a ese mes sin verlo.

@@ -320,8 +320,9 @@ export class MesesPresentados {
         const suyo = enSuMes(id, antes, despues);
         return [{ ...cambio, antes: admite(lectorDe(this.db), { ...cambio, despues: suyo }) ? suyo : antes }];
       }
-      if (tbl === "avances" && antes?.estado === "Aprobado" && despues && seFijoAqui(cambio))
-        return this.#otraVez(antes, actual);
+      // El mes de aquí lo pagó, y el de otro también.
+      const sePago = antes?.estado === "Aprobado" && seFijoAqui({ ...cambio, despues: null });
+      if (tbl === "avances" && sePago && despues) return this.#otraVez(antes, actual);
       if (tbl !== "proyecto" || !antes || !despues) return seFijo(cambio) ? [cambio] : [];
       const fijados = camposCambiados(cambio)
         .map(campo => ({ [campo]: antes[campo] ?? null }))
