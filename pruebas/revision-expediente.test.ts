@@ -22,6 +22,7 @@ const OBRA = {
       ...{
         id: "proyecto",
         nombre: "Posta",
+        contrato_num: "Contrato N° 013-2026",
         regimen: "Ley 32069",
         version_calculo: "2",
         fecha_ppto: "2026-01-31",
@@ -66,8 +67,8 @@ function partida([cod, subp, item, desc, metd]: (typeof PARTIDAS)[number]) {
 async function llenarContrato(u: Usuario, doc: string): Promise<void> {
   await u.ir("Contrato");
   await u.clic("Aprobar presupuesto como contrato", { n: 0 });
-  await u.clic("css:#dlg-doc");
-  await u.teclas("Control+a");
+  await u.ve("Documento que aprueba la base contractual");
+  // Se escribe encima del documento que la ventana propone.
   await u.escribir(doc);
 }
 async function aprobar(u: Usuario): Promise<void> {

@@ -15,7 +15,11 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
   const espera = caja.querySelector(".btn.primario:disabled") !== null;
   for (const selector of espera ? preferencias : [...preferencias, ENFOCABLES]) {
     const elemento = caja.querySelector<HTMLElement>(selector);
-    if (elemento) return elemento.focus();
+    if (!elemento) continue;
+    elemento.focus();
+    // Lo que se teclee reemplaza al dato que ya traía; lo que termina en blanco es para completar.
+    if (elemento instanceof HTMLInputElement && !elemento.value.endsWith(" ")) elemento.select();
+    return;
   }
   caja.focus();
 }
