@@ -71,6 +71,19 @@ describe("el avance mensual", () => {
     ]);
   });
 
+  it("lo cobrado tras culminar la obra es del mes en que se cobró", () => {
+    const cobros = ["2025-02-28", "2025-03-01"].map(fecha => ({
+      fecha,
+      importe: 118,
+      concepto: "Valorización",
+      estado: "Confirmado",
+    }));
+    expect(avanceMensual(obra({ cobros }), conFines("2025-01-31", "2025-02-24"))).toMatchObject([
+      { financiero: 0 },
+      { financiero: 118 },
+    ]);
+  });
+
   it("sin programa del expediente no lo muestra, y salta un período sin fin", () => {
     const filas = avanceMensual(obra(), conFines(null, "2025-02-28"));
     expect(filas).toMatchObject([{ per: 2, progExp: null, progExpPct: null }]);

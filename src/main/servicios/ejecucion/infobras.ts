@@ -110,10 +110,12 @@ export function avanceMensual(sesion: Lectura, r: ResultadoMotor): FilaAvanceMen
     if (fin === null) return [];
     progExp = r2(progExp + (expediente?.[per - 1] ?? 0));
     const [progVig, real] = [numero(fila.cdpa), numero(fila.cdea)];
+    // El último mes termina con la obra, pero se registra con todo lo cobrado en él.
+    const finMes = finDeMes(fin);
     const financiero =
       corte !== null && per > corte
         ? null
-        : r2(cobros.reduce((s, { fecha, importe }) => (fecha <= fin ? s + importe : s), 0));
+        : r2(cobros.reduce((s, { fecha, importe }) => (fecha <= finMes ? s + importe : s), 0));
     const tramite = tramiteDelPeriodo(sesion, per);
     return {
       per,
