@@ -152,7 +152,10 @@ function notasPenalidades({ db, tabla, cambios, conCierres }: Examen): NotaRegis
     const cambio = { ...escrito, antes, despues };
     const fila = despues ?? antes;
     if (!fila) return [];
-    const campos = antes && despues ? DE_PENALIDAD.filter(c => difierenNum(antes[c], despues[c])) : ["monto"];
+    const campos =
+      antes && despues
+        ? DE_PENALIDAD.filter(c => difierenNum(antes[c], despues[c]))
+        : [vacio(fila.monto) ? "valor" : "monto"];
     const que = !antes ? "registrada" : !despues ? "quitada" : "cambiada";
     return notasDeCampos(cambio, campos, {
       accion: `Penalidad ${que}`,

@@ -67,6 +67,15 @@ test("penalidades: alta, cambio y su reversión", () => {
   ]);
 });
 
+test("una penalidad en UIT se anota con su valor: no tiene monto escrito", () => {
+  anotar("penalidades", { id: "p", tipo: "Otra", formula: "UIT × cantidad", valor: 0.5, per: 2 });
+  anotarCambiosProtegidos(db, "penalidades", [db.borrar("penalidades", "p")!]);
+  expect(db.listar("registro").map(f => [f.campo, f.antes, f.despues])).toEqual([
+    ["valor", "(vacío)", "0.50"],
+    ["valor", "0.50", "(vacío)"],
+  ]);
+});
+
 describe("con períodos cerrados", () => {
   beforeEach(() => void cerrar());
 

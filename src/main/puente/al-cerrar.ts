@@ -112,7 +112,7 @@ function cambioElPrograma(registro: Registro, per: number): boolean {
   return registro.slice(cierre).some(edita) && !(ultimo && edita(ultimo));
 }
 
-/** Las que se escribieron después de cerrar el mes: el registro las anota con su período y su monto. */
+/** Las que se escribieron después de cerrar el mes: el registro las anota con su período y su monto o su valor. */
 function penalidadesTardias(
   registro: Registro,
   per: number,
@@ -120,12 +120,17 @@ function penalidadesTardias(
 ): ReadonlySet<string> {
   const notas = registro
     .slice(lugarDelCierre(registro, per))
-    .filter(({ tabla, campo }) => tabla === "penalidades" && campo === "monto")
+    .filter(
+      ({ tabla, campo, antes }) =>
+        tabla === "penalidades" &&
+        (campo === "monto" || (campo === "valor" && antes === valorRegistro(null))),
+    )
     .map(nota => `${nota.per} ${nota.despues}`);
   const tardias = new Set<string>();
   // De varias iguales, las últimas.
-  for (const { id, per, monto } of penalidades.toReversed()) {
-    const nota = notas.indexOf(`${per} ${valorRegistro(monto)}`);
+  for (const { id, per, monto, valor } of penalidades.toReversed()) {
+    const suyas = [monto, monto ?? valor].map(escrito => `${per} ${valorRegistro(escrito)}`);
+    const nota = notas.findIndex(escrita => suyas.includes(escrita));
     if (nota < 0) continue;
     notas.splice(nota, 1);
     tardias.add(id);
