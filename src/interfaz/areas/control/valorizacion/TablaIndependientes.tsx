@@ -16,7 +16,7 @@ const importe = (titulo: string, campo: keyof Fila & string): ColumnaLectura<Fil
   formato: "num",
 });
 
-const columnas = (): readonly ColumnaLectura<Fila>[] => [
+const columnas = (conOtros: boolean): readonly ColumnaLectura<Fila>[] => [
   { titulo: "Valorización", campo: "titulo" },
   importe("CD", "cd"),
   importe("GG", "gg"),
@@ -24,6 +24,7 @@ const columnas = (): readonly ColumnaLectura<Fila>[] => [
   importe("Reajuste", "reaj"),
   importe("Deducciones", "deducciones"),
   importe("Amortizaciones", "amortizaciones"),
+  ...(conOtros ? [importe("Otros", "otros")] : []),
   importe("Subtotal", "sub"),
   importe(conImpuesto("IGV"), "igv"),
   importe("Total", "tot"),
@@ -41,7 +42,7 @@ export function TablaIndependientes({ independientes }: { independientes: Indepe
   return (
     <Bloque titulo={`Valorizaciones independientes del período (${cita})`}>
       <TablaResumen
-        columnas={columnas()}
+        columnas={columnas(bloques.some(({ otros }) => otros !== 0))}
         filas={filas}
         total={{ titulo: "Consolidado (lo que se paga)", tot: consolidado.tot }}
       />
