@@ -81,6 +81,14 @@ describe("el adelanto para materiales", () => {
     });
   });
 
+  it("con adelantos de otro monomio no muestra los índices del suyo: con ellos no sale la deducción", () => {
+    const adelantos = [2, 3].map(mono => ({ tipo: "Materiales", monto: 50, mono }));
+    const conOtro = modelo({ ad_mat: 100 }, {}, { adelantos });
+    const { imo, ima, imr, a, d } = conOtro.filas.at(-1)!;
+    expect([imo, ima, imr, a, d]).toEqual([undefined, undefined, undefined, 200, 10]);
+    expect(conOtro.notas[0]).toContain("son de distinto monomio");
+  });
+
   it("con material utilizado el texto del artículo 7 D b parte de otro importe", () => {
     const utilizado = { amort_mat: "Material utilizado (D.S. 022-80-VC)", reaj_base: "Costo directo" };
     expect(deMateriales(utilizado)).toMatchObject({ a: 200, comprobacion: "OK" });

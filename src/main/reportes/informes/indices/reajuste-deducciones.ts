@@ -77,16 +77,20 @@ interface Reglas {
   /** Con el texto del artículo 7 D b en lugar del Formato 21. */
   texto7D: boolean;
   variosAdelantos: boolean;
+  /** Y alguno no es del monomio cuyos índices se muestran. */
+  otroMonomio: boolean;
 }
 
 function reglasDe(sesion: SesionLectura, r: ResultadoMotor): Reglas {
-  const { txt, monto } = leerProyecto(sesion);
+  const { txt, num, monto } = leerProyecto(sesion);
   const version2 = txt("version_calculo") === "2";
   const inei = r.config.inei === true || txt("reaj_tipo") === REAJ_TIPO_INEI;
   const amortMateriales = txt("amort_mat") || txt("amort");
   const materialUtilizado = version2 && amortMateriales === AMORT_MAT_UTILIZADO;
   const adelantos = adelantosDeMateriales(sesion);
   const suma = adelantos.reduce((total, adelanto) => total + (adelanto.monto ?? 0), 0);
+  const variosAdelantos = version2 && adelantos.length >= 2 && Math.abs(suma - monto("ad_mat")) < 0.01;
+  const monomio = num("mono_mat") ?? 1;
   return {
     version2,
     inei,
@@ -95,7 +99,8 @@ function reglasDe(sesion: SesionLectura, r: ResultadoMotor): Reglas {
     amortMateriales,
     materialUtilizado,
     texto7D: materialUtilizado && !inei && txt("dmat_metodo").startsWith(DMAT_TEXTO),
-    variosAdelantos: version2 && adelantos.length >= 2 && Math.abs(suma - monto("ad_mat")) < 0.01,
+    variosAdelantos,
+    otroMonomio: variosAdelantos && adelantos.some(({ mono }) => (mono ?? monomio) !== monomio),
   };
 }
 
@@ -246,7 +251,7 @@ function deMateriales(
   { indicesMatPer }: MonomioMateriales,
 ): FilaDeduccion[] {
   const { amat, dmatA, dmat: d } = fila;
-  const { inei, variosAdelantos, texto7D } = reglas;
+  const { inei, variosAdelantos, otroMonomio, texto7D } = reglas;
   if (!conValor(amat) && !(texto7D && conValor(dmatA)) && !conValor(d)) return [];
   const indices = indicesMatPer(fila);
   const { recalculada, ...caso } = casoMateriales(fila, r, reglas, indices);
@@ -254,7 +259,7 @@ function deMateriales(
     {
       ...comunes(fila),
       ...caso,
-      ...(inei ? {} : indicesVisibles(indices)),
+      ...(inei || otroMonomio ? {} : indicesVisibles(indices)),
       adelanto: "Para materiales",
       ka: caso.ka,
       d,
@@ -308,15 +313,18 @@ function casoMateriales(
 
 // ——— Notas ———
 
-function notasDe({ variosAdelantos, sobreCd }: Reglas, { monomio, huboEnlace }: MonomioMateriales): string[] {
+function notasDe(
+  { variosAdelantos, otroMonomio, sobreCd }: Reglas,
+  { monomio, huboEnlace }: MonomioMateriales,
+): string[] {
   const notas: string[] = [];
-  if (monomio && huboEnlace())
+  if (monomio && !otroMonomio && huboEnlace())
     notas.push(
       `Enlace de cambio de base INEI (R.J. N° 016-2026-INEI, art. 8): en los períodos con índice en base diciembre 2025 = 100, Imo e Ima se muestran reexpresados a dicha base mediante el pivote de diciembre de 2025 en base 1992 (Io original: ${n4(monomio.io ?? 0)}; IU dic-2025: ${n4(monomio.iu_dic25 ?? 0)}).`,
     );
   if (variosAdelantos)
     notas.push(
-      "Varios adelantos para materiales (D.S. 011-79-VC art. 7 D c): cada parte de la amortización se deduce con el índice de la fecha de su adelanto; se muestra el Ima del monomio y la deducción total del período.",
+      `Varios adelantos para materiales (D.S. 011-79-VC art. 7 D c): cada parte de la amortización se deduce con el índice de la fecha de su adelanto; ${otroMonomio ? "como son de distinto monomio, se muestra solo" : "se muestra el Ima del monomio y"} la deducción total del período.`,
     );
   if (sobreCd)
     notas.push(
