@@ -102,12 +102,10 @@ export function lasQueContaba(
       );
   return filas.filter(fila => {
     const [ultimo = "", ...previos] = borradaYVuelta(fila);
-    // La que el programa ya quitó de ella, y nadie más.
-    const seBorroConEsa = !!fila.deleted && conoce(fila, LUGAR, selloDeColumna(cantidad, "cant"));
-    const sobraba = seBorroConEsa && seQuitoSinVer(fila) && previos.length === 0;
-    if (sobraba || !(conocia(nacioEn(fila)) || laMedian.includes(fila.id))) return false;
+    if (!(conocia(nacioEn(fila)) || laMedian.includes(fila.id))) return false;
     // Quien la borró la veía en la planilla de esa cantidad.
-    if (seBorroConEsa && !seQuitoSinVer(fila)) return true;
+    const laVeia = !!fila.deleted && conoce(fila, LUGAR, selloDeColumna(cantidad, "cant"));
+    if (laVeia && !seQuitoSinVer(fila)) return true;
     return conocia(ultimo) ? !fila.deleted : !previos.some(conocia) && !laQuito(fila);
   });
 }
