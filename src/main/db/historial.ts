@@ -195,16 +195,9 @@ export class Historial {
       db.nadieEscribio(cambio.tbl, cambio.id, siguieron(cambio));
       return aplicado;
     };
-    let siguio = false;
-    const seguir = (cambio: CambioFila, sumada: boolean): Aplicado => {
-      const { tbl, id, antes: desde, despues: hasta } = cambio;
-      const guardada = db.obtenerDb(tbl, id);
-      siguio = true;
-      return aplicar(db, cambio, { actual: desde, guardada, desde, hasta, sumada }, sentido, paso.cuando);
-    };
     for (const juntos of conSuPlanilla(enOrden(cambios, sentido))) {
       const suyos = juntos.registro
-        ? enteros(db, paso, juntos, mover, seguir)
+        ? enteros(db, paso, sentido, juntos, mover)
         : juntos.cambios.map(c => mover(c));
       for (const [i, cambio] of juntos.cambios.entries()) aplicados.set(cambio, suyos[i]!);
       yield;
@@ -228,7 +221,7 @@ export class Historial {
         a.push({
           ...paso,
           ...queda,
-          versiones: omitidos === 0 && !siguio ? versiones : undefined,
+          versiones: omitidos === 0 && queda.cantidades.size === 0 ? versiones : undefined,
         });
       return {
         etiqueta: paso.etiqueta,
@@ -289,10 +282,10 @@ class SinHacer extends Error {
 /** Si algo del registro no se deshace, sigue como está: nadie vería cuánto falta en su planilla. */
 function enteros(
   db: ObraDb,
-  { cantidades }: Paso,
+  { cantidades, cuando }: Paso,
+  sentido: Sentido,
   { registro, cambios }: Juntos,
   mover: (cambio: CambioFila, sumada: boolean) => Aplicado,
-  seguir: (cambio: CambioFila, sumada: boolean) => Aplicado,
 ): Aplicado[] {
   const { tabla, id } = registro!;
   const hoy = () => {
@@ -313,8 +306,10 @@ function enteros(
       // Sería del que se escribiera después en su lugar.
       if (!fila && db.listarDonde(tablaSustentoDe(tabla)!, "reg", id).length > 0) throw new SinHacer(AJENO);
       if (!fila || suma === null || suma === fila.cant) return aplicados;
-      const siguio = seguir({ tbl: tabla, id, antes: fila, despues: { ...fila, cant: suma } }, sumada);
-      if (siguio.resultado !== "hecho") throw new SinHacer(siguio);
+      const [guardada, hasta] = [db.obtenerDb(tabla, id), { ...fila, cant: suma }];
+      const estados = { actual: fila, guardada, desde: fila, hasta, sumada };
+      const sigue = aplicar(db, { tbl: tabla, id, antes: fila, despues: hasta }, estados, sentido, cuando);
+      if (sigue.resultado !== "hecho") throw new SinHacer(sigue);
       return aplicados;
     });
   } catch (error) {
