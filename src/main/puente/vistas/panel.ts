@@ -28,6 +28,12 @@ function graficosDe({ panel: { graficos }, presupuesto }: ResultadoMotor): HojaP
   return { ...graficos, capitulos };
 }
 
+/** Los de un mes cerrado no llevan los costos que llegaron después, pero tampoco los niegan. */
+function kpisDe({ panel: { kpis } }: ResultadoMotor, hoy: ResultadoMotor): HojaPanel["kpis"] {
+  if (typeof kpis.cpi === "number" || typeof hoy.panel.kpis.cpi !== "number") return kpis;
+  return { ...kpis, cpiSub: "Sin costos reales al cerrar el mes; los de después están en Costos" };
+}
+
 export const panel = (c: Contexto) => {
   const { sesion, r, params, hoy, proyecto } = c;
   // Lo que se mira de un mes cerrado es lo que dicen sus papeles; lo que falta hacer, de hoy.
@@ -38,7 +44,7 @@ export const panel = (c: Contexto) => {
   const revision = revisionDe(c);
   const { estado, listo } = estadoCierre(c, revision);
   const datos = {
-    panel: { ...r.panel, kpis: suyo.panel.kpis, graficos: graficosDe(suyo) },
+    panel: { ...r.panel, kpis: kpisDe(suyo, r), graficos: graficosDe(suyo) },
     impactoCapitulos: impactoCapitulos(sesion, suyo, contractual),
     ...curvaDelPeriodo(sesion, suyo),
     contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },

@@ -1,4 +1,5 @@
 import { rmSync } from "node:fs";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { obraGrande } from "../../../../pruebas/obra-grande";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
@@ -68,6 +69,16 @@ const COMPLETA: Tablas = {
   ensayos: [{ fecha: "2024-04-02", par: "A" }],
   garantias: [{ tipo: "Fiel cumplimiento", numero: "G-1", monto: 100, vence: "2024-12-31" }],
 };
+
+it("el Panel de un mes que se cerró sin costos no niega los que llegaron después", () => {
+  const { sesion, ver } = conMesCerrado();
+  const { corte } = sesion.db.obtener("proyecto", "proyecto")!;
+  const enPanel = () => (ver("panel") as unknown as Pick<ResultadoMotor, "panel">).panel.kpis;
+  expect([corte, enPanel().cpiSub]).toEqual([1, "Sin costos reales registrados"]);
+  const costo = { ref: "C-1", fecha: "2024-03-10", doc: "F-1", tipo: "Material", importe: 100 } as const;
+  sesion.guardarFilas("costos", [{ ...costo, posterior: "Sí" }]);
+  expect(enPanel()).toMatchObject({ cpi: "n.a.", cpiSub: expect.stringContaining("están en Costos") });
+});
 
 describe("las 42 vistas", () => {
   it.each([
