@@ -2,7 +2,7 @@
 
 import { NADIE, type SelloHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { autorDe } from "@marevia/shared/nube/combinar";
+import { autorDe, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../common/metrados-planilla";
 import { tablaSustentoDe } from "../../common/schema/index";
@@ -13,7 +13,15 @@ import type { ObraDb } from "./obra-db";
 import { porQueSeNiega } from "./permisos";
 import { periodosCerrados } from "./reglas";
 import type { ConflictoResuelto } from "./remotas";
-import { agrupadas, codigoDe, llevaLoSuyo, NOMBRAN, quienesSiguieron, tieneCitas } from "./seguir-codigos";
+import {
+  agrupadas,
+  codigoDe,
+  llevaLoSuyo,
+  NOMBRAN,
+  quienesSiguieron,
+  sigueAUnCodigo,
+  tieneCitas,
+} from "./seguir-codigos";
 import { enSuTituloDeHoy, lugarDe, type TitulosDeEntonces } from "./titulo-de-entonces";
 
 const TABLAS = Object.keys(NOMBRAN) as (keyof typeof NOMBRAN)[];
@@ -31,6 +39,8 @@ export interface PasoEntreVarios {
   cambios: readonly CambioFila[];
   /** Cuándo se hizo, o se deshizo. */
   cuando: SelloHlc;
+  /** La de la obra entonces. */
+  version: number;
   /** Nombran lo que otra persona borró: no vuelven sin ello. */
   sueltas?: ReadonlySet<string>;
   /** Tenían un código que otra persona dio a otra fila. */
@@ -45,13 +55,16 @@ const MSG_APROBADO =
 const MSG_POR_APROBAR =
   "Otra persona cambió después lo que se iba a aprobar, y no se aprobó nada. Revíselo y apruébelo otra vez.";
 
+/** Otra pudo ocuparlo mientras la fila no estaba. */
+const DE_SU_LUGAR: ReadonlySet<string> = new Set(["ord", "cod", "item"]);
+
 const VERSIONES = ["antes", "despues"] as const;
 
 /** El mismo paso con los códigos de hoy; nulo, si no nombra ninguno que cambiara. */
 export function pasoDeHoy(
   paso: PasoEntreVarios,
   renombrados: Renombrados,
-): Omit<PasoEntreVarios, "cuando"> | null {
+): Omit<PasoEntreVarios, "cuando" | "version"> | null {
   const { cambios } = paso;
   const nombran = new Map<string, [campo: string, citada: string][]>();
   for (const citada of renombrados.keys())
@@ -102,7 +115,7 @@ export function segunOtros(
 ): { cambios: readonly CambioFila[]; ajenas: ReadonlySet<string>; loImpide?: string } {
   const { sueltas, sinCodigo, cuando } = paso;
   const alReves = sentido === "deshacer";
-  const cambios = paso.cambios.map(cambio => conLoQueCambioSolo(db, cambio));
+  const cambios = paso.cambios.map(cambio => conLoQueLlego(db, paso, conLoQueCambioSolo(db, cambio)));
   const renombradas = [...renombradasPorOtro(db, cambios, cuando)];
   const enUso = quitadasEnUso(db, cambios, alReves ? "antes" : "despues", cuando);
   // De un intercambio a medias quedaría lo de uno sin su fila.
@@ -158,6 +171,27 @@ function conLoQueCambioSolo(db: ObraDb, cambio: CambioFila): CambioFila {
   const suyas = solas.filter(columna => !antes || !despues || antes[columna] === despues[columna]);
   const deHoy = Object.fromEntries(suyas.map(columna => [columna, hoy[columna]!]));
   return { ...cambio, antes: antes && { ...antes, ...deHoy }, despues: despues && { ...despues, ...deHoy } };
+}
+
+/** La que vuelve trae lo que otra persona había escrito en ella, y llegó cuando ya no estaba. */
+function conLoQueLlego(db: ObraDb, { cuando, version }: PasoEntreVarios, cambio: CambioFila): CambioFila {
+  const { tbl, id, antes, despues } = cambio;
+  const fila = antes && despues ? null : (antes ?? despues);
+  const llegaron = Object.keys(fila ?? {}).filter(
+    columna =>
+      !DE_SU_LUGAR.has(columna) &&
+      !sigueAUnCodigo(tbl, columna) &&
+      db.sinVer.llegoTras(version, tbl, id, columna),
+  );
+  const borrada = llegaron.length > 0 ? db.selladaDe(tbl, id) : null;
+  if (!borrada?.deleted) return cambio;
+  // Aquí pudo escribirse otra cosa después, y deshacerse.
+  const suyas = llegaron.filter(columna => {
+    const sello = selloDeColumna(borrada, columna);
+    return sello <= cuando || !db.esPropio(sello);
+  });
+  const vuelve = { ...fila!, ...Object.fromEntries(suyas.map(columna => [columna, borrada[columna]!])) };
+  return { ...cambio, ...(antes ? { antes: vuelve } : { despues: vuelve }) };
 }
 
 const cambiaCodigo = (antes: FilaObra | null, despues: FilaObra | null): boolean =>

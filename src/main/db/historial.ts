@@ -56,13 +56,13 @@ interface Paso extends PasoEntreVarios {
 function comoQueda(
   db: ObraDb,
   cambios: readonly CambioFila[],
-): Pick<Paso, "cambios" | "cuando" | "cantidades"> {
+): Pick<Paso, "cambios" | "cuando" | "version" | "cantidades"> {
   const medidos = cambios.flatMap(({ tbl, antes, despues }) => {
     const dueno = sustentadaPor(tbl);
     return dueno ? [[dueno, texto((despues ?? antes)!.reg)] as const] : [];
   });
   const cantidades = new Map(medidos.map(([tabla, id]) => [id, db.obtener(tabla, id)?.cant]));
-  return { cambios, cuando: db.reloj.last(), cantidades };
+  return { cambios, cuando: db.reloj.last(), version: db.version, cantidades };
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {

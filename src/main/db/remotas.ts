@@ -115,8 +115,11 @@ export class RemotasDb extends SalidaDb {
     // Con otros datos, la que sigue no es la que aquí se trajo de vuelta.
     const esOtra = !borrada && distintas.length > 0;
     const callados = suya && !seQuitoSola && !esOtra ? this.#callados(suya, llega) : [];
+    // En la que se borró, lo que aquí se había escrito después vale más.
+    const masViejo = (columna: string) =>
+      borrada && suya && selloDeColumna(llega, columna) < selloDeColumna(suya, columna);
     for (const columna of sigue ? distintas : [borrada ? BORRADA : LAS_DEMAS])
-      this.sinVer.llego(this.version + 1, tabla, id, columna);
+      if (!masViejo(columna)) this.sinVer.llego(this.version + 1, tabla, id, columna);
     const propios = callados.length > 0 && { ...sellos, ...Object.fromEntries(callados) };
     const mismas = Object.entries(antes ?? {}).filter(([columna]) => !distintas.includes(columna));
     if (actual)

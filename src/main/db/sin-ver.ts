@@ -25,6 +25,10 @@ export class SinVer {
     this.#llegaron.set(claveDe(...donde), version);
   }
 
+  llegoTras(version: number, ...donde: Donde): boolean {
+    return (this.#llegaron.get(claveDe(...donde)) ?? 0) > version;
+  }
+
   /** Sigue en lo que se va a escribir. */
   seConserva(...donde: Donde): void {
     this.#llegaron.set(claveDe(...donde), 0);

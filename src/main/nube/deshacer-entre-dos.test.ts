@@ -50,6 +50,31 @@ it.each([
     "Ana mueve 1 2, Ana sube, Beto sube, Beto cierra, Beto sube, Ana sube, Ana deshace, Ana deshace, Ana deshace, Ana deshace",
     "Mes 2: 0 Borrador, sin planilla",
   ],
+  [
+    "el avance borrado vuelve con la cantidad que otro había escrito, y aquí no se había recibido",
+    "Ana quita 1 1, Ana quita 1 1, Ana escribe 1 28, Ana sube, Beto sube, Beto escribe 1 13, Beto sube, Ana retira 1, Ana sube, Ana deshace",
+    "Mes 1: 13 Aprobado, sin planilla",
+  ],
+  [
+    "también con su planilla",
+    "Beto corrige 1 104 1, Beto sube, Ana retira 1, Ana sube, Ana deshace",
+    "Mes 1: 106 Aprobado, 104 + 2",
+  ],
+  [
+    "y la fila que se quitó de ella",
+    "Beto corrige 1 104 1, Beto sube, Ana quita 1 1, Ana sube, Ana deshace",
+    "Mes 1: 106 Aprobado, 104 + 2",
+  ],
+  [
+    "si después se escribió otra aquí, y se deshizo, vuelve con la que se borró",
+    "Ana quita 1 1, Ana quita 1 1, Ana escribe 1 28, Ana sube, Beto sube, Beto escribe 1 13, Beto sube, Ana retira 1, Ana sube, Ana escribe 1 5, Ana deshace, Ana deshace",
+    "Mes 1: 28 Aprobado, sin planilla",
+  ],
+  [
+    "si los dos lo borraron, vuelve con lo último que aquí se escribió",
+    "Ana quita 1 1, Ana quita 1 1, Ana escribe 1 28, Ana sube, Beto sube, Ana escribe 1 50, Beto retira 1, Beto sube, Ana retira 1, Ana sube, Ana deshace",
+    "Mes 1: 50 Aprobado, sin planilla",
+  ],
 ])("%s", async (_, guion, queda) => {
   const partida = new Partida(SQL, ["Ana", "Beto"]);
   await partida.compartir();
