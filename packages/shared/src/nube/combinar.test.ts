@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { fmtHlc } from "../hlc";
-import { combinar, conoce, perdidasDe } from "./combinar";
+import { combinar, conoce, perdidasDe, selloDeColumna, sellosTras } from "./combinar";
 import type { CambioNube, Citas, FilaNube } from "./formato";
 
 const sello = (ms: number, equipo: string) => fmtHlc(ms, 0, equipo);
@@ -46,6 +46,33 @@ it.each([
   const avance: FilaNube = { tbl: "avances", id, deleted: 0, hlc: sello(1, "nube"), data: linea("C-1", 2) };
   const quitado: FilaNube = { ...avance, deleted: 1, hlc: sello(2, "beto"), sellos };
   expect(perdidasDe(avance, quitado, "ana")).toEqual(perdidas);
+});
+
+it("lo que escribió otro en una fila sigue siendo suyo si ella vuelve, y quien la borró sin verlo no lo sabía", () => {
+  const data = linea("C-1", 5);
+  const fila: FilaNube = { tbl: "avances", id: "a", deleted: 0, hlc: sello(1, "ana"), data };
+  const sellos = { "*": fila.hlc };
+  const suyo = sello(3, "ana");
+  const corregida = { ...fila, hlc: suyo, data: linea("C-1", 7), sellos: { ...sellos, cant: suyo } };
+  const fin = sello(4, "beto");
+  const borrado: CambioNube = {
+    ...fila,
+    deleted: 1,
+    hlc: fin,
+    base: fila.data,
+    sellos: { ...sellos, deleted: fin },
+  };
+  const borrada = combinar(corregida, borrado, () => sello(5, "nube"))!;
+  expect(borrada.data).toEqual(corregida.data);
+  expect(conoce(borrada, "cant", suyo)).toBe(false);
+
+  const recuperada = { hlc: "", sellos: sellosTras(borrada, ["deleted"], sello(6, "ana")) };
+  const sinSaberlo = { ...fila, hlc: sello(6, "carla"), data: { ...data, rec: "EQ" }, base: data };
+  const cambiada = combinar(borrada, { ...sinSaberlo, sellos: { ...sellos, rec: sinSaberlo.hlc } }, () =>
+    sello(7, "nube"),
+  )!;
+  expect(cambiada.data).toEqual({ ...corregida.data, rec: "EQ" });
+  for (const viva of [recuperada, cambiada]) expect(selloDeColumna(viva, "cant")).toBe(suyo);
 });
 
 it.each([

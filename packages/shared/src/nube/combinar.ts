@@ -13,6 +13,8 @@ export const LAS_DEMAS = "*";
 export const BORRADA = "deleted";
 /** Pasar un avance a otro mes, o a otra partida, también. */
 export const LUGAR = "lugar";
+/** Delante de una columna de una fila borrada: el sello de lo que tiene, si no lo vio quien la borró. */
+const SIN_VER = "+";
 
 /** Entre las citas, las filas que se llamaban igual. */
 export const IGUALES = "=";
@@ -96,6 +98,17 @@ export const escritasEntre = (tbl: string, antes: Estado, despues: Estado): stri
   ...(seMovio(tbl, antes.data, despues.data) ? [LUGAR] : []),
 ];
 
+/** Si la fila vuelve, lo que tiene cada columna es de quien lo escribió. */
+function sellosAlVolver(sellos: Sellos = {}): Sellos {
+  const [sinVer, vistas] = [true, false].map(es =>
+    Object.entries(sellos).filter(([columna]) => columna.startsWith(SIN_VER) === es),
+  );
+  const suyas = sinVer!
+    .map(([columna, historia]) => [columna.slice(SIN_VER.length), historia] as const)
+    .filter(([columna, historia]) => historia > historiaDe({ hlc: "", sellos }, columna));
+  return Object.fromEntries([...vistas!, ...suyas]);
+}
+
 /** Los sellos de una fila después de escribir esas columnas quien veía, además, eso. */
 export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: SelloHlc, veia = ""): Sellos {
   // Lo que tenía una fila borrada no lo ve quien la trae de vuelta.
@@ -107,7 +120,7 @@ export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: S
     columna,
     unir(sello, vista(columna) ? historiaDe(previa, columna) : "", volvio(columna) ? vuelta : "", veia),
   ]);
-  return { [LAS_DEMAS]: previa.hlc, ...previa.sellos, ...Object.fromEntries(nuevos) };
+  return { [LAS_DEMAS]: previa.hlc, ...sellosAlVolver(previa.sellos), ...Object.fromEntries(nuevos) };
 }
 
 /** Lo que hay en esa columna es ese valor, o lo escribió quien ya lo había visto. */
@@ -439,12 +452,18 @@ function quedaLaEnviada(actual: FilaNube, cambio: CambioNube): boolean {
 function conLoBorrado(actual: FilaNube, cambio: CambioNube, enviada: FilaNube): FilaNube {
   if (seSepararon(actual, cambio)) return enviada;
   if (enviada.deleted) {
-    const { data, citas } = porColumnas(actual, cambio) ?? actual;
-    return { ...enviada, data, ...(citas && { citas }) };
+    const ultima = porColumnas(actual, cambio) ?? actual;
+    const { tbl, data, citas } = ultima;
+    const sinVer = cambiadas(abrir(tbl, enviada.data), abrir(tbl, data)).map(columna => [
+      SIN_VER + columna,
+      historiaDe(ultima, columna),
+    ]);
+    const sellos = sinVer.length > 0 && { ...todosLosSellos(enviada), ...Object.fromEntries(sinVer) };
+    return { ...enviada, data, ...(sellos && { sellos }), ...(citas && { citas }) };
   }
   const empiezaDeNuevo = cambio.base === null || conoce(cambio, BORRADA, selloDeColumna(actual, BORRADA));
   if (empiezaDeNuevo || seQuitoSinVer(actual)) return enviada;
-  const { [BORRADA]: _, ...sellos } = todosLosSellos(actual);
+  const { [BORRADA]: _, ...sellos } = sellosAlVolver(todosLosSellos(actual));
   // Lo que ella ya tenía lleva su sello, y no el de quien la borró.
   const entera = cambio.sellos ? { ...cambio, base: undefined } : cambio;
   return porColumnas({ ...actual, deleted: 0, sellos, citas: undefined }, entera) ?? enviada;
