@@ -77,15 +77,30 @@ const corteDe = (r: ResultadoMotor): number => numero(r.config.corte) ?? horizon
 /** El último día cuyos movimientos cuenta: se comparan con lo programado hasta entonces. */
 export const finDelBalance = (r: ResultadoMotor): string => texto(r.calendario[corteDe(r) - 1]?.fin);
 
+/** Sin lo que se registró después de ese momento: cada registro lleva el id de la operación que lo creó. */
+function hasta(g: DocumentoGestion, momento: string): DocumentoGestion {
+  const despues = new Set(g.auditoria.flatMap(({ id, fecha }) => (fecha > momento ? id : [])));
+  const deEntonces = <F extends { readonly id: string }>(filas: readonly F[]) =>
+    filas.filter(({ id }) => !despues.has(id));
+  return {
+    ...g,
+    materiales: deEntonces(g.materiales),
+    necesidades: deEntonces(g.necesidades),
+    compras: deEntonces(g.compras),
+    movimientos: deEntonces(g.movimientos),
+  };
+}
+
 export function balanceMateriales(
   sesion: Lectura,
   r: ResultadoMotor,
-  g: DocumentoGestion,
+  deHoy: DocumentoGestion,
 ): LineaBalanceMaterial[] {
   const corte = corteDe(r);
   const cierre = cierresCerrados(sesion).get(corte);
   const guardado = cierre && leerBase(cierre, "~materiales");
   if (Array.isArray(guardado)) return guardado as LineaBalanceMaterial[];
+  const g = typeof guardado === "string" ? hasta(deHoy, guardado) : deHoy;
   const deMaterial = calendarioAdquisicion(sesion, r, horizonteDe(r)).filter(
     ({ tipo }) => tipo === "Material",
   );
@@ -132,12 +147,21 @@ export function balanceMateriales(
   });
 }
 
-/** Una gestión que no se puede leer no impide cerrar el mes. */
-export function balanceParaCierre(sesion: ObraSesion, r: ResultadoMotor): LineaBalanceMaterial[] | undefined {
-  // Sin lo de todos quedaría fijado un balance al que le falta algo.
-  if (!tieneLoDeTodos(sesion)) return undefined;
+/**
+ * El balance, o el momento del cierre si falta recibir lo que otros registraron antes de él. Una gestión que no se puede
+ * leer no impide cerrar el mes.
+ */
+export function balanceParaCierre(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+): LineaBalanceMaterial[] | string | undefined {
   try {
     const g = leerGestion(sesion);
+    if (!tieneLoDeTodos(sesion)) {
+      // Con el reloj de este equipo atrasado, lo que ya se veía también es de antes.
+      const vistas = g.auditoria.map(({ fecha }) => fecha);
+      return [...vistas, new Date(sesion.db.now()).toISOString()].sort().at(-1);
+    }
     return g.materiales.length > 0 ? balanceMateriales(sesion, r, g) : undefined;
   } catch (error) {
     if (error instanceof ErrorUsuario) return undefined;
