@@ -310,7 +310,12 @@ function enteros(
       const estados = { actual: fila, guardada, desde: fila, hasta, sumada };
       const sigue = aplicar(db, { tbl: tabla, id, antes: fila, despues: hasta }, estados, sentido, cuando);
       if (sigue.resultado !== "hecho") throw new SinHacer(sigue);
-      return aplicados;
+      // Como queda, para saber después si otro la cambió.
+      const queda = sentido === "deshacer" ? "antes" : "despues";
+      return aplicados.map(({ resultado, hecho }) => ({
+        resultado,
+        hecho: hecho?.id === id ? { ...hecho, [queda]: hasta } : hecho,
+      }));
     });
   } catch (error) {
     if (!(error instanceof SinHacer)) throw error;

@@ -245,6 +245,7 @@ it.each([
   "Ana escribe 2 10, Ana sube, Beto sube, Ana agrega 2 21, Ana sube, Beto aprueba 2, Beto sube 2 antes, Beto escribe 2 75",
   // Lo sabe quien escribió la cantidad que la planilla reemplaza.
   "Ana mide 1 2, Ana sube, Carla sube, Ana deshace, Carla corrige 1 22, Ana escribe 1 24",
+  "Ana mide 1 80, Ana sube, Beto sube, Ana agrega 1 22, Beto retira 1, Ana corrige 1 8 1, Ana retira 1",
   // El que se borró en otro mes y se escribe de nuevo en el suyo no se paga con el que otro escribió allí sin saberlo.
   "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Carla escribe 2 404610, Ana mide 2 995313",
   "Ana escribe 2 45650, Ana mueve 2 3, Ana sube, Carla sube, Ana borra 3, Carla escribe 2 404610, Carla sube, Ana corta, Ana mide 2 995313",
