@@ -210,7 +210,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     leerSalida(filas, bytes) {
       const total = Number(sql.valor("SELECT count(*) FROM outbox"));
       for (let n = total && cabenEn(filas, bytes); n > 0; n *= 2) {
-        const leidas = entradas(n);
+        const leidas = hastaVolverACerrar(entradas(n));
         const entera = leidas.length - (n < total ? colaDeOperacion(leidas) : 0);
         if (entera > 0)
           return [...loPrimero(leidas.slice(0, entera), ({ tbl, id }) => !!ganchos.sinLaSuya?.(tbl, id))];
@@ -308,6 +308,26 @@ function sellosDeAntes({ hlc, data, base, previa }: InstantaneaOutbox): Sellos |
 }
 
 const cierraUnMes = ({ tbl, deleted }: FilaNube): boolean => tbl === "cierres" && !deleted;
+
+/**
+ * Lo que se escribió antes de reabrir un mes entra cuando la nube ya lo tiene abierto: el cierre que lo cuenta va en otro
+ * envío.
+ */
+function hastaVolverACerrar(entradas: readonly EntradaSalida[]): readonly EntradaSalida[] {
+  const deCierres = ({ tbl, operacion }: EntradaSalida) => tbl === "cierres" && !!operacion;
+  const reabre = entradas.findIndex(entrada => deCierres(entrada) && entrada.deleted);
+  if (reabre < 1) return entradas;
+  const { operacion } = entradas[reabre]!;
+  const cierra = entradas
+    .slice(reabre)
+    .find(entrada => deCierres(entrada) && !entrada.deleted && entrada.operacion !== operacion);
+  return cierra
+    ? entradas.slice(
+        0,
+        entradas.findIndex(e => e.operacion === cierra.operacion),
+      )
+    : entradas;
+}
 
 /** Cuántas entradas del final son de una operación que puede seguir después. */
 function colaDeOperacion(entradas: readonly EntradaSalida[]): number {
