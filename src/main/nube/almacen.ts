@@ -321,12 +321,9 @@ function hastaVolverACerrar(entradas: readonly EntradaSalida[]): readonly Entrad
   const cierra = entradas
     .slice(reabre)
     .find(entrada => deCierres(entrada) && !entrada.deleted && entrada.operacion !== operacion);
-  return cierra
-    ? entradas.slice(
-        0,
-        entradas.findIndex(e => e.operacion === cierra.operacion),
-      )
-    : entradas;
+  if (!cierra) return entradas;
+  const desde = entradas.findIndex(entrada => entrada.operacion === cierra.operacion);
+  return entradas.slice(0, desde);
 }
 
 /** Cuántas entradas del final son de una operación que puede seguir después. */

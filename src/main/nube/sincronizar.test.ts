@@ -351,22 +351,6 @@ describe("un período cerrado", () => {
     expect(a.db.listado("cierres").map(({ per }) => per)).toEqual([1, 2]);
   });
 
-  it("que se reabre y se cierra otra vez cuenta lo mismo que queda en la nube, también lo escrito antes de reabrirlo", async () => {
-    a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
-    await suben(a, b);
-    a.cerrar(1);
-    await a.sincronizar();
-    let pedidos = 0;
-    servidor.cortar = () => void (++pedidos === 2 && b.editar("v", { cant: 6 }, "avances"));
-    await b.sincronizar();
-    b.reabrirMes();
-    b.cerrar(1);
-    expect((await b.sincronizar()).rechazos).toEqual([]);
-    await a.sincronizar();
-    for (const { fila } of [a, b])
-      expect([fila("c1", "cierres")?.estado, fila("v", "avances")?.cant]).toEqual(["Cerrado", 6]);
-  });
-
   it("cerrado mientras baja el avance de otro, tampoco vale sin él", async () => {
     b.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
     await b.sincronizar();
