@@ -280,8 +280,10 @@ export function yaEsta(
   // De una que ya no está, el código que hoy es de otra no falta.
   if (!hoy) return codigoAjeno && difieren.length === 1;
   // Lo que otro presentó igual puede ser de un cierre con otro importe.
-  if (esTramite(conflicto.tbl) && conflicto.origen?.startsWith(RECHAZADA))
-    return loEscribioDespues(db.hlcDe(conflicto.tbl, hoy.id));
+  if (esTramite(conflicto.tbl) && conflicto.origen?.startsWith(RECHAZADA)) {
+    const faltan = difieren.length > 0 ? difieren : Object.keys(pierde);
+    return faltan.some(columna => loEscribioDespues(db.selloDe(conflicto.tbl, hoy.id, columna)));
+  }
   // Volvió a aplicarlo, con las ampliaciones de todos.
   const delPlazo = conflicto.tbl === "proyecto" && difieren.join() === "plazo";
   if (delPlazo && loEscribioDespues(db.selloDe("proyecto", hoy.id, "plazo"))) return true;

@@ -630,14 +630,16 @@ it.each([
 );
 
 it.each([
-  ["presentó", PRESENTADA],
-  ["cobró", COBRADA],
+  ["presentó", "lo empezara él", PRESENTADA],
+  ["cobró", "lo empezara él", COBRADA],
+  ["presentó", "lo empezara cada uno", PRESENTADA],
 ] as const)(
-  "quien %s un mes que otro cerró antes lo lee, aunque el trámite lo empezara él",
-  async (_, [tabla, fila]) => {
+  "quien %s un mes que otro cerró antes lo lee, aunque el trámite %s",
+  async (_, empezo, [tabla, fila]) => {
     const { ana, beto, luego, alDia } = await conUnAvance();
     luego(() => escribir(ana.sesion, tabla, { id: "t", per: 1, estado: "Borrador" }));
-    await alDia();
+    if (empezo === "lo empezara él") await alDia();
+    else luego(() => escribir(beto.sesion, tabla, { id: "u", per: 1, estado: "Borrador" }));
     luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]));
     luego(() => cerrar(beto));
     await beto.subir();
