@@ -310,11 +310,13 @@ function enteros(
       const estados = { actual: fila, guardada, desde: fila, hasta, sumada };
       const sigue = aplicar(db, { tbl: tabla, id, antes: fila, despues: hasta }, estados, sentido, cuando);
       if (sigue.resultado !== "hecho") throw new SinHacer(sigue);
-      // Como queda, para saber después si otro la cambió.
-      const queda = sentido === "deshacer" ? "antes" : "despues";
+      // La que vuelve se borra otra vez al rehacer si sigue como quedó.
+      const [queda, previa] =
+        sentido === "deshacer" ? (["antes", "despues"] as const) : (["despues", "antes"] as const);
       return aplicados.map(({ resultado, hecho }) => ({
         resultado,
-        hecho: hecho?.id === id ? { ...hecho, [queda]: hasta } : hecho,
+        hecho:
+          hecho?.id === id && !hecho[previa] ? { ...hecho, [queda]: { ...hecho[queda], cant: suma } } : hecho,
       }));
     });
   } catch (error) {
