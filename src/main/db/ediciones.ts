@@ -17,11 +17,12 @@ import {
   sinMoneda,
   tasasDelContrato,
 } from "./defectos";
+import type { Sentido } from "./deshacer-fila";
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
 import { ganchosPuerta } from "./ganchos";
-import type { ResultadoDeshacer, Sentido, Versiones } from "./historial";
+import type { ResultadoDeshacer, Versiones } from "./historial";
 import { completarCatalogoIu } from "./lista-iu";
 import type { ObraDb } from "./obra-db";
 import { heredarPermisos } from "./permisos";

@@ -2,7 +2,8 @@ import { rmSync } from "node:fs";
 import { fmtHlc } from "@marevia/shared/hlc";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import { mensajesDeshacer, type ResultadoDeshacer } from "./historial";
+import type { ResultadoDeshacer } from "./historial";
+import { mensajesDeshacer } from "./mensajes-deshacer";
 import { ObraSesion } from "./sesion";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;

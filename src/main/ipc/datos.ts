@@ -5,7 +5,7 @@ import { isTableName } from "../../common/schema/index";
 import { avisoDeBorrados } from "../db/citas";
 import type { FilaParcial } from "../db/filas-db";
 import { codigosDeFuente } from "../db/fuentes";
-import { mensajesDeshacer } from "../db/historial";
+import { mensajesDeshacer } from "../db/mensajes-deshacer";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
