@@ -339,6 +339,18 @@ it("quien puso una partida que otro vació a la vez lo lee, aunque cambiara tamb
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "(vacío)", perdio: "Q" }] }]);
 });
 
+it("quien puso otra partida en una fila que otro borró sin verlo lo lee", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => escribir(ana.sesion, "contrato", { cod: "Q", desc: "Muro", estado: "Aprobado" }));
+  luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", par: "P" }]));
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("costos", [{ id: "c", par: "Q" }]));
+  luego(() => ana.sesion.borrarFilas("costos", ["c"]));
+  await beto.subir();
+  await alDia();
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ fila: "CO-1 Q Muro", accion: "recuperar" }]);
+});
+
 it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, opciones: object) =>

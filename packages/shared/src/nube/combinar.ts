@@ -164,8 +164,11 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
   if (suya.deleted) return [];
   const mia = abrir(tbl, suya.data);
   const distintas = queda.deleted ? Object.keys(mia) : cambiadas(abrir(tbl, queda.data), mia);
+  // La borrada puede guardar eso mismo, sin que lo viera quien la borró.
+  const cambioSola = (columna: string) =>
+    queda.sellos?.[SIN_VER + columna] === undefined && cambiaSola(suya, queda, columna);
   const perdidas = distintas.filter(
-    columna => seEscribio(suya, mia, columna) && !cambiaSola(suya, queda, columna) && sePierde(columna),
+    columna => seEscribio(suya, mia, columna) && !cambioSola(columna) && sePierde(columna),
   );
   // Una cantidad se lee, y se recupera, en su mes; algo aprobado, con lo que se vio junto.
   const suLugar = perdidas.includes("cant") && estanAparte(suya, queda) ? COLUMNAS_DE_LUGAR : [];
@@ -454,10 +457,9 @@ function conLoBorrado(actual: FilaNube, cambio: CambioNube, enviada: FilaNube): 
   if (enviada.deleted) {
     const ultima = porColumnas(actual, cambio) ?? actual;
     const { tbl, data, citas } = ultima;
-    const sinVer = cambiadas(abrir(tbl, enviada.data), abrir(tbl, data)).map(columna => [
-      SIN_VER + columna,
-      historiaDe(ultima, columna),
-    ]);
+    const sinVer = cambiadas(abrir(tbl, enviada.data), abrir(tbl, data))
+      .filter(columna => !cambiaSola(actual, cambio, columna))
+      .map(columna => [SIN_VER + columna, historiaDe(ultima, columna)]);
     const sellos = sinVer.length > 0 && { ...todosLosSellos(enviada), ...Object.fromEntries(sinVer) };
     return { ...enviada, data, ...(sellos && { sellos }), ...(citas && { citas }) };
   }
