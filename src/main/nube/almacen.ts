@@ -210,9 +210,13 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     leerSalida(filas, bytes) {
       const total = Number(sql.valor("SELECT count(*) FROM outbox"));
       for (let n = total && cabenEn(filas, bytes); n > 0; n *= 2) {
-        const leidas = hastaVolverACerrar(entradas(n));
-        const entera = leidas.length - (n < total ? colaDeOperacion(leidas) : 0);
-        if (entera > 0)
+        const todas = entradas(n);
+        const leidas = hastaVolverACerrar(todas);
+        const cortadas = n < total && leidas === todas ? colaDeOperacion(todas) : 0;
+        const entera = leidas.length - cortadas;
+        // Lo que se escribió antes de reabrir un mes no sube sin su reapertura.
+        const reabren = cortadas > 0 && todas.slice(entera).some(quitaDeUnMes);
+        if (entera > 0 && !reabren)
           return [...loPrimero(leidas.slice(0, entera), ({ tbl, id }) => !!ganchos.sinLaSuya?.(tbl, id))];
       }
       return [];
@@ -308,6 +312,8 @@ function sellosDeAntes({ hlc, data, base, previa }: InstantaneaOutbox): Sellos |
 }
 
 const cierraUnMes = ({ tbl, deleted }: FilaNube): boolean => tbl === "cierres" && !deleted;
+const quitaDeUnMes = ({ tbl, deleted }: FilaNube): boolean =>
+  !!deleted && DEL_CIERRE.some(tabla => tabla === tbl);
 
 /**
  * Lo que se escribió antes de reabrir un mes entra cuando la nube ya lo tiene abierto: el cierre que lo cuenta va en otro

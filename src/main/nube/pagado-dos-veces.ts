@@ -20,7 +20,8 @@ export function pagadosDosVeces(db: ObraDb): string[] {
     .filter(({ id }) => esOtraVezPagado(id))
     .flatMap(otra => {
       const avance: FilaObra | null = db.obtener("avances", sinOtraVez(otra.id));
-      const periodos = avance && [periodo(avance), periodo(otra)].sort().join(" y ");
+      const periodos =
+        avance && [periodo(avance), periodo(otra)].sort((a, b) => Number(a) - Number(b)).join(" y ");
       return periodos ? `${texto(otra.par)}: ${cifra(Number(otra.cant))} en los períodos ${periodos}` : [];
     });
 }

@@ -46,10 +46,11 @@ class Equipo {
     this.db.escribir(tabla, { id, ...campos });
   }
 
-  cerrar(per: number): void {
+  cerrar(per: number, partidas = 1): void {
     ahora += MINUTO;
     this.db.transaccion(() => {
-      this.db.escribir("cierre_detalle", { id: `d${per}`, per });
+      for (let i = 0; i < partidas; i++)
+        this.db.escribir("cierre_detalle", { id: `d${per}-${i}`, per, cod: `${i}` });
       this.db.escribir("cierres", { id: `c${per}`, per, estado: "Cerrado" });
       this.db.escribir("registro", { id: `r${per}`, accion: "Cierre", per });
     });
@@ -58,7 +59,8 @@ class Equipo {
   reabrirMes(): void {
     ahora += MINUTO;
     this.db.transaccion(() => {
-      this.db.borrar("cierre_detalle", "d1");
+      for (const { id } of this.db.listarDonde("cierre_detalle", "per", 1))
+        this.db.borrar("cierre_detalle", id);
       this.db.borrar("cierres", "c1");
       this.db.escribir("registro", { accion: "Reapertura", per: 1 });
     });
@@ -350,6 +352,25 @@ describe("un período cerrado", () => {
     expect((await a.sincronizar()).rechazos).toEqual([expect.stringContaining("período posterior")]);
     expect(a.db.listado("cierres").map(({ per }) => per)).toEqual([1, 2]);
   });
+
+  it.each([1, 2500])(
+    "de %i partidas, que se reabre y se cierra otra vez, paga lo que quedó en la nube, también lo escrito antes de reabrirlo",
+    async partidas => {
+      a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
+      await suben(a, b);
+      a.cerrar(1, partidas);
+      await a.sincronizar();
+      let pedidos = 0;
+      servidor.cortar = () => void (++pedidos === 2 && b.editar("v", { cant: 6 }, "avances"));
+      await b.sincronizar();
+      b.reabrirMes();
+      b.cerrar(1, partidas);
+      expect((await b.sincronizar()).rechazos).toEqual([]);
+      await a.sincronizar();
+      for (const { fila } of [a, b])
+        expect([fila("c1", "cierres")?.estado, fila("v", "avances")?.cant]).toEqual(["Cerrado", 6]);
+    },
+  );
 
   it("cerrado mientras baja el avance de otro, tampoco vale sin él", async () => {
     b.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
