@@ -124,7 +124,7 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     if (columnas.length === 0) return;
     const [abierta, ganan] = [data, gana].map(version => abrir(tbl, version)) as [DatosSync, DatosSync];
     const perdido = Object.fromEntries(columnas.map(columna => [columna, abierta[columna] ?? null]));
-    if (columnas.includes("cant")) Object.assign(perdido, marcaDeMedida(db, tbl, id, suya));
+    if (columnas.includes("cant")) Object.assign(perdido, marcaDeMedida(db, tbl, id, suya, motivo));
     const version = deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...ganan, ...perdido };
     const citas = Object.entries(ganchos.nombradasPor?.(tbl, { ...data, id }) ?? {}).filter(
       ([campo, citada]) => citada && (queda.deleted || columnas.includes(campo)),

@@ -441,6 +441,8 @@ it.each([
   "Ana mide 1 1, Ana sube, Carla sube, Ana agrega 1 20, Ana quita 1 2, Carla quita 1 1",
   "Ana mide 1 1, Ana agrega 1 20, Ana sube, Beto sube, Beto quita 1 1, Beto quita 1 1, Ana quita 1 1",
   "Ana mide 1 5, Ana sube, Beto sube, Beto quita 1 1, Ana agrega 1 5, Ana quita 1 2",
+  // Quien escribe a mano una cantidad mientras llega el cierre de otro lee que no entró, aunque el otro la midiera.
+  "Beto mide 1 550274, Ana mide 1 235048, Ana cierra, Ana sube, Beto cierra, Beto sube 3 Beto escribe 1 316371",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

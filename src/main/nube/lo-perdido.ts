@@ -42,9 +42,19 @@ export function borradoSinEfecto(db: ObraDb, tabla: string, id: string): FilaCon
 
 /** Entre lo perdido de un avance: su cantidad era la suma de su planilla. */
 const MEDIDA = "medida";
-/** La marca, si quien escribió esa cantidad la sumó de filas que siguen en su planilla. */
-export function marcaDeMedida(db: ObraDb, tabla: string, id: string, cantidad: Sellada): DatosSync {
+/**
+ * La marca, si quien escribió esa cantidad la sumó de filas que siguen en su planilla. La que no se aceptó todavía está
+ * aquí, y también sus filas: si no es lo que suman, la escribió a mano.
+ */
+export function marcaDeMedida(
+  db: ObraDb,
+  tabla: string,
+  id: string,
+  cantidad: Sellada,
+  motivo?: string,
+): DatosSync {
   const planilla = tablaSustentoDe(tabla);
+  if (planilla && motivo?.startsWith(RECHAZADA) && !laDiceSuPlanilla(db, tabla, { id })) return {};
   const sumada = ({ id }: FilaObra) => {
     const fila = db.selladaDe(planilla!, id)!;
     const laQuito = !!borradoSinEfecto(db, planilla!, id);
@@ -254,7 +264,7 @@ export function loQueFalta(
 }
 
 /** Lo que falte se lee en las filas de su planilla, si es lo que ellas suman. */
-function laDiceSuPlanilla(db: ObraDb, tabla: string, { id }: FilaObra): boolean {
+function laDiceSuPlanilla(db: ObraDb, tabla: string, { id }: Pick<FilaObra, "id">): boolean {
   const hoja = vistaSustento({ db }, ambitoDe(tabla)!, id);
   return !!hoja?.coincide && hoja.filas.length > 0;
 }

@@ -484,6 +484,18 @@ it("quien corrige la planilla de una modificación que otro valorizó entre tant
   for (const persona of [ana, beto]) expect(hoja(persona, "modif")).toBe("30 ≠ eje 1 + eje 2");
 });
 
+it("lo que se agregó a una planilla de un mes que otro cerró se lee una vez, y no también en la cantidad", async () => {
+  medir(obra.ana, "avance", ["muro", 8]);
+  await obra.alDia();
+  medir(obra.beto, "avance", ["muro", 8], ["losa", 7]);
+  obra.luego(() => cerrar(obra.ana));
+  await obra.luego(obra.ana.subir);
+  await obra.alDia();
+  expect(listarConflictos(obra.beto.sesion).map(({ tabla }) => tabla)).toEqual([
+    "Planilla de metrado ejecutado",
+  ]);
+});
+
 it.each([
   ["ana", 31, "beto"],
   ["beto", 32, "ana"],
