@@ -112,9 +112,7 @@ export class RemotasDb extends SalidaDb {
     const llega = { hlc: sello, sellos };
     // La que el programa quitó aquí no la borró nadie.
     const seQuitoSola = suya && !TABLAS_ENTERAS.has(tabla) && seQuitoSinVer(suya);
-    // Con otros datos, la que sigue no es la que aquí se trajo de vuelta.
-    const esOtra = !borrada && distintas.length > 0;
-    const callados = suya && !seQuitoSola && !esOtra ? this.#callados(suya, llega) : [];
+    const callados = suya && !seQuitoSola ? this.#callados(suya, llega, distintas) : [];
     // En la que se borró, lo que aquí se había escrito después vale más.
     const masViejo = (columna: string) =>
       borrada && suya && selloDeColumna(llega, columna) < selloDeColumna(suya, columna);
@@ -134,7 +132,7 @@ export class RemotasDb extends SalidaDb {
   }
 
   /** Lo que se borró o volvió aquí, y llega igual de quien no lo sabía: de dos que la borraron, lo sabrán los dos. */
-  #callados(fila: Sellada, llega: Sellada): [string, string][] {
+  #callados(fila: Sellada, llega: Sellada, distintas: readonly string[]): [string, string][] {
     const cuando = selloDeColumna(fila, BORRADA);
     const columnas = fila.deleted
       ? [BORRADA, LUGAR].filter(columna => selloDeColumna(fila, columna) === cuando)
@@ -142,13 +140,19 @@ export class RemotasDb extends SalidaDb {
         ? [BORRADA]
         : [];
     // Lo de aquí va delante, y lo del otro ya se vio.
-    return columnas
+    const callados = columnas
       .map(columna => [columna, historiaDe(fila, columna)] as const)
       .filter(([, historia]) => this.esPropio(historia))
-      .map(([columna, historia]) => [
+      .map(([columna, historia]): [string, string] => [
         columna,
         `${historia.split(" ", 1)[0]} ${unir(historia, historiaDe(llega, columna))}`,
       ]);
+    if (fila.deleted || callados.length === 0) return callados;
+    // Lo que llega con otro valor no volvió con ella.
+    return [
+      ...callados,
+      ...distintas.map((columna): [string, string] => [columna, `${historiaDe(llega, columna)} ${cuando}`]),
+    ];
   }
 
   /**

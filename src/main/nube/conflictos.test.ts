@@ -207,6 +207,22 @@ it("a quien quitaron de la obra cada conflicto le dice por qué se perdió, y no
   ]);
 });
 
+it("quien trajo de vuelta una fila y ya no puede escribir lee lo que volvió con ella, y no lo que otro puso después", async () => {
+  const { servidor, ana, beto, luego, alDia } = obra;
+  const respaldo = servidor.copiar();
+  luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", importe: 60 }]));
+  luego(() => beto.sesion.borrarFilas("costos", ["c"]));
+  await beto.subir();
+  luego(() => beto.sesion.deshacer());
+  servidor.restaurar(respaldo);
+  servidor.atender("PUT", "/api/v1/obras/puente/miembros/beto", '{"rol":"lector"}', "ana");
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", importe: 70 }]));
+  await alDia();
+  const campos = [{ campo: "Importe (sin IGV)", quedo: "70", perdio: "50" }];
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ campos }]);
+});
+
 it("recuperar lo medido dice qué cantidad reemplaza", async () => {
   const { ana, beto, luego, alDia } = obra;
   const filas = [{ elem: "muro", cdir: 8 }];

@@ -55,6 +55,9 @@ it.each([
   "Carla escribe cant 2 a1, Carla borra a1, Carla sube 2 despues, Carla deshace",
   // Quien la borró, la trajo de vuelta y ya no puede escribir sabe que se borra otra vez.
   "Beto escribe desc 28 p3, Beto sube, Servidor respalda, Beto borra p3, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube 4 antes",
+  // Aunque el servidor la tenga sin lo último que él escribió, o con algo que escribió otro.
+  "Beto escribe desc 28 p3, Beto sube, Beto escribe und 1 p3, Servidor respalda, Beto borra p3, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube 4 antes",
+  "Beto escribe desc 28 p3, Beto sube, Ana sube, Carla sube, Servidor respalda, Ana escribe und 1 p3, Beto borra p3, Beto sube, Carla sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Ana sube, Beto sube, Carla sube",
   // También quien deshizo lo que escribió, si otro repone lo deshecho.
   "Beto escribe desc 14 p3, Beto sube, Beto escribe desc 16 p3, Servidor respalda, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.

@@ -144,7 +144,7 @@ export function perdidasDe(suya: FilaNube, queda: FilaNube, ...equipos: readonly
   const deUnParte = tbl === "avances" && !!queda.deleted && suya.id.startsWith(referenciaDe({ id: "" }));
   const sePierde = (columna: string): boolean => {
     const sello = selloDeColumna(suya, columna);
-    const loTrajo = trajo && sello < vuelta;
+    const loTrajo = trajo && sello < vuelta && !conoce(suya, columna, vuelta);
     const suyo = deUnParte || equipos.includes(autorDe(sello)) || loTrajo;
     // Otro pudo escribir después lo mismo: quien vio lo suyo vio ese valor.
     const iguales = historiaDe(suya, columna)
