@@ -179,6 +179,8 @@ it.each([
   "Beto escribe 2 10, Beto aprueba 2, Servidor respalda, Beto sube, Carla sube, Carla cierra, Carla sube, Carla borra 2, Beto mueve 2 1, Servidor vuelve, Carla deshace",
   // Ni el de otro que aquí también se creó.
   "Beto escribe 2 10, Servidor respalda, Carla cierra, Carla sube, Carla escribe 2 914188, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
+  // Aunque aquí se pasara después a otro mes: allí queda lo que se escribió aquí.
+  "Beto escribe 2 10, Servidor respalda, Carla cierra, Carla sube, Carla escribe 2 914188, Carla mueve 2 3, Beto mueve 2 1, Servidor vuelve",
   // El mes que otro cerró sobre uno que no vale se reabre: lo que pagaba vuelve a su mes, y se paga una vez.
   "Ana escribe 1 10, Ana sube, Beto sube, Servidor respalda, Ana aprueba 1, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto mueve 1 2, Beto aprueba 2, Beto cierra, Beto cierra, Beto sube",
   "Beto escribe 2 10, Beto aprueba 2, Beto sube, Ana sube, Servidor respalda, Beto cierra, Beto sube, Servidor vuelve, Ana mueve 2 1, Ana cierra, Ana cierra, Ana sube",

@@ -304,7 +304,9 @@ export class MesesPresentados {
     /** Lo que otro pasó a ese mes, como si siguiera donde estaba: con lo que corrigió antes de pasarlo, y lo de aquí. */
     const enSuMes = (id: string, antes: FilaObra, despues: FilaObra): FilaObra => {
       const [llega, aqui] = [sellada(id)!, this.db.selladaDe("avances", id)!];
-      if (selloDeColumna(llega, "cant") > selloDeColumna(llega, LUGAR)) return antes;
+      const tenia = this.#sinSubir.get(`avances ${id}`);
+      const midioAqui = tenia !== undefined && tenia?.cant !== antes.cant;
+      if (midioAqui || selloDeColumna(llega, "cant") > selloDeColumna(llega, LUGAR)) return antes;
       const lugar = ["par", "fecha", "doc"].map(campo => [campo, antes[campo] ?? null]);
       const suya: FilaObra = Object.assign({}, despues, Object.fromEntries(lugar));
       if (llega.hlc === aqui.hlc) return suya;
