@@ -319,6 +319,10 @@ it.each([
   "Ana mide 2 5, Ana agrega 2 7, Ana sube, Beto sube, Ana quita 2, Ana quita 2, Beto aprueba 2, Ana sube, Beto sube",
   // Tampoco la que uno quitó después de que otro la borrara con su avance.
   "Ana mide 2 11, Ana sube, Beto sube, Ana retira 2, Beto quita 2, Beto mueve 2 3",
+  // Ni la fila que alguien había quitado, aunque ella sola sume la cantidad que otro movió, corrigió o recuperó.
+  "Ana escribe 1 289532, Ana pega 1 147143 142389, Ana sube, Beto sube, Carla sube, Beto quita 1 2, Beto mueve 1 2, Carla quita 1 1",
+  "Ana escribe 1 1023704, Ana pega 1 422951 600753, Ana sube, Beto sube, Ana deshace, Ana mueve 1 2, Beto corrige 1 989370 2",
+  "Ana mide 1 26, Ana sube, Ana quita 1 1, Beto sube, Beto retira 1, Beto escribe 1 54",
   // Vuelve, si entre dos se la quitaron toda a un avance que un tercero pasó a otro mes con su cantidad.
   "Ana mide 1 134, Ana agrega 1 151, Ana sube, Beto sube, Ana mueve 1 2, Beto quita 1, Beto quita 1, Ana sube, Beto sube",
   "Ana escribe 3 931969, Ana agrega 3 674805, Ana agrega 3 295977, Ana sube, Carla sube 3 despues, Carla quita 3, Beto sube 4 antes, Beto mueve 3 2, Ana deshace, Beto sube, Ana deshace",

@@ -125,13 +125,9 @@ export function seBorroViendo(cantidad: FilaSellada, fila: Sellada): boolean {
 /** De las borradas, las que siguen en la planilla de esa cantidad. */
 export function lasQueVuelven(
   cantidad: FilaSellada,
-  borradas: readonly FilaSellada[],
   contadas: readonly FilaSellada[],
-  laSuman: (con: readonly FilaSellada[]) => boolean,
 ): readonly FilaSellada[] {
-  const conEl = borradas.filter(fila => quitadaSola(fila).length === 0);
-  if (conEl.length > 0 && laSuman(conEl)) return conEl;
-  const quedan = contadas.filter(fila => !fila.deleted || conEl.includes(fila));
+  const quedan = contadas.filter(fila => !fila.deleted || quitadaSola(fila).length === 0);
   const suyas = quedan.length > 0 ? quedan : contadas.filter(fila => !seBorroViendo(cantidad, fila));
   return suyas.filter(fila => fila.deleted);
 }

@@ -303,10 +303,9 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   // Si otro borró alguna, o la trajo de vuelta, cómo estaba lo sabe quien escribió la cantidad.
   const loSabeEl = !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
   const suyas = loSabeEl && laSuman(seguras) ? seguras : siguen;
-  const conLasSuyas = (con: readonly FilaSellada[]) => laSuman([...suyas, ...con]);
-  const vuelven = lasQueVuelven(cantidad, comoEstaban, contadas, conLasSuyas);
+  const vuelven = lasQueVuelven(cantidad, contadas);
   const hayDudas = suyas.length > seguras.length || vuelven.some(fila => !seBorroViendo(cantidad, fila));
-  if (hayDudas && loSabeEl && !conLasSuyas(vuelven)) return null;
+  if (hayDudas && loSabeEl && !laSuman([...suyas, ...vuelven])) return null;
   const sobran = filas.filter(({ id }) => !suyas.some(suya => suya.id === id));
   // Si lo conocía todo, nunca cuadró; aquí, si no llegó nada.
   const loSabia = !(antes && db.esPropio(escrita)) && todas.every(({ hlc }) => conocia(hlc));
