@@ -442,6 +442,8 @@ it.each([
   "Carla cierra, Carla sube, Beto sube, Servidor respalda, Beto cierra, Beto presenta 1, Beto sube, Servidor vuelve, Carla reabre, Carla sube, Beto sube 6 despues, Servidor vuelve",
   // El mes que se reabre y se cierra otra vez paga lo que se aprobó antes de saber que otro lo había cerrado.
   "Ana escribe 1 5, Ana sube, Beto sube, Ana cierra, Ana sube, Beto sube 1 Beto aprueba 1, Beto reabre, Beto cierra",
+  // Ni lo paga el siguiente, si lo que se aprobó mientras llegaba el cierre ya no entra en su mes.
+  "Ana escribe 1 5, Ana sube, Beto sube, Ana cierra, Ana sube, Beto sube 1 Beto aprueba 1, Beto cierra",
   // Lo que se corrigió, se aprobó y pasó a un mes que el servidor no recordaba cerrado vuelve a su mes, corregido y aprobado.
   "Ana mide 2 154287, Ana aprueba 2, Ana sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto sube, Beto devuelve 2, Beto corrige 2 762783, Beto aprueba 2, Beto mueve 2 1, Beto sube",
   // No, si aquí ya se cerró ese mes con lo que tenía.

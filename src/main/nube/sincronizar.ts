@@ -137,8 +137,11 @@ class Sincronizacion {
       for (const tabla of [...ultimo.tablas, ...this.#arreglos.llegaron, ...arregladas]) tablas.add(tabla);
       const { rechazos, noCaben } = ultimo;
       resultado = { ...(resultado ?? ultimo), tablas, rechazos, noCaben };
-      if (arregladas.length === 0 && (this.#sinArreglo || !this.#arreglos.codigos.esperan)) break;
-      this.#sinArreglo = arregladas.length === 0;
+      const { codigos, llegaron } = this.#arreglos;
+      // Lo que se escribió mientras llegaba un cierre puede ser de ese mes: el siguiente no lo cuenta si no se acepta.
+      const porVer = llegaron.has("cierres") && db.contarPendientes() > 0;
+      if (arregladas.length === 0 && !porVer && (this.#sinArreglo || !codigos.esperan)) break;
+      this.#sinArreglo = arregladas.length === 0 && codigos.esperan;
       // Si lo arreglado no termina de subir, se avisa la próxima vez.
       dejarAMedias(db, { ...this.#avisos, ...this.#arreglos.documentos.renumerados });
       this.#arreglos = new Arreglos(db, this.#meses);
