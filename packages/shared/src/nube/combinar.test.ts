@@ -75,6 +75,29 @@ it("lo que escribió otro en una fila sigue siendo suyo si ella vuelve, y quien 
   for (const viva of [recuperada, cambiada]) expect(selloDeColumna(viva, "cant")).toBe(suyo);
 });
 
+it("la que otro cambió después de que se borrara sigue con lo que había escrito en ella quien la borró", () => {
+  const fila = { tbl: "costos", id: "a", hlc: sello(1, "ana"), deleted: 0, data: linea("C-1", 100) } as const;
+  const doc = sello(4, "beto");
+  const deBeto: FilaNube = {
+    ...fila,
+    hlc: doc,
+    data: { ...fila.data, rec: "F-1" },
+    sellos: { "*": fila.hlc, rec: doc },
+  };
+  const borrada: CambioNube = {
+    ...fila,
+    hlc: sello(3, "ana"),
+    deleted: 1,
+    data: linea("C-1", 50),
+    base: fila.data,
+    sellos: { "*": fila.hlc, cant: sello(2, "ana"), deleted: sello(3, "ana") },
+  };
+  expect(combinar(deBeto, borrada, () => sello(5, "nube"))).toMatchObject({
+    ...{ hlc: sello(5, "nube"), deleted: 0 },
+    data: { ...linea("C-1", 50), rec: "F-1" },
+  });
+});
+
 it.each([
   ["ana", "beto"],
   ["beto", "ana"],

@@ -204,7 +204,9 @@ export function combinar(
   if (GRUPO_TABLA[tbl] === "biblioteca") return hlc > actual.hlc ? enviada : null;
   const queda =
     deleted !== actual.deleted
-      ? quedaLaEnviada(actual, cambio) && conLoBorrado(actual, cambio, enviada)
+      ? quedaLaEnviada(actual, cambio)
+        ? conLoBorrado(actual, cambio, enviada)
+        : conLoDeAntes(actual, cambio)
       : deleted
         ? borradaDosVeces(actual, enviada)
         : seSepararon(actual, cambio)
@@ -215,7 +217,11 @@ export function combinar(
   const fin = selloDeColumna(actual, BORRADA);
   const volvio = actual.deleted && !queda.deleted && !conoce(queda, BORRADA, fin);
   const comoSeEnvio =
-    !volvio && hlc > actual.hlc && cambiadas(queda.data, data).length === 0 && nombranLoMismo(queda, enviada);
+    !volvio &&
+    queda.deleted === deleted &&
+    hlc > actual.hlc &&
+    cambiadas(queda.data, data).length === 0 &&
+    nombranLoMismo(queda, enviada);
   if (comoSeEnvio) return queda;
   // Si quien la envió también la había traído de vuelta, desde entonces.
   const vuelta = primero(queda.sellos?.[BORRADA]);
@@ -446,6 +452,13 @@ function quedaLaEnviada(actual: FilaNube, cambio: CambioNube): boolean {
   // Alguien la trajo de vuelta, o la cambió después sin saber que se borró.
   const gana = conoce(viva, BORRADA, fin) || seEscribioSinSaber(viva, muerta, escritas, fin) ? viva : muerta;
   return gana === cambio;
+}
+
+/** La que sigue, porque quien la borró no sabía lo de otro, toma lo que él había escrito antes en ella. */
+function conLoDeAntes(actual: FilaNube, cambio: CambioNube): FilaNube | null {
+  if (!cambio.deleted || !cambio.base || seSepararon(actual, cambio)) return null;
+  const { [BORRADA]: _, [LUGAR]: __, ...sellos } = cambio.sellos ?? {};
+  return porColumnas(actual, { ...cambio, deleted: 0, sellos });
 }
 
 /**
