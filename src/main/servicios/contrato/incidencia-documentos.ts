@@ -1,7 +1,7 @@
 // Cada documento de modificación con sus filas, su monto y su estado.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { mayoresConGastos } from "@marevia/shared/regimen";
+import { claveRegimen, mayoresConGastos } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
 import {
@@ -90,8 +90,11 @@ export function documentosDe(sesion: Lectura, r: ResultadoMotor): ConFilas[] {
   const sinGastos = !mayoresConGastos(proyectoDe(sesion));
   const calculadas = porId(r.modificaciones.filas);
   const montoDe = ({ id }: FilaModificacion) => Math.abs(numero(calculadas.get(id)?.monto) ?? 0);
-  const ggDeFila = (fila: FilaModificacion) =>
-    montoDe(fila) * (deCodigo(db.listado("contrato"), "cod", fila.par)[0]?.gg_ad ?? tasas.gg);
+  const privada = claveRegimen(proyectoDe(sesion)) === "Privado";
+  const partidaDe = ({ par }: FilaModificacion) => deCodigo(db.listado("contrato"), "cod", par)[0];
+  const ggDeFila = (fila: FilaModificacion) => montoDe(fila) * (partidaDe(fila)?.gg_ad ?? tasas.gg);
+  const utDeFila = (fila: FilaModificacion) =>
+    montoDe(fila) * ((privada ? partidaDe(fila)?.ut_ad : null) ?? tasas.ut);
   const sumar = (filas: readonly FilaModificacion[], valor: (fila: FilaModificacion) => number) =>
     r2(filas.reduce((s, fila) => s + valor(fila), 0));
 
@@ -110,7 +113,7 @@ export function documentosDe(sesion: Lectura, r: ResultadoMotor): ConFilas[] {
         : tipo === "Adicional"
           ? (ggPropio ?? sumar(filas, ggDeFila))
           : r2(cd * tasas.gg);
-    const ut = r2(cd * tasas.ut);
+    const ut = sumar(filas, utDeFila);
     const subtotal = cd + gg + ut;
     const total = r2(subtotal * (1 + tasas.igv));
     const aportes: Readonly<Record<TipoDocumento, number>> = {

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
+import { incidenciaModificaciones } from "../contrato/incidencia";
 import { agregarPartida, calcular, escribir, obraDeMil } from "../presupuesto-de-prueba";
 import { vistaGastos } from "./gastos-generales";
 import { calculoPropios, fichaPropia } from "./presupuesto-adicional";
@@ -301,6 +302,8 @@ describe("aprobar un adicional", () => {
     escribir(sesion, "subpresupuestos", { id: propio(sesion).id, ut_pct: 0.08 });
     operar(sesion, "aprobarAdicional");
     expect(fila(sesion, "contrato", "cod", "N-1").ut_ad).toBe(0.08);
+    const [documento] = incidenciaModificaciones(sesion, calcular(sesion)).docs;
+    expect(documento).toMatchObject({ ut: 16, total: propio(sesion).tot });
   });
 
   it.each([
