@@ -11,8 +11,8 @@ const MESES = ["2026-03-10", "2026-04-10"];
 const fechaDe = (id: string) => MESES[id < "a4" ? 0 : 1];
 
 class EnObra extends Persona {
-  readonly tablas = ["partidas", "avances", "cierres"];
-  readonly columnas = ["desc", "und", "metd", "resp", "doc", "cant", "codigo", "version"];
+  readonly tablas = ["partidas", "avances", "cierres", "adjuntos"];
+  readonly columnas = ["desc", "und", "metd", "resp", "doc", "cant", "codigo", "version", "nombre"];
 
   readonly acciones: Persona["acciones"] = {
     empieza: inicio => this.sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio, plazo: 300 }]),
@@ -31,6 +31,12 @@ class EnObra extends Persona {
       const tabla = tablaDe(ids[0]);
       const estan = [...new Set(ids)].filter(id => this.db.obtener(tabla, id));
       this.sesion.borrarFilas(tabla, estan);
+    },
+    /** Un sustento, a una fila que está. */
+    adjunta: (n, id = "") => {
+      const ref_tbl = tablaDe(id);
+      if (!this.db.obtener(ref_tbl, id)) return;
+      this.sesion.guardarFilas("adjuntos", [{ id: `s${n}`, ref_tbl, ref_id: id, nombre: `${n}.pdf` }]);
     },
     cierra: n => {
       // Sin los datos del proyecto, que quizá no llegaron, el programa no cierra. Cada cierre es otra fila.
@@ -126,7 +132,15 @@ const PASOS = [
     "deshace",
     "rehace",
   ],
-  ...["escribe P N F", "escribe P N F", "escribe P N F", "escribe P N F F F", "borra F", "borra F F"],
+  ...[
+    "escribe P N F",
+    "escribe P N F",
+    "escribe P N F",
+    "escribe P N F F F",
+    "borra F",
+    "borra F F",
+    "adjunta N F",
+  ],
   ...["escribe A N M", "escribe A N M", "escribe A N M", "escribe A N M M M", "borra M"],
   ...["anota N", "anota N C", "cierra N", "reabre N", "registra N", "nombra Q R"],
 ];

@@ -200,11 +200,15 @@ export abstract class Persona {
   #guardadas = (): Set<string> => new Set(this.#filas().flatMap(this.#valores));
 
   aLaVista(): Set<string> {
+    const vivas = this.vivas();
     // Lo que se creó y se borró antes de subir no pasó.
     const sinSubir = new Set(
       this.db.leerOutbox(1e6).flatMap(({ id, instantanea }) => (instantanea?.base === null ? id : [])),
     );
-    const contadas = this.#filas().filter(({ id, deleted }) => !deleted || !sinSubir.has(String(id)));
+    const contadas = this.#filas().filter(fila =>
+      // Un sustento se ve en su fila.
+      fila.deleted ? !sinSubir.has(String(fila.id)) : !fila.ref_id || vivas.has(fila.ref_id),
+    );
     return new Set([...contadas, ...leerGestion(this.sesion).frentes].flatMap(this.#leer));
   }
 

@@ -1,13 +1,14 @@
 // Lo que uno adjunta a una fila que otro borró sin saberlo no lo mostraría ninguna pantalla: lo sabe quien lo adjuntó.
 import type { SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { autorDe, BORRADA, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { autorDe, BORRADA, historiaDe, LAS_DEMAS, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { editables } from "../db/permisos";
 import type { Memoria } from "./a-medias";
+import { susEquipos } from "./almacen";
 import { olvidarSuBorrado, quitarSinVer, relevoDe } from "./repetidas";
 
 const TABLA = "adjuntos";
@@ -20,7 +21,7 @@ const MOTIVO_SIN_FILA = "Otra persona borró la fila a que se adjuntó.";
 export class AdjuntosSueltos {
   /** Los que quien borró su fila quizá no conocía. */
   readonly #nuevos = new Set<string>();
-  /** Los de aquí que otro quitó, con el sello que tenían. */
+  /** Los suyos que otro quitó, con el sello que tenían. */
   readonly #quitados = new Map<string, SelloHlc>();
   readonly memoria: Memoria = { adjuntosNuevos: this.#nuevos, adjuntosPerdidos: this.#quitados };
 
@@ -40,7 +41,7 @@ export class AdjuntosSueltos {
     if (!deleted) this.#nuevos.add(id);
     else if (this.db.obtener(TABLA, id)) {
       const sello = this.#sello(id);
-      if (this.db.esPropio(sello)) this.#quitados.set(id, sello);
+      if (susEquipos(this.db).includes(autorDe(sello))) this.#quitados.set(id, sello);
     }
   }
 
@@ -55,7 +56,7 @@ export class AdjuntosSueltos {
       for (const [id, sello] of this.#quitados) {
         const { hlc, deleted, ...adjunto } = db.obtenerDb(TABLA, id)!;
         // Quien quita un sustento a sabiendas lo hace antes de borrar su fila.
-        if (deleted && this.#borrado(adjunto) < hlc && this.#quedoSuelto(adjunto, sello))
+        if (deleted && this.#borrado(adjunto, autorDe(hlc)) < hlc && this.#quedoSuelto(adjunto, sello))
           db.registrarConflicto(TABLA, id, { ...adjunto, borrada: 1 }, adjunto, hlc, null, MOTIVO_SIN_FILA);
       }
       const sueltos = [...this.#nuevos].flatMap(id => {
@@ -90,7 +91,10 @@ export class AdjuntosSueltos {
   /** Si borró la fila quien lo había adjuntado, ya lo sabe. */
   #quedoSuelto(adjunto: Readonly<Record<string, unknown>>, sello: SelloHlc): boolean {
     const borrado = this.#borrado(adjunto);
-    return borrado !== NUNCA && (autorDe(borrado) !== autorDe(sello) || borrado < sello);
+    const [quien, autor] = [borrado, sello].map(autorDe) as [string, string];
+    const suyos = susEquipos(this.db);
+    const esElMismo = quien === autor || (suyos.includes(quien) && suyos.includes(autor));
+    return borrado !== NUNCA && (!esElMismo || borrado < sello);
   }
 
   /** De dos iguales, o de la que alguien reemplazó, la que quedó. */
@@ -106,10 +110,15 @@ export class AdjuntosSueltos {
     return sigue && !!this.db.obtener(texto(adjunto.ref_tbl), texto(adjunto.ref_id));
   }
 
-  /** Cuándo se borró la fila que sustenta. */
-  #borrado({ ref_tbl, ref_id }: Readonly<Record<string, unknown>>): SelloHlc {
+  /** Cuándo se borró la fila que sustenta: si la borraron dos, cuándo lo hizo ese. */
+  #borrado({ ref_tbl, ref_id }: Readonly<Record<string, unknown>>, equipo = ""): SelloHlc {
     const deLaObra = TABLAS_OBRA.some(tabla => tabla === ref_tbl);
     const fila = deLaObra ? this.db.selladaDe(texto(ref_tbl), texto(ref_id)) : null;
-    return fila?.deleted ? selloDeColumna(fila, BORRADA) : NUNCA;
+    if (!fila?.deleted) return NUNCA;
+    const nacio = selloDeColumna(fila, LAS_DEMAS);
+    const suyo = historiaDe(fila, BORRADA)
+      .split(" ")
+      .find(sello => sello > nacio && autorDe(sello) === equipo);
+    return suyo ?? selloDeColumna(fila, BORRADA);
   }
 }

@@ -55,9 +55,15 @@ export interface Ganchos {
   reabreUnPresentado?(nube: readonly FilaNube[]): boolean;
 }
 
+/** En los que escribió quien trabaja aquí, también los que ya no abre. */
+export const susEquipos = (db: ObraDb): readonly string[] => [
+  ...db.equipos,
+  ...JSON.parse(db.getLocal(DE_LA_CUENTA) ?? "[]"),
+];
+
 export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
   const { sql } = db;
-  let equipos: readonly string[] = [...db.equipos, ...JSON.parse(db.getLocal(DE_LA_CUENTA) ?? "[]")];
+  let equipos = susEquipos(db);
 
   function entradas(cuantas: number): EntradaSalida[] {
     return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({

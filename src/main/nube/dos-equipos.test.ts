@@ -58,6 +58,10 @@ it.each([
   // Aunque el servidor la tenga sin lo último que él escribió, o con algo que escribió otro.
   "Beto escribe desc 28 p3, Beto sube, Beto escribe und 1 p3, Servidor respalda, Beto borra p3, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube 4 antes",
   "Beto escribe desc 28 p3, Beto sube, Ana sube, Carla sube, Servidor respalda, Ana escribe und 1 p3, Beto borra p3, Beto sube, Carla sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Ana sube, Beto sube, Carla sube",
+  // Quien adjuntó algo a una fila que otros dos borraron sin verlo lo lee.
+  "Ana sube, Carla sube, Ana adjunta 9 p3, Carla borra p3, Beto sube, Beto borra p3",
+  // También si lo adjuntó en un equipo que ya no abre.
+  "Ana sube, Ana adjunta 10 p3, Beto sube 5 antes, Beto borra p3, Ana estrena",
   // También quien deshizo lo que escribió, si otro repone lo deshecho.
   "Beto escribe desc 14 p3, Beto sube, Beto escribe desc 16 p3, Servidor respalda, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
