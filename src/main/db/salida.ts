@@ -13,7 +13,7 @@ import {
   sellosTras,
   unir,
 } from "@marevia/shared/nube/combinar";
-import { type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
+import { type CambioNube, type Sellos, SIN_FILA } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import { sustentadaPor, tablaSustentoDe } from "../../common/schema/index";
@@ -210,41 +210,18 @@ export class SalidaDb extends ColaDb {
     this.guardarSellos(tabla, id, sellos);
   }
 
-  /** Lo que se escribió y se deshizo antes de subir no se escribió: sus columnas vuelven a su sello de antes. */
-  olvidarDeshechas(seqs: readonly number[]): void {
-    const repetidas = this.sql.filas<{ tbl: string; id: string; primera: number; ultima: number }>(
-      `SELECT tbl, row_id AS id, min(seq) AS primera, max(seq) AS ultima FROM outbox
-       WHERE seq IN (SELECT value FROM json_each(?)) GROUP BY tbl, row_id HAVING count(*) > 1`,
-      JSON.stringify(seqs),
-    );
-    if (repetidas.length === 0) return;
-    const aparte = this.sql
-      .listas(
-        `SELECT seq FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-         WHERE seq IN (SELECT value FROM json_each(?))
-           AND (json_type(valor, '$.base') IS NULL
-             OR coalesce(valor ->> '$.operacion', valor ->> '$.envio') IS NOT NULL)`,
-        JSON.stringify(seqs),
-      )
-      .map(([seq]) => Number(seq));
-    for (const { tbl, id, primera, ultima } of repetidas) {
-      // Lo de antes y lo de después de una operación, de un envío sin respuesta o de la fila entera suben por separado.
-      if (aparte.some(seq => seq >= primera && seq <= ultima)) continue;
-      const sellos = this.sellosDe(tbl, id);
-      const { base, previa } = this.instantaneaDe(primera) ?? {};
-      const enviada = this.instantaneaDe(ultima);
-      if (!sellos || !base || !previa || !enviada) continue;
-      const antes = { hlc: previa.hlc, sellos: previa.sellos ?? undefined };
-      const escritas = escritasEntre(tbl, { data: base }, enviada);
-      const deshechas = Object.keys(sellos).filter(
-        columna =>
-          columna !== LAS_DEMAS &&
-          !(columna === LUGAR && enviada.deleted) &&
-          selloDeColumna({ hlc: "", sellos }, columna) <= enviada.hlc &&
-          !escritas.includes(columna),
-      );
-      const repuestos = deshechas.map(columna => [columna, historiaDe(antes, columna)]);
-      if (repuestos.length > 0) this.guardarSellos(tbl, id, { ...sellos, ...Object.fromEntries(repuestos) });
+  /** Cada columna queda con el sello con que subió, si no se escribió después. */
+  comoSubieron(enviados: readonly CambioNube[]): void {
+    for (const { tbl, id, hlc, base, sellos } of enviados) {
+      const suyos = base && sellos && this.sellosDe(tbl, id);
+      if (!suyos) continue;
+      const selloEn = (sellos: Sellos, columna: string) => selloDeColumna({ hlc: "", sellos }, columna);
+      const siguen = Object.entries(suyos).filter(([columna]) => {
+        const suyo = selloEn(suyos, columna);
+        return suyo > hlc || suyo <= selloEn(sellos, columna);
+      });
+      if (siguen.length < Object.keys(suyos).length)
+        this.guardarSellos(tbl, id, { ...sellos, ...Object.fromEntries(siguen) });
     }
   }
 

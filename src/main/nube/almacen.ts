@@ -264,9 +264,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     cierrePendiente: () =>
       Number(sql.valor(`SELECT max(seq) FROM outbox WHERE tbl IN (${DE_UN_CIERRE})`) ?? 0),
     reabreUnPresentado: ganchos.reabreUnPresentado,
-    asentar: (seqs, filas, apartadas) =>
+    asentar: (seqs, filas, apartadas, enviados) =>
       sql.transaccion(() => {
-        db.olvidarDeshechas(seqs);
+        db.comoSubieron(enviados);
         db.borrarDelOutbox(seqs);
         apartar(apartadas);
         db.setLocal(ENVIO, null);

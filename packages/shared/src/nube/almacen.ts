@@ -81,6 +81,7 @@ export interface Almacen {
     seqs: readonly number[],
     filas: readonly FilaAjustada[],
     apartadas: readonly FilaApartada[],
+    enviados: readonly CambioNube[],
   ): string[];
 
   /** El sello guardado; null si no está, y "pendiente" si espera subir. */

@@ -8,7 +8,17 @@ import { validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, FilaAjustada, FilaApartada } from "./almacen";
 import { ApiError, type NubeClient, type RespuestaNube } from "./cliente";
-import { autorDe, historiaDe, perdidasDe, subioSinSaberlo } from "./combinar";
+import {
+  autorDe,
+  BORRADA,
+  escritasEntre,
+  historiaDe,
+  LAS_DEMAS,
+  LUGAR,
+  perdidasDe,
+  selloDeColumna,
+  subioSinSaberlo,
+} from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
@@ -274,7 +284,7 @@ export class SyncClient {
       const porQue = detalle ? `${motivo}: ${detalle}` : (filas.get(clave)?.motivo ?? motivo);
       filas.set(clave, { ...fila, enviado, motivo: seEscribio ? porQue : null, cierre });
     }
-    this.#anotar(almacen.asentar(seqs, [...filas.values()], apartadas));
+    this.#anotar(almacen.asentar(seqs, [...filas.values()], apartadas, cambios));
   }
 
   // ——— Bajar ———
@@ -400,8 +410,8 @@ export function agruparCambios(entradas: readonly EntradaSalida[]): CambioNube[]
     let tramo = tramos.at(-1);
     if (tramo?.clase !== clase) tramos.push((tramo = { clase, filas: new Map() }));
     const clave = claveFila(cambio);
-    const { base, previa } = tramo.filas.get(clave) ?? cambio;
-    tramo.filas.set(clave, { ...cambio, base, previa });
+    const primero = tramo.filas.get(clave);
+    tramo.filas.set(clave, primero ? sinLoDeshecho(primero, cambio) : cambio);
   }
   return tramos.flatMap(({ clase, filas }) => {
     const cambios = sinSumaPerdida([...filas.values()]);
@@ -413,6 +423,21 @@ export function agruparCambios(entradas: readonly EntradaSalida[]): CambioNube[]
 }
 
 type Pendiente = Omit<EntradaSalida, "seq">;
+
+/** Lo que se escribió y se deshizo antes de subir no se escribió: sus columnas suben con su sello de antes. */
+function sinLoDeshecho({ base, previa }: Pendiente, cambio: Pendiente): Pendiente {
+  const { tbl, sellos } = cambio;
+  if (!base || !previa || !sellos) return { ...cambio, base, previa };
+  const escritas = escritasEntre(tbl, { data: base }, cambio);
+  // La que se borró y se escribe en otro mes es nueva allí.
+  const sigueAlli = !escritas.includes(BORRADA) && !escritas.includes(LUGAR);
+  const deshecha = (columna: string) =>
+    !escritas.includes(columna) &&
+    (sigueAlli || (columna !== BORRADA && columna !== LUGAR)) &&
+    selloDeColumna({ hlc: "", sellos }, columna) !== selloDeColumna(previa, columna);
+  const quedan = Object.entries(sellos).filter(([columna]) => columna === LAS_DEMAS || !deshecha(columna));
+  return { ...cambio, base, previa, sellos: { ...previa.sellos, ...Object.fromEntries(quedan) } };
+}
 
 /**
  * La fila de planilla que se escribió y se borró antes de subir no pasó, y la cantidad que la sumaba tampoco: quien traiga de
