@@ -6,6 +6,7 @@ import { GRUPO_TABLA } from "@marevia/shared/sync/tablas";
 import { TABLES } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { anotarSiRecibio } from "../servicios/gestion/servicio";
+import { Planillas } from "./planillas";
 
 type EstadoPrevio =
   | { estado: "sin_nube" | "al_dia" }
@@ -76,6 +77,9 @@ export async function sincronizarAntesDeCerrar(
     fallo = mensajeDe(error).replace(/\s+/g, " ").trim() || "sin conexión con Marevia Cloud";
   }
   anotarSiRecibio(sesion, fallo === undefined);
+  // Lo que se paga no espera a que otro arregle su planilla.
+  const medidas = !sesion.estaCerrada && entra("avances") ? new Planillas(db).arreglar(false) : [];
+  if (medidas.length > 0) sesion.emit("cambio", { tablas: medidas, remoto: true });
   // También tras un fallo: lo que alcanzó a llegar ya está en la obra.
   const tablas = vigiladas
     .filter(({ name }, i) => db.versionTabla(name) !== antes[i])

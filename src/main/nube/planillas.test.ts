@@ -5,6 +5,7 @@ import { cargarSql } from "../db/sqlite";
 import { vistaSustento } from "../servicios/ejecucion/sustentos";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { escribir } from "../servicios/presupuesto-de-prueba";
+import { sincronizarAntesDeCerrar } from "./antes-de-cerrar";
 import { avisosAlSincronizar } from "./avisos-al-sincronizar";
 import { listarConflictos } from "./conflictos";
 import { recuperarConflicto } from "./recuperar-conflicto";
@@ -494,6 +495,25 @@ it("lo que se agregó a una planilla de un mes que otro cerró se lee una vez, y
   expect(listarConflictos(obra.beto.sesion).map(({ tabla }) => tabla)).toEqual([
     "Planilla de metrado ejecutado",
   ]);
+});
+
+it("el mes no se cierra con media planilla, aunque le toque a otro decir cómo estaba", async () => {
+  const { ana, beto, luego } = obra;
+  medir(ana, "avance", ...EJES);
+  await obra.alDia();
+  medir(beto, "avance", ["eje 2", 25]);
+  luego(() => beto.sesion.borrarFilas("avances", ["v"]));
+  medir(ana, "avance", ["eje 3", 4]);
+  for (const persona of [ana, beto]) await luego(persona.subir);
+  expect(hoja(beto, "avance")).toBe("34 ≠ eje 3");
+  expect(
+    await sincronizarAntesDeCerrar(
+      beto.sesion,
+      luego(() => beto.subir),
+    ),
+  ).toMatchObject({ estado: "cambios" });
+  await obra.alDia();
+  for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("39 = eje 1 + eje 2 + eje 3");
 });
 
 it.each([

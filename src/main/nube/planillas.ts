@@ -122,17 +122,19 @@ export class Planillas {
     });
   }
 
-  /** Devuelve las tablas que cambió. */
-  arreglar(): string[] {
+  /** Devuelve las tablas que cambió. Sin esperar, lo que le tocaba a otro queda como se sabe aquí. */
+  arreglar(espera = true): string[] {
     const { db } = this;
     return db.transaccion(() => {
       const esperaban: readonly string[] = JSON.parse(db.getLocal(EN_ESPERA) ?? "[]");
       const esperan = new Set<string>();
+      const llegaron = (ambito: AmbitoSustento) =>
+        espera ? [...this.#antes.keys(), ...porSubir(db, ambito)] : [];
       const tablas = this.#ambitos().flatMap(ambito =>
-        [...new Set([...this.#antes.keys(), ...porSubir(db, ambito), ...esperaban])].flatMap(reg => {
+        [...new Set([...llegaron(ambito), ...esperaban])].flatMap(reg => {
           const antes = this.#antes.get(reg);
           if (antes?.cuadraba === false && !esperaban.includes(reg)) return [];
-          const cambiadas = cuadrar(db, ambito, reg, antes);
+          const cambiadas = cuadrar(db, ambito, reg, antes, espera);
           if (!cambiadas) esperan.add(reg);
           return cambiadas ?? [];
         }),
@@ -277,7 +279,13 @@ function quitarLasDeOtroMes(db: ObraDb, reg: string, antes: Antes): void {
  * Quedan las filas que veía quien escribió la cantidad, con lo que otros corrigieran o quitaran en ellas, y la cantidad es lo
  * que suman. Si entre todos las quitaron, siguen las de quien la escribió. Nulo si le toca a él.
  */
-function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes | undefined): string[] | null {
+function cuadrar(
+  db: ObraDb,
+  ambito: AmbitoSustento,
+  reg: string,
+  antes: Antes | undefined,
+  espera: boolean,
+): string[] | null {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const hoja = hojaDe(db, ambito, reg);
   if (!hoja) return quitarSueltas(db, ambito, reg);
@@ -301,7 +309,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string, antes: Antes |
   const siguen = contadas.filter(fila => !fila.deleted);
   const seguras = siguen.filter(fila => borradaYVuelta(fila).every(conocia));
   // Si otro borró alguna, o la trajo de vuelta, cómo estaba lo sabe quien escribió la cantidad.
-  const loSabeEl = !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
+  const loSabeEl = espera && !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
   const suyas = loSabeEl && laSuman(seguras) ? seguras : siguen;
   const vuelven = lasQueVuelven(cantidad, contadas);
   const hayDudas = suyas.length > seguras.length || vuelven.some(fila => !seBorroViendo(cantidad, fila));
