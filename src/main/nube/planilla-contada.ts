@@ -122,12 +122,16 @@ export function seBorroViendo(cantidad: FilaSellada, fila: Sellada): boolean {
   });
 }
 
-/** De las borradas, las que siguen en la planilla de esa cantidad. */
+/** De las borradas, las que siguen en la planilla de esa cantidad: si no queda ninguna, las que nadie quitó y son lo que suma. */
 export function lasQueVuelven(
   cantidad: FilaSellada,
+  borradas: readonly FilaSellada[],
   contadas: readonly FilaSellada[],
+  laSuman: (con: readonly FilaSellada[]) => boolean,
 ): readonly FilaSellada[] {
   const quedan = contadas.filter(fila => !fila.deleted || quitadaSola(fila).length === 0);
   const suyas = quedan.length > 0 ? quedan : contadas.filter(fila => !seBorroViendo(cantidad, fila));
-  return suyas.filter(fila => fila.deleted);
+  if (suyas.length > 0) return suyas.filter(fila => fila.deleted);
+  const sinVer = borradas.filter(seQuitoSinVer);
+  return laSuman(sinVer) ? sinVer : [];
 }

@@ -311,7 +311,7 @@ function cuadrar(
   // Si otro borró alguna, o la trajo de vuelta, cómo estaba lo sabe quien escribió la cantidad.
   const loSabeEl = espera && !db.esPropio(escrita) && autorDe(escrita) !== NADIE && esReciente(db, escrita);
   const suyas = loSabeEl && laSuman(seguras) ? seguras : siguen;
-  const vuelven = lasQueVuelven(cantidad, contadas);
+  const vuelven = lasQueVuelven(cantidad, comoEstaban, contadas, laSuman);
   const hayDudas = suyas.length > seguras.length || vuelven.some(fila => !seBorroViendo(cantidad, fila));
   if (hayDudas && loSabeEl && !laSuman([...suyas, ...vuelven])) return null;
   const sobran = filas.filter(({ id }) => !suyas.some(suya => suya.id === id));
