@@ -327,6 +327,9 @@ it.each([
   "Ana escribe 1 289532, Ana pega 1 147143 142389, Ana sube, Beto sube, Carla sube, Beto quita 1 2, Beto mueve 1 2, Carla quita 1 1",
   "Ana escribe 1 1023704, Ana pega 1 422951 600753, Ana sube, Beto sube, Ana deshace, Ana mueve 1 2, Beto corrige 1 989370 2",
   "Ana mide 1 26, Ana sube, Ana quita 1 1, Beto sube, Beto retira 1, Beto escribe 1 54",
+  "Beto escribe 2 816192, Ana escribe 2 471387, Ana agrega 2 155157, Beto sube, Ana sube, Ana deshace, Beto borra 2, Beto sube",
+  // Ni queda aprobada otra cantidad, si lo que se midió y se aprobó se borró antes de subir.
+  "Ana escribe 1 452, Ana sube, Beto sube, Ana agrega 1 398, Ana aprueba 1, Ana retira 1, Beto mueve 1 1",
   // El avance que se borró y se deshizo antes de subir no se borró: sigue con todas sus filas, y su aprobación se lee.
   "Ana mide 1 2, Ana agrega 1 4, Ana agrega 1 8, Ana sube, Beto sube, Ana retira 1, Ana deshace, Ana corrige 1 5537 1, Beto retira 1, Beto deshace, Beto agrega 1 132513, Beto mueve 1 2, Ana quita 1 2, Beto deshace",
   "Ana mide 1 2, Ana sube, Beto sube, Ana aprueba 1, Beto mueve 1 2, Carla sube, Carla retira 1, Ana retira 1, Ana deshace",

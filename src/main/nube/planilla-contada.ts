@@ -132,6 +132,6 @@ export function lasQueVuelven(
   const quedan = contadas.filter(fila => !fila.deleted || quitadaSola(fila).length === 0);
   const suyas = quedan.length > 0 ? quedan : contadas.filter(fila => !seBorroViendo(cantidad, fila));
   if (suyas.length > 0) return suyas.filter(fila => fila.deleted);
-  const sinVer = borradas.filter(seQuitoSinVer);
+  const sinVer = borradas.filter(fila => seQuitoSinVer(fila) && quitadaSola(fila).length === 0);
   return laSuman(sinVer) ? sinVer : [];
 }

@@ -440,8 +440,8 @@ function sinLoDeshecho({ base, previa }: Pendiente, cambio: Pendiente): Pendient
 }
 
 /**
- * La fila de planilla que se escribió y se borró antes de subir no pasó, y la cantidad que la sumaba tampoco: quien traiga de
- * vuelta el registro la tendría sin nada que la mida.
+ * La fila de planilla que se escribió y se borró antes de subir no pasó, ni la cantidad que la sumaba, ni su aprobación: quien
+ * traiga de vuelta el registro la tendría sin nada que la mida.
  */
 function sinSumaPerdida(cambios: readonly Pendiente[]): CambioNube[] {
   const midieron = new Set(
@@ -450,7 +450,8 @@ function sinSumaPerdida(cambios: readonly Pendiente[]): CambioNube[] {
   return cambios.map(({ previa, ...cambio }) => {
     const { id, deleted, base, data, sellos } = cambio;
     if (!deleted || !base || !previa || !midieron.has(id)) return cambio;
-    const cant = historiaDe(previa, "cant");
-    return { ...cambio, data: { ...data, cant: base.cant ?? null }, sellos: { ...sellos, cant } };
+    const [cant, estado] = ["cant", "estado"].map(columna => historiaDe(previa, columna)) as [string, string];
+    const deAntes = { cant: base.cant ?? null, estado: base.estado ?? null };
+    return { ...cambio, data: { ...data, ...deAntes }, sellos: { ...sellos, cant, estado } };
   });
 }
