@@ -12,7 +12,9 @@ type EstadoPrevio =
   | { estado: "sin_nube" | "al_dia" }
   | { estado: "sin_sincronizar"; motivo: string }
   /** Llegaron cambios que entran en lo que se va a hacer. */
-  | { estado: "cambios"; tablas: string[] };
+  | { estado: "cambios"; tablas: string[] }
+  /** Se arregló una que dos personas habían cambiado a la vez. */
+  | { estado: "planillas" };
 
 /** Un servidor que responde gota a gota no retiene a quien cierra su mes. */
 const PLAZO_MS = 60_000;
@@ -21,6 +23,9 @@ const sinPunto = (motivo: string): string => motivo.replace(/\.$/, "");
 
 export const MSG_CIERRE_CON_CAMBIOS = (tablas: readonly string[]): string =>
   `No se cerró el período todavía: al sincronizar antes de cerrar llegaron de Marevia Cloud cambios de otro equipo que entran en la valorización (${tablas.join(", ")}). Revise la valorización del período con esos cambios y vuelva a pulsar «Cerrar período».`;
+
+export const MSG_CIERRE_CON_PLANILLAS =
+  "No se cerró el período todavía: dos personas habían cambiado a la vez la planilla de un metrado, y acaba de quedar con lo de las dos. Revise los avances del período, apruebe los que quedaron en borrador y vuelva a pulsar «Cerrar período».";
 
 export const MSG_CIERRE_CON_OTRO_NETO =
   "No se cerró el período todavía: mientras la ventana estaba abierta llegaron cambios, y el neto a pagar ya no es el que leyó. Revise la valorización del período y vuelva a pulsar «Cerrar período».";
@@ -77,13 +82,16 @@ export async function sincronizarAntesDeCerrar(
     fallo = mensajeDe(error).replace(/\s+/g, " ").trim() || "sin conexión con Marevia Cloud";
   }
   anotarSiRecibio(sesion, fallo === undefined);
-  // Lo que se paga no espera a que otro arregle su planilla.
-  const medidas = !sesion.estaCerrada && entra("avances") ? new Planillas(db).arreglar(false) : [];
-  if (medidas.length > 0) sesion.emit("cambio", { tablas: medidas, remoto: true });
   // También tras un fallo: lo que alcanzó a llegar ya está en la obra.
   const tablas = vigiladas
     .filter(({ name }, i) => db.versionTabla(name) !== antes[i])
     .map(({ label }) => label);
   if (tablas.length > 0) return { estado: "cambios", tablas };
+  // Lo que se paga no espera a que otro arregle su planilla.
+  const medidas = !sesion.estaCerrada && entra("avances") ? new Planillas(db).arreglar(false) : [];
+  if (medidas.length > 0) {
+    sesion.emit("cambio", { tablas: medidas, remoto: true });
+    return { estado: "planillas" };
+  }
   return fallo ? { estado: "sin_sincronizar", motivo: fallo } : { estado: "al_dia" };
 }
