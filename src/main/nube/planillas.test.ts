@@ -506,12 +506,7 @@ it("el mes no se cierra con media planilla, aunque le toque a otro decir cómo e
   medir(ana, "avance", ["eje 3", 4]);
   for (const persona of [ana, beto]) await luego(persona.subir);
   expect(hoja(beto, "avance")).toBe("34 ≠ eje 3");
-  expect(
-    await sincronizarAntesDeCerrar(
-      beto.sesion,
-      luego(() => beto.subir),
-    ),
-  ).toMatchObject({ estado: "cambios" });
+  expect(await sincronizarAntesDeCerrar(beto.sesion, beto.subir)).toMatchObject({ estado: "planillas" });
   await obra.alDia();
   for (const persona of [ana, beto]) expect(hoja(persona, "avance")).toBe("39 = eje 1 + eje 2 + eje 3");
 });

@@ -58,7 +58,7 @@ const MOTIVO_SIN_PLANILLA =
   "Otra persona quitó a la vez las demás filas. Esta volvió para que la cantidad no quede sin planilla.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
-/** Los registros cuya planilla arreglará quien escribió la cantidad: si en un día no lo hace, cualquiera. */
+/** Los registros cuya planilla arreglará quien escribió la cantidad: si en un día no lo hace, o si cierra un mes, cualquiera. */
 const EN_ESPERA = "sync_planillas_en_espera";
 
 /** La cantidad sigue a su planilla en cada edición: solo puede dejar de sumarla lo que se combinó con lo de otro. */
