@@ -2,7 +2,7 @@
 import { claveUnicaFila } from "@marevia/shared/claves-unicas";
 import { clave, numeroDocumento } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { esLaMisma, tieneCitas } from "../db/seguir-codigos";
+import { esLaMisma, tieneCitas } from "../../db/seguir-codigos";
 
 const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
   recursos: ["cod"],

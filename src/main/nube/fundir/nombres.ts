@@ -4,9 +4,9 @@ import { TRAMITES } from "@marevia/shared/cierres/reapertura";
 import { clave, texto } from "@marevia/shared/leer";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { padreDe } from "../../common/metrados-planilla";
-import type { ObraDb } from "../db/obra-db";
-import { NOMBRAN } from "../db/seguir-codigos";
+import { padreDe } from "../../../common/metrados-planilla";
+import type { ObraDb } from "../../db/obra-db";
+import { NOMBRAN } from "../../db/seguir-codigos";
 
 /** La columna con que se nombra a las filas de cada tabla. */
 const SE_LLAMAN: Readonly<Record<string, string>> = {

@@ -1,0 +1,147 @@
+// Lo que se encuentra al bajar: lo que aquí espera subir, lo que otros cambiaron, y cómo estaba cada fila para cada uno.
+import { texto } from "@marevia/shared/leer";
+import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
+import type { Guardada } from "@marevia/shared/nube/historia";
+import type { DatosSync } from "@marevia/shared/sync/filas";
+import { sustentadaPor, tablaSustentoDe } from "../../../common/schema/index";
+import type { Pendiente } from "../../db/cola";
+import type { ObraDb } from "../../db/obra-db";
+import { leerCita, Nombres } from "./nombres";
+import { sonIguales } from "./trenzar";
+
+/** Una fila de aquí que espera subir. */
+export interface Suya extends Pendiente {
+  clave: string;
+  /** Como está aquí. */
+  mia: FilaNube;
+  /** Con las filas que nombra en lugar de sus códigos. */
+  antes: DatosSync | null;
+  ahora: DatosSync;
+  /** Otro ya había registrado lo mismo. */
+  unida?: true;
+}
+
+/** Cómo queda una fila; nula, borrada. */
+export interface Queda {
+  tbl: string;
+  id: string;
+  normal: DatosSync | null;
+  /** Sus columnas que no entraron. */
+  perdidas?: readonly string[];
+  /** Las que otro escribió antes, y se reemplazan. */
+  ganadas?: readonly string[];
+}
+export type Quedan = ReadonlyMap<string, Queda>;
+
+/** Dice que una fila de aquí no entra, y por qué. */
+export type Caer = (cual: string, motivo: string) => void;
+
+export const filaDe = (cual: string) => cual.split("\u001f") as [tbl: string, id: string];
+
+export class Encuentro {
+  readonly suyas = new Map<string, Suya>();
+  /** Todo lo que esperaba subir, aunque otro ya lo dejara igual. */
+  readonly pendientes: ReadonlySet<string>;
+  readonly llegaron: ReadonlyMap<string, FilaNube>;
+  /** Lo que otros cambiaron desde que aquí se conocía. */
+  readonly distintas = new Map<string, FilaNube>();
+  /** Cómo estaban aquí las que llegan y las que esperaban subir. */
+  readonly eran = new Map<string, FilaNube | null>();
+  /** Otro las quiere como estaban en un servidor que olvidó lo que siguió. */
+  readonly reafirmadas = new Set<string>();
+  /** Lo de aquí que no entra, y por qué. */
+  readonly fuera = new Map<string, string>();
+  /** Lo de los meses cerrados que aquí se guardó y no subió. */
+  readonly historia: readonly Guardada[];
+  /** Qué nombra cada código aquí, y en el servidor. */
+  readonly aqui: Nombres;
+  readonly alla: Nombres;
+  readonly #enNube = new Map<string, FilaNube | null>();
+
+  /** Deja la obra como la tiene el servidor. */
+  constructor(
+    readonly db: ObraDb,
+    llegan: readonly FilaNube[],
+    historia: readonly Guardada[],
+  ) {
+    const pendientes = db.pendientes();
+    this.pendientes = new Set(pendientes.map(claveFila));
+    this.llegaron = new Map(llegan.map(fila => [claveFila(fila), fila]));
+    this.aqui = new Nombres(db);
+    for (const una of [...pendientes, ...llegan]) this.eran.set(claveFila(una), db.filaNube(una.tbl, una.id));
+    this.historia = db.historia.apartar();
+    db.historia.recibir(historia);
+    for (const { tbl, id, base } of pendientes) db.reponer(tbl, id, base);
+    const antes = new Nombres(db);
+    for (const pendiente of pendientes) {
+      const { tbl, base } = pendiente;
+      const clave = claveFila(pendiente);
+      const mia = this.eran.get(clave);
+      if (!mia) continue;
+      this.suyas.set(clave, {
+        ...pendiente,
+        clave,
+        mia,
+        antes: base && !base.deleted ? antes.normal(tbl, base.data ?? {}) : null,
+        ahora: this.aqui.normal(tbl, mia.data ?? {}),
+      });
+    }
+    const subieron = llegan.flatMap(fila => this.#recibir(fila));
+    // Lo que sigue se escribe después de los cierres que llegaron.
+    db.historia.olvidar();
+    this.alla = new Nombres(db);
+    for (const [suya, base] of subieron) {
+      const antes = base.deleted ? null : this.alla.normal(base.tbl, base.data ?? {});
+      this.suyas.set(suya.clave, { ...suya, base, antes });
+    }
+  }
+
+  /** Si es de aquí y subió sin que llegara la respuesta, lo que se hizo después parte de ella. */
+  #recibir(fila: FilaNube): [Suya, FilaNube][] {
+    const { db } = this;
+    const cual = claveFila(fila);
+    const suya = this.suyas.get(cual);
+    const habia = suya ? suya.base : this.eran.get(cual);
+    db.escribirRemota(fila.tbl, fila.id, fila.hlc, !!fila.deleted, fila.data, fila.sellos);
+    if (suya) {
+      const { base, mia } = suya;
+      if (suya.clase === "nueva" && [fila.hlc, selloDe(fila, "*")].some(db.esPropio)) suya.clase = "cambio";
+      const repuesta = suya.clase === "entera" || mia.deleted;
+      if (repuesta && base && fila.hlc !== base.hlc && sonIguales(base, fila)) this.reafirmadas.add(cual);
+      if (sonIguales(mia, fila)) this.suyas.delete(cual);
+      else if (db.esPropio(fila.hlc) && fila.hlc < mia.hlc) return [[suya, fila]];
+    }
+    if (!(suya && sonIguales(suya.mia, fila)) && !sonIguales(habia, fila)) this.distintas.set(cual, fila);
+    return [];
+  }
+
+  /** Como está en el servidor; nula, si no la tiene. */
+  enNube(tbl: string, id: string): FilaNube | null {
+    const cual = claveFila({ tbl, id });
+    let fila = this.#enNube.get(cual);
+    if (fila === undefined) this.#enNube.set(cual, (fila = this.db.filaNube(tbl, id)));
+    return fila;
+  }
+  viva(tbl: string, id: string): DatosSync | null {
+    const fila = this.enNube(tbl, id);
+    return fila && !fila.deleted ? (fila.data ?? {}) : null;
+  }
+  normal(tbl: string, id: string): DatosSync | null {
+    const data = this.viva(tbl, id);
+    return data && this.alla.normal(tbl, data);
+  }
+  /** Como estaba aquí antes de juntar. */
+  era(cual: string): FilaNube | null {
+    return this.eran.has(cual) ? this.eran.get(cual)! : this.enNube(...filaDe(cual));
+  }
+
+  /** El avance o la modificación de que es una fila. */
+  registro(tbl: string, data: Readonly<DatosSync> | null, id: string): string | null {
+    const dueno = sustentadaPor(tbl);
+    if (!dueno) return tablaSustentoDe(tbl) ? claveFila({ tbl, id }) : null;
+    // De la que se borró, la que era.
+    const cual = claveFila({ tbl, id });
+    const reg = data?.reg ?? (this.suyas.get(cual)?.base ?? this.eran.get(cual))?.data?.reg;
+    return claveFila({ tbl: dueno, id: leerCita(reg)?.id ?? texto(reg) });
+  }
+}
