@@ -99,8 +99,7 @@ class Residente extends Persona {
     cierra: n => {
       const per = this.#mesAbierto()?.per;
       // Cada cierre es otra fila.
-      if (!this.db.obtener("proyecto", "proyecto") || !per || this.db.leerParaSync("cierres", `c${n}`))
-        return;
+      if (!this.db.obtener("proyecto", "proyecto") || !per || this.db.obtenerDb("cierres", `c${n}`)) return;
       const contrato = Object.fromEntries(this.#ids("contrato").map(id => [id, []]));
       const bases_fad = JSON.stringify({ "~usado": { contrato } });
       const cierres = [{ id: `c${n}`, per, estado: "Cerrado", bases_fad }];

@@ -204,9 +204,7 @@ export abstract class Persona {
   aLaVista(): Set<string> {
     const vivas = this.vivas();
     // Lo que se creó y se borró antes de subir no pasó.
-    const sinSubir = new Set(
-      this.db.leerOutbox(1e6).flatMap(({ id, instantanea }) => (instantanea?.base === null ? id : [])),
-    );
+    const sinSubir = new Set(this.db.pendientes().flatMap(({ id, clase }) => (clase === "nueva" ? id : [])));
     const contadas = this.#filas().filter(fila =>
       // Un sustento se ve en su fila.
       fila.deleted ? !sinSubir.has(String(fila.id)) : !fila.ref_id || vivas.has(fila.ref_id),

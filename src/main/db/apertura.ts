@@ -165,7 +165,9 @@ export function independizar(db: ObraDb, obraId: string = randomUUID()): void {
   db.transaccion(() => {
     if (db.meta().cloud_obra_id) db.setLocal(DE_COMPARTIDA, "1");
     db.setMeta({ obra_id: obraId, cloud_obra_id: null, last_pull_seq: 0 });
-    db.sql.guion("DELETE FROM outbox; DELETE FROM conflictos");
+    db.sql.guion(
+      "DELETE FROM outbox; DELETE FROM por_subir; DELETE FROM sellos; DELETE FROM avisos; DELETE FROM conflictos",
+    );
     const propias = [MEDIDAS_PLANOS, EQUIPOS_HM, EQUIPOS_HM_DANADO, FOTOS_APARTE, DE_COMPARTIDA];
     db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?, ?, ?, ?)", ...propias);
   });

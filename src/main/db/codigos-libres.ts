@@ -10,7 +10,6 @@ const CODIGO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
 const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
 /** También «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
 export const REGISTRO = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
-export const esDocumentoNumerado = (cod: string): boolean => DOCUMENTO.test(cod);
 
 /** Lo que se registra con un número, y dónde lo lleva. */
 export const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;

@@ -117,7 +117,6 @@ export const TITULOS_XLSX = {
 } as const;
 
 export type TipoLibro = keyof typeof TITULOS_XLSX;
-export const VISTAS_XLSX = Object.keys(TITULOS_XLSX) as readonly TipoLibro[];
 
 export const esTipoLibro = (vista: unknown): vista is TipoLibro =>
   typeof vista === "string" && Object.hasOwn(TITULOS_XLSX, vista);

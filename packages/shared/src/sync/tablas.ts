@@ -90,12 +90,6 @@ export type TablaBiblioteca = keyof typeof COLUMNAS_BIBLIOTECA;
 export const TABLAS_OBRA = Object.keys(GRUPO_OBRA) as readonly TablaObra[];
 export const TABLAS_BIBLIOTECA = Object.keys(COLUMNAS_BIBLIOTECA) as readonly TablaBiblioteca[];
 
-/** Sus filas viajan siempre enteras: la nube no las combina columna por columna. */
-export const TABLAS_ENTERAS: ReadonlySet<string> = new Set([
-  ...["adjuntos", "cierre_detalle", "registro"],
-  ...TABLAS_BIBLIOTECA,
-]);
-
 export const GRUPO_TABLA: Readonly<Record<string, GrupoTabla>> = {
   ...GRUPO_OBRA,
   ...Object.fromEntries(TABLAS_BIBLIOTECA.map(t => [t, "biblioteca" as const])),

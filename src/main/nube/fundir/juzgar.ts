@@ -153,20 +153,11 @@ function encolar(en: Encuentro, quedan: readonly Queda[]): void {
   db.vaciarOutbox();
   const orden = new Map(ORDEN_SUBIDA.map((tabla, i) => [tabla, i]));
   for (const { tbl, id } of [...quedan].sort((a, b) => orden.get(a.tbl)! - orden.get(b.tbl)!)) {
-    const enNube = en.enNube(tbl, id);
-    const { hlc } = db.obtenerDb(tbl, id)!;
-    const guardada = enNube && {
-      ...jsonAFila(enNube.data ?? {}),
-      id,
-      hlc: enNube.hlc,
-      deleted: enNube.deleted,
-    };
-    const suya = en.suyas.get(claveFila({ tbl, id }));
-    const { operaciones = [], mia } = suya ?? {};
-    const clase = !suya || (suya.clase === "nueva" && enNube) ? "cambio" : suya.clase;
-    const operacion = operaciones.at(-1);
-    const sellos = sellosDe(db.filaNube(tbl, id)!, mia, enNube);
-    db.outbox(tbl, id, hlc, guardada as never, { clase, sellos, ...(operacion && { operacion }) });
+    const [base, queda] = [en.enNube(tbl, id), db.filaNube(tbl, id)!];
+    const { operaciones = [], mia, clase = "cambio" } = en.suyas.get(claveFila({ tbl, id })) ?? {};
+    db.guardarSellos(tbl, id, sellosDe(queda, mia, base));
+    const suya = clase === "nueva" && base ? "cambio" : clase;
+    db.encolar({ tbl, id, clase: suya, base, operaciones }, queda.hlc);
   }
   db.version++;
 }
