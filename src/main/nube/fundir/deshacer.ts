@@ -33,6 +33,7 @@ export function tocaLoDeOtro(en: Encuentro, otras: ReadonlySet<string>): (cambio
     }
     for (const nombre of nombresDe(tbl, { ...jsonAFila(data ?? {}), id } as FilaObra)) nombres.add(nombre);
   }
+  const hayPartidas = [...en.distintas.values()].some(({ tbl }) => tbl === "partidas");
   /** Lo que nombraba no está, o se llama de otra manera. */
   const seQuedoSolo = (tbl: string, fila: FilaObra) =>
     Object.entries(aqui.normal(tbl, filaAJson(fila))).some(([columna, valor]) => {
@@ -41,7 +42,9 @@ export function tocaLoDeOtro(en: Encuentro, otras: ReadonlySet<string>): (cambio
       const suya = db.obtener(cita.tabla, cita.id) as FilaObra | null;
       if (!suya) return true;
       if (tbl === "partidas" && cita.tabla === "partidas")
-        return columna === "item" && suya.item + cita.resto !== fila.item;
+        return columna === "item"
+          ? suya.item + cita.resto !== fila.item
+          : clave(suya.subp) !== clave(fila.subp);
       return clave(suya[comoSeLlama(cita.tabla)!]) !== clave(fila[columna]);
     });
   return ({ tbl, id, antes, despues }) => {
@@ -50,6 +53,8 @@ export function tocaLoDeOtro(en: Encuentro, otras: ReadonlySet<string>): (cambio
     if (dueno && otras.has(`${dueno} ${(despues ?? antes)!.reg}`)) return true;
     const [previos, nuevos] = [antes, despues].map(fila => nombresDe(tbl, fila)) as [string[], string[]];
     const esOtra = !antes || !despues || previos.join() !== nuevos.join() || antes.tipo !== despues.tipo;
+    // Las de otro se pusieron en la lista como está ahora.
+    if (hayPartidas && tbl === "partidas" && antes?.ord !== despues?.ord) return true;
     if (!esOtra) return false;
     if (nombradas.has(`${tbl} ${id}`)) return true;
     const hoy = db.obtener(tbl, id) as FilaObra | null;

@@ -116,7 +116,8 @@ function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "ta
       db.setLocal(QUERIA + cual, null);
     }
     const [antes, ahora] = [era, es].map(una => abrir(tbl, una?.data ?? null));
-    for (const columna of cambiadas(antes, ahora)) db.sinVer.llego(db.version, tbl, id, columna);
+    const llegan = es?.deleted ? ["deleted"] : cambiadas(antes, ahora);
+    for (const columna of llegan) db.sinVer.llego(db.version, tbl, id, columna);
   }
   return { tablas, tocaLoDeOtro: tocaLoDeOtro(en, otras) };
 }
