@@ -172,7 +172,10 @@ function sellosDe(queda: FilaNube, mia: FilaNube | undefined, enNube: FilaNube |
     const [aqui, alla] = [selloDe(mia, columna), selloDe(enNube, columna)];
     // La suma de lo que midieron los dos no la escribió ninguno.
     if (!esta(mia) && !esta(enNube)) return [columna, queda.hlc];
-    return [columna, esta(mia) && (!esta(enNube) || aqui > alla) ? aqui : alla];
+    if (!esta(mia)) return [columna, alla];
+    // Lo que aquí se vio de una vez reemplaza lo de otro, también donde ya estaba así.
+    if (!esta(enNube)) return [columna, aqui > alla ? aqui : mia.hlc];
+    return [columna, Math.max(aqui, alla)];
   });
   return { "*": selloDe(enNube, "*"), ...Object.fromEntries(suyos) };
 }
