@@ -6,6 +6,7 @@ import type { DatosSync } from "@marevia/shared/sync/filas";
 import { sustentadaPor, tablaSustentoDe } from "../../../common/schema/index";
 import type { Pendiente } from "../../db/cola";
 import type { ObraDb } from "../../db/obra-db";
+import { llegaTarde } from "./llega-tarde";
 import { leerCita, Nombres } from "./nombres";
 import { sonIguales } from "./trenzar";
 
@@ -47,6 +48,8 @@ export class Encuentro {
   readonly distintas = new Map<string, FilaNube>();
   /** Cómo estaban aquí las que llegan y las que esperaban subir. */
   readonly eran = new Map<string, FilaNube | null>();
+  /** Las de un mes que otro cambió sin saber que estaba cerrado. */
+  readonly repuestas = new Set<string>();
   /** Otro las quiere como estaban en un servidor que olvidó lo que siguió. */
   readonly reafirmadas = new Set<string>();
   /** Lo de aquí que no entra, y por qué. */
@@ -68,6 +71,7 @@ export class Encuentro {
     this.pendientes = new Set(pendientes.map(claveFila));
     this.llegaron = new Map(llegan.map(fila => [claveFila(fila), fila]));
     this.aqui = new Nombres(db);
+    const tarde = llegaTarde(db, llegan, pendientes);
     for (const una of [...pendientes, ...llegan]) this.eran.set(claveFila(una), db.filaNube(una.tbl, una.id));
     this.historia = db.historia.apartar();
     db.historia.recibir(historia);
@@ -94,6 +98,22 @@ export class Encuentro {
       const antes = base.deleted ? null : this.alla.normal(base.tbl, base.data ?? {});
       this.suyas.set(suya.clave, { ...suya, base, antes });
     }
+    for (const cual of tarde) this.#comoSePresento(cual);
+  }
+
+  #comoSePresento(clave: string): void {
+    const [llego, era] = [this.llegaron.get(clave)!, this.eran.get(clave)];
+    const { tbl, id } = llego;
+    const [hlc, deHoy] = [this.db.reloj.tick(llego.hlc), llego.deleted ? {} : (llego.data ?? {})];
+    const mia: FilaNube =
+      era && !era.deleted ? { ...era, hlc, sellos: undefined } : { tbl, id, hlc, deleted: 1, data: deHoy };
+    this.distintas.delete(clave);
+    this.repuestas.add(clave);
+    this.suyas.set(clave, {
+      ...{ tbl, id, clave, mia, clase: "cambio", base: llego, operaciones: [] },
+      antes: llego.deleted ? null : this.alla.normal(tbl, deHoy),
+      ahora: this.aqui.normal(tbl, mia.data ?? {}),
+    });
   }
 
   /** Si es de aquí y subió sin que llegara la respuesta, lo que se hizo después parte de ella. */

@@ -14,6 +14,8 @@ const MOTIVO_SIN_FILA =
   "La fila que sustentaba ya no está. Si alguien la recupera, este archivo vuelve con ella; si no, adjúntelo en otra.";
 export const MOTIVO_REPUESTA =
   "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
+const MOTIVO_CERRADO =
+  "Otra persona ya había cerrado ese período, que queda como se presentó. Registre en el abierto lo que falte.";
 const MOTIVO_VOLVIO = "Otra persona escribió lo mismo sin saber que usted lo borró.";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
@@ -84,6 +86,15 @@ export function avisarRevividas(en: Encuentro, revividas: Iterable<string>): voi
       hlc_perdedor: hlc,
       origen: MOTIVO_VOLVIO,
     });
+  }
+}
+
+/** Quien escribió en un mes sin saber que estaba cerrado lo lee. */
+export function avisarRepuestas({ db, llegaron, repuestas }: Encuentro): void {
+  for (const cual of repuestas) {
+    const [llego, hay] = [llegaron.get(cual)!, db.filaNube(...filaDe(cual))!];
+    const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
+    db.avisarReemplazadas(llego, hay, columnas, MOTIVO_CERRADO);
   }
 }
 
