@@ -51,7 +51,8 @@ export function fundir(db: ObraDb, llegan: readonly FilaNube[], historia: readon
     const en = new Encuentro(db, llegan, historia);
     unirRepetidas(en);
     const { quedan, rechazos, renombradas } = ponerLoDeAqui(en);
-    return { ...loQueCambio(en, quedan), rechazos, renombradas, ocupado: ocupadoEn(db) };
+    const cambio = loQueCambio(en, quedan);
+    return { ...cambio, rechazos, renombradas, ocupado: ocupadoEn(db, cambio.otras) };
   });
 }
 
@@ -156,16 +157,18 @@ const conNombresDeHoy =
     return hoy as FilaObra;
   };
 
-/** Otra tiene hoy el número o el código de esa fila. */
-const ocupadoEn =
-  (db: ObraDb) =>
-  (tbl: string, fila: FilaObra): boolean =>
-    llevaNumero(tbl) &&
-    [NUMERO[tbl], comoSeLlama(tbl)].some(
-      columna =>
-        !!columna &&
-        clave(fila[columna]) !== "" &&
-        !!agrupadas(db, tbl, columna)
-          .get(clave(fila[columna]))
-          ?.some(({ id }) => id !== fila.id),
-    );
+/** Una que puso otro tiene hoy el código, el número o el lugar de esa fila. */
+function ocupadoEn(db: ObraDb, otras: ReadonlySet<string>): Fundido["ocupado"] {
+  const con = (tbl: string, columna: string, fila: FilaObra) =>
+    (clave(fila[columna]) !== "" && agrupadas(db, tbl, columna).get(clave(fila[columna]))) || [];
+  return (tbl, fila) => {
+    const suya = ({ id }: FilaObra) => id !== fila.id && otras.has(`${tbl} ${id}`);
+    if (
+      tbl === "partidas" &&
+      con(tbl, "item", fila).some(una => suya(una) && clave(una.subp) === clave(fila.subp))
+    )
+      return true;
+    const columnas = [comoSeLlama(tbl), llevaNumero(tbl) ? NUMERO[tbl] : undefined];
+    return columnas.some(columna => !!columna && con(tbl, columna, fila).some(suya));
+  };
+}
