@@ -12,7 +12,13 @@ const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
 export const REGISTRO = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
 
 /** Lo que se registra con un número, y dónde lo lleva. */
-export const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
+export const NUMERO = {
+  avances: "ref",
+  bitacora: "ref",
+  ensayos: "ref",
+  modificaciones: "num",
+  programa_version: "cod",
+} as const;
 export const llevaNumero = (tabla: string): tabla is keyof typeof NUMERO => Object.hasOwn(NUMERO, tabla);
 
 const FORMAS: Readonly<Record<string, RegExp>> = { modif_docs: DOCUMENTO, subpresupuestos: /^()(\d{3})$/ };

@@ -1,9 +1,10 @@
 // Cada fila de aquí, encima de la que el servidor tiene. Lo que va junto entra entero o no entra.
 import { claveFila, selloDe } from "@marevia/shared/nube/formato";
-import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, mismoValor } from "@marevia/shared/sync/filas";
 import { sustentadaPor } from "../../../common/schema/index";
 import { tieneCitas } from "../../db/seguir-codigos";
 import type { Caer, Encuentro, Queda, Quedan, Suya } from "./encuentro";
+import { sinCorrerIndices } from "./indices";
 import { leerCita } from "./nombres";
 import { MOTIVO_PLANILLA, type Planillas } from "./planillas";
 import { trenzar } from "./trenzar";
@@ -12,6 +13,8 @@ const MOTIVO_CAMBIO = "Otra persona la cambió, o la usa: sigue.";
 export const MOTIVO_BORRADA = "Otra persona borró esta fila.";
 const MOTIVO_OTRA = "Otra persona dio a otra cosa el código que nombraba.";
 const MOTIVO_SIN_SUYA = "Otra persona borró lo que nombraba.";
+const MOTIVO_REABIERTO =
+  "Otra persona reabrió el período, y este trámite era del cierre de antes. Si sigue valiendo, recupérelo cuando esté cerrado.";
 export const MOTIVO_LO_ULTIMO = "combinada";
 
 /** Todo lo que puede quedar. `revividas`, lo que otro borró sin saber que aquí se escribía lo mismo. */
@@ -36,6 +39,7 @@ export function ponerEncima(
   }
   sinLoBorrado(en, quedan, cae);
   planillas.sinPagarDosVeces(quedan, cae);
+  sinCorrerIndices(en, cae);
   return { quedan, revividas };
 }
 
@@ -99,7 +103,9 @@ function juntar(
   const deNuevo = clase === "entera" || clase === "reafirma";
   const reafirmada = {
     aqui: (una: string) => deNuevo && !!base && selloDe(mia, una) > selloDe(base, una),
-    alla: (una: string) => !!base && selloDe(hay, una) > selloDe(base, una),
+    // Lo que siguió a un código que otro cambió se escribe distinto, y nombra lo mismo.
+    alla: (una: string) =>
+      !!base && selloDe(hay, una) > selloDe(base, una) && mismoValor(hay.data?.[una], base.data?.[una]),
   };
   const planilla = medidaPorOtro && planillas.conFilas.has(registro!);
   return { tbl, id, ...trenzar(tbl, antes, ahora, enNube, planilla, sellos, reafirmada) };
@@ -117,7 +123,7 @@ function sinLoBorrado(en: Encuentro, quedan: Quedan, cae: Caer): void {
       const cita = leerCita(valor);
       if (!cita || esta(cita.tabla, cita.id, fila.tbl === "partidas" && columna === "item")) continue;
       if (deOtro?.[columna] === valor) cae(claveFila({ tbl: cita.tabla, id: cita.id }), MOTIVO_CAMBIO);
-      else cae(claveFila(fila), MOTIVO_SIN_SUYA);
+      else cae(claveFila(fila), cita.tabla === "cierres" ? MOTIVO_REABIERTO : MOTIVO_SIN_SUYA);
     }
   };
   for (const queda of quedan.values()) {
@@ -165,9 +171,9 @@ export function conLasSuyas(
       if (motivo) cae(clave, motivo);
     }
     if (!mia.deleted) continue;
-    // Lo que se borró con lo que sigue, sigue con ello.
+    // Lo que se borró con lo que sigue, sigue con ello; un capítulo puede quedarse con una sola partida.
     for (const valor of Object.values(antes ?? {})) {
-      const cita = leerCita(valor);
+      const cita = tbl === "partidas" ? null : leerCita(valor);
       const citada = cita && claveFila({ tbl: cita.tabla, id: cita.id });
       const motivo = citada && en.suyas.get(citada)?.mia.deleted ? motivos.get(citada) : undefined;
       if (motivo) cae(clave, motivo);

@@ -2,7 +2,7 @@
 import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
-import type { DatosSync } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
 import { sustentadaPor, tablaSustentoDe } from "../../../common/schema/index";
 import type { Pendiente } from "../../db/cola";
 import type { ObraDb } from "../../db/obra-db";
@@ -36,6 +36,13 @@ export type Quedan = ReadonlyMap<string, Queda>;
 
 /** Dice que una fila de aquí no entra, y por qué. */
 export type Caer = (cual: string, motivo: string) => void;
+
+/** Nula si no está. */
+const normalDe = (nombres: Nombres, fila: FilaNube | null | undefined): DatosSync | null =>
+  fila && !fila.deleted ? nombres.normal(fila.tbl, fila.data ?? {}) : null;
+/** Lo que la otra no trae no cambió. */
+const iguales = (una: DatosSync, otra: DatosSync | null): boolean =>
+  cambiadas(una, { ...una, ...otra }).length === 0;
 
 export const filaDe = (cual: string) => cual.split("\u001f") as [tbl: string, id: string];
 
@@ -90,14 +97,12 @@ export class Encuentro {
         ahora: this.aqui.normal(tbl, mia.data ?? {}),
       });
     }
-    const subieron = llegan.flatMap(fila => this.#recibir(fila));
+    for (const { tbl, id, hlc, deleted, data, sellos } of llegan)
+      db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
     // Lo que sigue se escribe después de los cierres que llegaron.
     db.historia.olvidar();
     this.alla = new Nombres(db);
-    for (const [suya, base] of subieron) {
-      const antes = base.deleted ? null : this.alla.normal(base.tbl, base.data ?? {});
-      this.suyas.set(suya.clave, { ...suya, base, antes });
-    }
+    for (const fila of llegan) this.#recibir(fila);
     for (const cual of tarde) this.#comoSePresento(cual);
   }
 
@@ -116,23 +121,29 @@ export class Encuentro {
     });
   }
 
-  /** Si es de aquí y subió sin que llegara la respuesta, lo que se hizo después parte de ella. */
-  #recibir(fila: FilaNube): [Suya, FilaNube][] {
-    const { db } = this;
+  #recibir(fila: FilaNube): void {
+    const { db, aqui } = this;
     const cual = claveFila(fila);
     const suya = this.suyas.get(cual);
-    const habia = suya ? suya.base : this.eran.get(cual);
-    db.escribirRemota(fila.tbl, fila.id, fila.hlc, !!fila.deleted, fila.data, fila.sellos);
+    const es = normalDe(this.alla, fila);
     if (suya) {
-      const { base, mia } = suya;
+      const { base, mia, ahora } = suya;
       if (suya.clase === "nueva" && [fila.hlc, selloDe(fila, "*")].some(db.esPropio)) suya.clase = "cambio";
       const repuesta = suya.clase === "entera" || mia.deleted;
       if (repuesta && base && fila.hlc !== base.hlc && sonIguales(base, fila)) this.reafirmadas.add(cual);
-      if (sonIguales(mia, fila)) this.suyas.delete(cual);
-      else if (db.esPropio(fila.hlc) && fila.hlc < mia.hlc) return [[suya, fila]];
+      // Otro ya la dejó igual.
+      if (!mia.deleted === !fila.deleted && (mia.deleted || iguales(ahora, es))) {
+        this.suyas.delete(cual);
+        return;
+      }
+      // Subió sin que llegara la respuesta: lo que se hizo después parte de ella.
+      if (db.esPropio(fila.hlc) && fila.hlc < mia.hlc) {
+        this.suyas.set(cual, { ...suya, base: fila, antes: es });
+        return;
+      }
     }
-    if (!(suya && sonIguales(suya.mia, fila)) && !sonIguales(habia, fila)) this.distintas.set(cual, fila);
-    return [];
+    const era = suya ? suya.antes : normalDe(aqui, this.eran.get(cual));
+    if (!era !== !es || (era && !iguales(era, es))) this.distintas.set(cual, fila);
   }
 
   /** Como está en el servidor; nula, si no la tiene. */

@@ -50,7 +50,10 @@ function conNombres(en: Encuentro, tbl: string, id: string, normal: DatosSync, q
     const suya = quedan.get(claveFila({ tbl: tabla, id: citada }))?.normal ?? en.viva(tabla, citada);
     const nombre = columna === "reg" || columna === "ref_id" ? citada : suya?.[comoSeLlama(tabla)!];
     const habia = enNube?.[columna];
-    if (clave(habia) === clave(nombre)) data[columna] = habia!;
+    // La que se quedó sin código no deja a las demás sin el que tenían.
+    if (clave(nombre) === "")
+      data[columna] = en.suyas.get(claveFila({ tbl, id }))?.mia.data?.[columna] ?? habia ?? null;
+    else if (clave(habia) === clave(nombre)) data[columna] = habia!;
     else
       data[columna] =
         typeof habia === "string" && typeof nombre === "number" ? `${nombre}` : (nombre ?? null);
@@ -65,7 +68,7 @@ function siguenA(en: Encuentro, { tbl, id }: Queda, data: DatosSync | null): [ta
   if (!antes || !data || !columna) return [];
   const nombre = clave(antes[columna]);
   const citan =
-    nombre !== "" && nombre !== clave(data[columna])
+    nombre !== "" && !["", nombre].includes(clave(data[columna]))
       ? quienesNombran(tbl).flatMap(([tabla, campo]) =>
           (agrupadas(en.db, tabla, campo).get(nombre) ?? [])
             .filter(fila => leerCita(en.normal(tabla, fila.id)?.[campo])?.id === id)

@@ -4,7 +4,7 @@ import { clave, numeroDocumento } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { esLaMisma, tieneCitas } from "../../db/seguir-codigos";
 
-const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
+export const LO_NOMBRA: Readonly<Record<string, readonly string[]>> = {
   recursos: ["cod"],
   subpresupuestos: ["cod"],
   iu: ["cod"],
@@ -39,7 +39,7 @@ const leer = (columna: string, valor: unknown): string =>
 
 /** Nulo si a la fila le falta un dato. */
 export function nombreUnico(tabla: string, fila: FilaObra): string | null {
-  const campos = NOMBRADAS[tabla];
+  const campos = LO_NOMBRA[tabla];
   if (!campos) return claveUnicaFila(tabla, fila);
   const partes = campos.map(campo => leer(campo, fila[campo]));
   return partes.includes("") ? null : partes.join("\0");

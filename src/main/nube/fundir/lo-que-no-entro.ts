@@ -1,6 +1,6 @@
 // Lo que alguien escribió y no queda: lo lee en Conflictos, aquí o en el equipo en que lo escribió.
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { conSuMes } from "@marevia/shared/nube/aprobado";
+import { conLoQueVio } from "@marevia/shared/nube/aprobado";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
@@ -16,7 +16,6 @@ export const MOTIVO_REPUESTA =
   "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
 const MOTIVO_CERRADO =
   "Otra persona ya había cerrado ese período, que queda como se presentó. Registre en el abierto lo que falte.";
-const MOTIVO_VOLVIO = "Otra persona escribió lo mismo sin saber que usted lo borró.";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 
@@ -34,6 +33,7 @@ function anotar(
 
 export function anotarLoQueNoEntro(en: Encuentro): void {
   const { db } = en;
+  const medidos = medidosPorFilas(en);
   for (const [cual, motivo] of en.fuera) {
     const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
     // A quien lo escribió se lo dice su equipo.
@@ -45,6 +45,10 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
       continue;
     }
     if (CALLADAS.has(tbl) || (hay?.deleted && mia.deleted)) continue;
+    // La planilla se borra con lo que medía, y la cantidad es la suma de sus filas: se lee una vez.
+    const registro = en.registro(tbl, ahora, id);
+    if (mia.deleted && registro !== cual && en.suyas.get(registro ?? "")?.mia.deleted) continue;
+    if (vive && medidos.has(cual) && cambiadas(base?.data ?? null, mia.data).every(esLaSuma)) continue;
     if (vive && !mia.deleted && cambiadas(hay.data, mia.data).every(columna => columna === "ord")) continue;
     const gana = vive ? hay.data : mia.deleted ? mia.data : { ...mia.data, borrada: 1 };
     const pierde = mia.deleted ? { ...gana, borrada: 1 } : loEscrito(mia, antes, vive ? hay.data : null);
@@ -52,6 +56,16 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
   }
   anotarPlanillas(en);
 }
+
+const esLaSuma = (columna: string) => columna === "cant" || columna === "ord";
+/** Los registros de los que no entró alguna fila de su planilla. */
+const medidosPorFilas = (en: Encuentro): ReadonlySet<string> =>
+  new Set(
+    [...en.fuera.keys()].flatMap(cual => {
+      const { tbl, id, ahora, mia } = en.suyas.get(cual)!;
+      return sustentadaPor(tbl) && !mia.deleted ? (en.registro(tbl, ahora, id) ?? []) : [];
+    }),
+  );
 
 /** Lo medido que otro borró mientras aquí se cambiaba vuelve entero: también con las filas que aquí nadie tocó. */
 function anotarPlanillas(en: Encuentro): void {
@@ -74,19 +88,7 @@ function anotarPlanillas(en: Encuentro): void {
 
 /** Lo que otro borró sin saber que aquí se escribía lo mismo sigue, y él lo lee. */
 export function avisarRevividas(en: Encuentro, revividas: Iterable<string>): void {
-  for (const cual of revividas) {
-    const { tbl, id, mia } = en.suyas.get(cual)!;
-    const { hlc, data } = en.enNube(tbl, id)!;
-    en.db.avisarPerdida(hlc, {
-      tbl,
-      row_id: id,
-      ganador: JSON.stringify(mia.data),
-      perdedor: JSON.stringify({ ...data, borrada: 1 }),
-      hlc_ganador: mia.hlc,
-      hlc_perdedor: hlc,
-      origen: MOTIVO_VOLVIO,
-    });
-  }
+  for (const cual of revividas) en.db.avisarQueVuelve(en.enNube(...filaDe(cual))!, en.suyas.get(cual)!.mia);
 }
 
 /** Quien escribió en un mes sin saber que estaba cerrado lo lee. */
@@ -101,13 +103,15 @@ export function avisarRepuestas({ db, llegaron, repuestas }: Encuentro): void {
 /** De la misma columna quedó lo último: el otro lo lee, sea quien sea. */
 export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
   const { db } = en;
+  const medidos = medidosPorFilas(en);
   for (const queda of aMedias) {
-    const { tbl, id, perdidas = [], ganadas = [] } = queda;
+    const { tbl, id, ganadas = [] } = queda;
+    const perdidas = (queda.perdidas ?? []).filter(una => una !== "cant" || !medidos.has(claveFila(queda)));
     const hay = db.filaNube(tbl, id)!;
     db.avisarReemplazadas(en.enNube(tbl, id)!, hay, ganadas);
     if (perdidas.length === 0) continue;
     const { mia, ahora } = en.suyas.get(claveFila(queda))!;
-    const columnas = conSuMes(tbl, perdidas);
+    const columnas = conLoQueVio(tbl, perdidas);
     const solo = (de: DatosSync) => Object.fromEntries(columnas.map(una => [una, de[una] ?? null]));
     const pierde = { ...abrir(tbl, hay.data), ...solo(abrir(tbl, mia.data)) };
     anotar(db, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), hay.hlc, MOTIVO_LO_ULTIMO);
@@ -126,7 +130,7 @@ export function anotarRepuesto(db: ObraDb, era: FilaNube, es: FilaNube, motivo?:
   const entera = !!es.deleted || !!era.deleted;
   if (entera ? !motivo && !sellos.some(deAqui) : columnas.length === 0) return;
   const borrada = { ...ahora, borrada: 1 };
-  const suyas = conSuMes(es.tbl, columnas).map(una => [una, antes[una] ?? null]);
+  const suyas = conLoQueVio(es.tbl, columnas).map(una => [una, antes[una] ?? null]);
   const pierde = es.deleted ? antes : era.deleted ? borrada : { ...ahora, ...Object.fromEntries(suyas) };
   anotar(db, era, es.deleted ? borrada : ahora, pierde, es.hlc, motivo ?? MOTIVO_REPUESTA);
 }
@@ -146,7 +150,7 @@ function loEscrito({ tbl, data }: FilaNube, antes: DatosSync | null, hay: DatosS
   const [mia, era] = [abrir(tbl, data), antes && abrir(tbl, antes)];
   if (!hay || !era) return mia;
   const escritas = Object.keys(mia).filter(columna => !mismoValor(era[columna], mia[columna]));
-  const suyas = conSuMes(tbl, escritas).map(columna => [columna, mia[columna] ?? null]);
+  const suyas = conLoQueVio(tbl, escritas).map(columna => [columna, mia[columna] ?? null]);
   return { ...abrir(tbl, hay), ...Object.fromEntries(suyas) };
 }
 
