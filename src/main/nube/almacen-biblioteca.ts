@@ -85,6 +85,7 @@ export function almacenBiblioteca(biblioteca: Biblioteca): Almacen {
   }
 
   return {
+    equipo: biblioteca.nodeId,
     ahora: Date.now,
     exigirAbierto: () => {},
     realinear: () => biblioteca.realinear(),

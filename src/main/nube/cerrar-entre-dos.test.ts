@@ -7,6 +7,7 @@ import { PuenteMotor } from "../puente/puente";
 import { operarCambiosContractuales } from "../servicios/contrato/cambios-contractuales";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
+import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
 
 const HOY = "2024-04-05";
 const APROBADA = { doc: "AD-01", fecha: "2024-03-05", estado: "Aprobado" };
@@ -31,6 +32,9 @@ function cerrar({ sesion }: Persona): void {
   );
   expect(motor.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
 }
+
+const idDe = ({ sesion }: Persona, cod: string) =>
+  sesion.db.listado("contrato").find(partida => partida.cod === cod)!.id;
 
 const permitir = ({ sesion }: Persona, datos: object) =>
   operarCambiosContractuales(sesion, "Ana", HOY, { ambito: "parametros", ...datos }, () => calcular(sesion));
@@ -89,4 +93,47 @@ it.each(CORREGIDAS)("tampoco si el servidor olvidó el cierre: %s", async (tabla
   await alDia();
   for (const { sesion } of [ana, beto]) expect(sesion.db.obtener(tabla, tabla)).toMatchObject(valorizado);
   expect(listarConflictos(beto.sesion)).toHaveLength(1);
+});
+
+it("los dos cierran el mismo mes sin conexión: queda el que subió antes, y el otro lee el suyo con su fecha y su nota", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  const cierra = ({ sesion }: Persona, usuario: string, fecha: string, obs: string) => {
+    const motor = new PuenteMotor(
+      sesion,
+      () => {},
+      () => fecha,
+    );
+    expect(motor.cerrarPeriodo({ usuario, resp: usuario, fecha, obs })).toMatchObject({ ok: true });
+  };
+  luego(() => cierra(ana, "Ana", HOY, "Con la planilla"));
+  luego(() => cierra(beto, "Beto", "2024-04-08", "Falta la firma"));
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.listado("cierres")).toMatchObject([{ per: 1, resp: "Ana", obs: "Con la planilla" }]);
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    {
+      tabla: "Cierres",
+      motivo: "ana cerró antes ese período.",
+      campos: [
+        { campo: "Fecha de cierre", quedo: "05/04/2024", perdio: "08/04/2024" },
+        { campo: "Responsable", quedo: "Ana", perdio: "Beto" },
+        { campo: "Observación", quedo: "Con la planilla", perdio: "Falta la firma" },
+      ],
+    },
+  ]);
+});
+
+it("quien recupera lo suyo reemplaza lo del otro, y él lo lee con su nombre", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  luego(() => ana.sesion.guardarFilas("contrato", [{ id: idDe(ana, "M"), desc: "Muro de piedra" }]));
+  luego(() => beto.sesion.guardarFilas("contrato", [{ id: idDe(beto, "M"), desc: "Muro de ladrillo" }]));
+  await alDia();
+  const [perdido] = listarConflictos(ana.sesion);
+  luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdido!.id)));
+  await alDia();
+  const campos = [{ campo: "Descripción contractual", quedo: "Muro de piedra", perdio: "Muro de ladrillo" }];
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { campos, motivo: "ana cambió lo mismo: quedó lo suyo." },
+  ]);
 });

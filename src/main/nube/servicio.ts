@@ -7,6 +7,7 @@ import { esRolObra, NOMBRE_ROL, PROPIETARIO, SIN_ACCESO } from "@marevia/shared/
 import type { EstadoNube } from "../../common/nube";
 import { textoBorrado, textoReemplazo, textoVuelta } from "../../common/reemplazo";
 import { fieldOf } from "../../common/schema/index";
+import { anotarCuenta, otraCuentaConCambios } from "../db/cuenta";
 import type { ObraSesion } from "../db/sesion";
 import type { Reemplazado } from "../db/sin-ver";
 import { tomarRol } from "../programa/app-obras";
@@ -24,6 +25,8 @@ import { bajarValoresIu } from "./valores-iu";
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
+const MSG_OTRA_CUENTA = (autor: string): string =>
+  `Este archivo tiene cambios que «${autor}» no alcanzó a subir, y solo suben con su cuenta. Siguen en el archivo. Para trabajar con la suya, descargue la obra en Nube.`;
 const MSG_PERDIO =
   "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
 const MSG_COMPARTIDA_OTRA_VEZ =
@@ -215,6 +218,10 @@ export class ServicioNube extends ConexionNube {
     await sesion.autoguardar();
     exigirAbierta();
     if (!this.cuenta) throw new ErrorUsuario(MOTIVO_SIN_CONECTAR, "sin_clave");
+    const { usuario } = this.cuenta;
+    const otra = otraCuentaConCambios(sesion.db.sql, usuario);
+    if (otra) throw new ErrorUsuario(MSG_OTRA_CUENTA(otra), "otra_cuenta");
+    anotarCuenta(sesion.db, usuario);
     const nube = this.cliente();
     const anotar = (marcha: Marcha) => {
       this.#marchas.set(sesion, { deGestion: this.#marchas.get(sesion)?.deGestion, ...marcha });

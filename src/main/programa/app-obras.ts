@@ -8,11 +8,13 @@ import { explicacionRestaurar } from "../../common/restaurar";
 import { DE_COMPARTIDA } from "../db/apertura";
 import { sinVedados } from "../db/archivos";
 import { EXT } from "../db/carpetas-respaldo";
+import { otraCuentaConCambios } from "../db/cuenta";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
 import { claveRuta, huellaArchivo } from "../db/lock";
 import { fijarAutor } from "../db/permisos";
 import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
+import { exigirSoloDatos } from "../db/solo-datos";
 import { fechaHoraLocal } from "../db/titular";
 import {
   anotarDevuelta,
@@ -167,10 +169,31 @@ const esExterna = ({ ent }: NucleoApp, ruta: string): boolean =>
   existsSync(ruta) &&
   !dentroDeGestion(ruta, ent.carpetaObras);
 
-/** La ventana que muestra esa obra o, si es externa, su copia de trabajo. */
+/** Quien escribió en el archivo lo que no alcanzó a subir, si no es la cuenta de este equipo. */
+function autorDeOtraCuenta({ SQL, nube }: NucleoApp, ruta: string): string | null {
+  const usuario = nube?.cuenta?.usuario;
+  if (!usuario || !existsSync(ruta)) return null;
+  try {
+    const base = SQL.abrirArchivo(ruta);
+    try {
+      exigirSoloDatos(base);
+      return otraCuentaConCambios(base, usuario);
+    } finally {
+      base.cerrar();
+    }
+  } catch {
+    // Lo que tenga de malo se dice al abrirlo.
+    return null;
+  }
+}
+
+const seAbreComoCopia = (app: NucleoApp, ruta: string): boolean =>
+  esExterna(app, ruta) || autorDeOtraCuenta(app, ruta) !== null;
+
+/** La ventana que muestra esa obra o, si se abrió como copia, su copia de trabajo. */
 export const ventanaDeObra = (app: NucleoApp, ruta: string): VentanaObra | undefined =>
   app.ventanaConRuta(
-    esExterna(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
+    seAbreComoCopia(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
   );
 
 export async function abrirObra(
@@ -180,7 +203,8 @@ export async function abrirObra(
   modo: ModoApertura = "normal",
 ): Promise<EstadoObra> {
   if (!ruta.toLowerCase().endsWith(EXT)) throw new ErrorUsuario("Elija un archivo de obra (.vantrel).");
-  const externa = esExterna(app, ruta);
+  const autor = autorDeOtraCuenta(app, ruta);
+  const externa = autor !== null || esExterna(app, ruta);
   const otra = ventanaDeObra(app, ruta);
   if (otra === ventana) return app.estadoObra(ventana);
   if (otra && !externa) {
@@ -196,9 +220,10 @@ export async function abrirObra(
     throw errorDeApertura(app, ruta, error, !!otra);
   }
   await asociarSesion(app, ventana, sesion);
+  const deQuien = autor ? `El archivo tiene cambios que «${autor}» no alcanzó a subir. ` : "";
   const aviso =
     sesion.avisoApertura ??
-    (externa ? "Se abrió una copia independiente. La obra original permanece intacta." : undefined);
+    (externa ? `${deQuien}Se abrió una copia independiente. La obra original permanece intacta.` : undefined);
   const nota = externa ? notaDeCopia(sesion) : "";
   if (aviso) app.aviso(ventana, nota ? "aviso" : sesion.avisoAperturaTipo, aviso, nota || undefined);
   if (sesion.apartados) void ofrecerApartados(app, ventana, sesion.nombre, sesion.apartados);

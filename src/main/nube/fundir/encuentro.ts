@@ -6,6 +6,7 @@ import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
 import { sustentadaPor, tablaSustentoDe } from "../../../common/schema/index";
 import type { Pendiente } from "../../db/cola";
 import type { ObraDb } from "../../db/obra-db";
+import { llegaTarde } from "./llega-tarde";
 import { leerCita, Nombres } from "./nombres";
 import { sonIguales } from "./trenzar";
 
@@ -54,6 +55,8 @@ export class Encuentro {
   readonly distintas = new Map<string, FilaNube>();
   /** Cómo estaban aquí las que llegan y las que esperaban subir. */
   readonly eran = new Map<string, FilaNube | null>();
+  /** Las de un mes que otro cambió sin saber que estaba cerrado. */
+  readonly repuestas = new Set<string>();
   /** Otro las quiere como estaban en un servidor que olvidó lo que siguió. */
   readonly reafirmadas = new Set<string>();
   /** Lo de aquí que no entra, y por qué. */
@@ -75,6 +78,7 @@ export class Encuentro {
     this.pendientes = new Set(pendientes.map(claveFila));
     this.llegaron = new Map(llegan.map(fila => [claveFila(fila), fila]));
     this.aqui = new Nombres(db);
+    const tarde = llegaTarde(db, llegan, pendientes);
     for (const una of [...pendientes, ...llegan]) this.eran.set(claveFila(una), db.filaNube(una.tbl, una.id));
     this.historia = db.historia.apartar();
     db.historia.recibir(historia);
@@ -99,6 +103,22 @@ export class Encuentro {
     db.historia.olvidar();
     this.alla = new Nombres(db);
     for (const fila of llegan) this.#recibir(fila);
+    for (const cual of tarde) this.#comoSePresento(cual);
+  }
+
+  #comoSePresento(clave: string): void {
+    const [llego, era] = [this.llegaron.get(clave)!, this.eran.get(clave)];
+    const { tbl, id } = llego;
+    const [hlc, deHoy] = [this.db.reloj.tick(llego.hlc), llego.deleted ? {} : (llego.data ?? {})];
+    const mia: FilaNube =
+      era && !era.deleted ? { ...era, hlc, sellos: undefined } : { tbl, id, hlc, deleted: 1, data: deHoy };
+    this.distintas.delete(clave);
+    this.repuestas.add(clave);
+    this.suyas.set(clave, {
+      ...{ tbl, id, clave, mia, clase: "cambio", base: llego, operaciones: [] },
+      antes: llego.deleted ? null : this.alla.normal(tbl, deHoy),
+      ahora: this.aqui.normal(tbl, mia.data ?? {}),
+    });
   }
 
   #recibir(fila: FilaNube): void {

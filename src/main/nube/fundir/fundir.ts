@@ -16,6 +16,7 @@ import {
   anotarLoQueNoEntro,
   anotarRepuesto,
   anotarSustentos,
+  avisarRepuestas,
   avisarRevividas,
   MOTIVO_REPUESTA,
 } from "./lo-que-no-entro";
@@ -76,6 +77,7 @@ function ponerLoDeAqui(en: Encuentro): Puesto {
       if (rechazadas.size === 0) {
         anotarLoQueNoEntro(en);
         avisarRevividas(en, revividas);
+        avisarRepuestas(en);
         anotarColumnas(en, aMedias);
         return { quedan: escritas, rechazos, renombradas };
       }

@@ -14,6 +14,8 @@ const MOTIVO_SIN_FILA =
   "La fila que sustentaba ya no está. Si alguien la recupera, este archivo vuelve con ella; si no, adjúntelo en otra.";
 export const MOTIVO_REPUESTA =
   "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
+const MOTIVO_CERRADO =
+  "Otra persona ya había cerrado ese período, que queda como se presentó. Registre en el abierto lo que falte.";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 
@@ -87,6 +89,15 @@ function anotarPlanillas(en: Encuentro): void {
 /** Lo que otro borró sin saber que aquí se escribía lo mismo sigue, y él lo lee. */
 export function avisarRevividas(en: Encuentro, revividas: Iterable<string>): void {
   for (const cual of revividas) en.db.avisarQueVuelve(en.enNube(...filaDe(cual))!, en.suyas.get(cual)!.mia);
+}
+
+/** Quien escribió en un mes sin saber que estaba cerrado lo lee. */
+export function avisarRepuestas({ db, llegaron, repuestas }: Encuentro): void {
+  for (const cual of repuestas) {
+    const [llego, hay] = [llegaron.get(cual)!, db.filaNube(...filaDe(cual))!];
+    const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
+    db.avisarReemplazadas(llego, hay, columnas, MOTIVO_CERRADO);
+  }
 }
 
 /** De la misma columna quedó lo último: el otro lo lee, sea quien sea. */

@@ -29,7 +29,7 @@ export class FilasBiblioteca {
   constructor(
     SQL: MotorSql,
     readonly ruta: string,
-    private readonly nodeId: string,
+    readonly nodeId: string,
   ) {
     const { base, sello, nueva, incidencia } = abrirArchivo(SQL, ruta);
     this.base = base;
