@@ -1,7 +1,13 @@
 // Ana y Beto miden lo mismo sin conexión: un mes no paga lo que midieron dos, ni una cantidad que su planilla no suma.
 import { expect, it } from "vitest";
 import { Partida } from "../../../pruebas/avances-entre-varios";
-import { type DosPersonas, dosPersonas, loPerdido, type Persona, segunQuienSube } from "../../../pruebas/dos-personas";
+import {
+  type DosPersonas,
+  dosPersonas,
+  loPerdido,
+  type Persona,
+  segunQuienSube,
+} from "../../../pruebas/dos-personas";
 import { mesDe } from "../../../pruebas/memoria-avances";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraSesion } from "../db/sesion";
@@ -62,22 +68,114 @@ const breve = ({ sesion }: Persona): string[] =>
     .sort();
 
 type Hacer = (persona: Persona, amb: Ambito) => unknown;
-const midio = (filas: Readonly<Record<string, number>>): Hacer => (persona, amb) => medir(persona, amb, filas);
-const quito = (id: string): Hacer => (persona, amb) => quitar(persona, amb, id);
-const escribio = (datos: FilaParcial): Hacer => (persona, amb) => escribe(persona, amb, datos);
+const midio =
+  (filas: Readonly<Record<string, number>>): Hacer =>
+  (persona, amb) =>
+    medir(persona, amb, filas);
+const quito =
+  (id: string): Hacer =>
+  (persona, amb) =>
+    quitar(persona, amb, id);
+const escribio =
+  (datos: FilaParcial): Hacer =>
+  (persona, amb) =>
+    escribe(persona, amb, datos);
 const borro: Hacer = ({ sesion }, amb) => sesion.borrarFilas(DUENO[amb], ["v"]);
 
-it.each<[caso: string, preparar: (sesion: ObraSesion) => unknown, ana: Hacer, beto: Hacer, termina: string[][]]>([
-  ["los dos lo miden entero: queda una planilla", obra("Borrador", false), midio({ muro: 5, losa: 3 }), midio({ todo: 7 }), ESPERA],
-  ["los dos agregan una fila", obra(), midio({ "eje 3": 4 }), midio({ "eje C": 6 }), ESPERA],
-  ["cada uno corrige una fila: valen las dos", obra(), midio({ "eje 1": 11 }), midio({ "eje 2": 25 }), ESPERA],
-  ["uno corrige una fila y el otro agrega: valen las dos", obra(), midio({ "eje 1": 11 }), midio({ "eje 3": 5 }), ESPERA],
-  ["los dos corrigen la misma fila", obra(), midio({ "eje 1": 11 }), midio({ "eje 1": 12 }), ESPERA],
-  ["los dos corrigen una planilla aprobada: nadie aprobó la suma", obra("Aprobado"), midio({ "eje 1": 11 }), midio({ "eje 2": 22 }), ESPERA],
-  ["uno la escribe y el otro la mide", obra("Borrador", false), midio({ muro: 8 }), escribio({ cant: 7 }), ESPERA],
-  ["cada uno quita una fila", obra(), quito("eje 1"), quito("eje 2"), ESPERA],
-  ["uno la borra y el otro le agrega una fila", obra(), borro, midio({ "eje 3": 5 }), ESPERA],
-  ["uno la borra y el otro le cambia un dato", obra(), borro, escribio({ doc: "RD 2" }), ESPERA],
+it.each<
+  [caso: string, preparar: (sesion: ObraSesion) => unknown, ana: Hacer, beto: Hacer, termina: string[][]]
+>([
+  [
+    "los dos lo miden entero: queda una planilla",
+    obra("Borrador", false),
+    midio({ muro: 5, losa: 3 }),
+    midio({ todo: 7 }),
+    [
+      ["8 = muro + losa", "Beto lee todo 7"],
+      ["7 = todo", "Ana lee losa 3", "Ana lee muro 5"],
+    ],
+  ],
+  [
+    "los dos agregan una fila",
+    obra(),
+    midio({ "eje 3": 4 }),
+    midio({ "eje C": 6 }),
+    [
+      ["34 = eje 1 + eje 2 + eje 3", "Beto lee eje C 6"],
+      ["36 = eje 1 + eje 2 + eje C", "Ana lee eje 3 4"],
+    ],
+  ],
+  [
+    "cada uno corrige una fila: valen las dos",
+    obra(),
+    midio({ "eje 1": 11 }),
+    midio({ "eje 2": 25 }),
+    [["36 = eje 1 + eje 2"]],
+  ],
+  [
+    "uno corrige una fila y el otro agrega: valen las dos",
+    obra(),
+    midio({ "eje 1": 11 }),
+    midio({ "eje 3": 5 }),
+    [["36 = eje 1 + eje 2 + eje 3"]],
+  ],
+  [
+    "los dos corrigen la misma fila",
+    obra(),
+    midio({ "eje 1": 11 }),
+    midio({ "eje 1": 12 }),
+    [["32 = eje 1 + eje 2", "Ana lee 11"]],
+  ],
+  [
+    "los dos corrigen una planilla aprobada: nadie aprobó la suma",
+    obra("Aprobado"),
+    midio({ "eje 1": 11 }),
+    midio({ "eje 2": 22 }),
+    [
+      ["31 = eje 1 + eje 2", "Beto lee 22"],
+      ["32 = eje 1 + eje 2", "Ana lee 11"],
+    ],
+  ],
+  [
+    "uno la escribe y el otro la mide",
+    obra("Borrador", false),
+    midio({ muro: 8 }),
+    escribio({ cant: 7 }),
+    [
+      ["8 = muro", "Beto lee 7"],
+      ["7 = ", "Ana lee muro 8"],
+    ],
+  ],
+  [
+    "cada uno quita una fila",
+    obra(),
+    quito("eje 1"),
+    quito("eje 2"),
+    [
+      ["20 = eje 2", "Beto lee 10", "Beto lee borrarla"],
+      ["10 = eje 1", "Ana lee 20", "Ana lee borrarla"],
+    ],
+  ],
+  [
+    "uno la borra y el otro le agrega una fila",
+    obra(),
+    borro,
+    midio({ "eje 3": 5 }),
+    [
+      ["no está", "Beto lee 10/03/2026 35", "Beto lee eje 1 10", "Beto lee eje 2 20", "Beto lee eje 3 5"],
+      ["35 = eje 1 + eje 2 + eje 3", "Ana lee borrarla"],
+    ],
+  ],
+  [
+    "uno la borra y el otro le cambia un dato",
+    obra(),
+    borro,
+    escribio({ doc: "RD 2" }),
+    [
+      ["no está", "Beto lee 10/03/2026 30", "Beto lee eje 1 10", "Beto lee eje 2 20"],
+      ["30 = eje 1 + eje 2", "Ana lee borrarla"],
+    ],
+  ],
 ])("%s", async (_, preparar, deAna, deBeto, termina) => {
   for (const amb of ["avance", "modif"] as const) {
     const finales = await segunQuienSube(
@@ -94,20 +192,37 @@ it.each<[caso: string, preparar: (sesion: ObraSesion) => unknown, ana: Hacer, be
 });
 
 it.each<[caso: string, sinSaber: Record<string, number>, termina: string[][]]>([
-  ["mide una fila más", { "eje 3": 4 }, ESPERA],
-  ["corrige una de sus filas", { "eje 1": 14 }, ESPERA],
-])("el avance que uno pasa a otro mes mientras el otro %s va con lo que su planilla sumaba", async (_, filas, termina) => {
-  const finales = await segunQuienSube(
-    obra(),
-    ({ ana, beto, luego }) => {
-      luego(() => escribe(ana, "avance", { fecha: "2026-04-10" }));
-      luego(() => medir(beto, "avance", filas));
-    },
-    persona => `mes ${mesDe(persona.sesion.db.obtener("avances", "v")!.fecha)}: ${hoja("avance")(persona)}`,
-    breve,
-  );
-  expect(finales).toEqual(termina);
-});
+  [
+    "mide una fila más",
+    { "eje 3": 4 },
+    [
+      ["mes 2: 30 = eje 1 + eje 2", "Beto lee eje 3 4"],
+      ["mes 1: 34 = eje 1 + eje 2 + eje 3", "Ana lee 10/04/2026"],
+    ],
+  ],
+  [
+    "corrige una de sus filas",
+    { "eje 1": 14 },
+    [
+      ["mes 2: 30 = eje 1 + eje 2", "Beto lee 14"],
+      ["mes 1: 34 = eje 1 + eje 2", "Ana lee 10/04/2026"],
+    ],
+  ],
+])(
+  "el avance que uno pasa a otro mes mientras el otro %s va con lo que su planilla sumaba",
+  async (_, filas, termina) => {
+    const finales = await segunQuienSube(
+      obra(),
+      ({ ana, beto, luego }) => {
+        luego(() => escribe(ana, "avance", { fecha: "2026-04-10" }));
+        luego(() => medir(beto, "avance", filas));
+      },
+      persona => `mes ${mesDe(persona.sesion.db.obtener("avances", "v")!.fecha)}: ${hoja("avance")(persona)}`,
+      breve,
+    );
+    expect(finales).toEqual(termina);
+  },
+);
 
 it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue y lo dice", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(obra("Borrador", false));
@@ -205,3 +320,29 @@ it.each<[caso: string, guion: string, queda: string[]]>([
   expect(ana).toEqual(queda);
   for (const { sesion } of partida.personas) await sesion.cerrar({ guardar: false });
 });
+
+it.each([
+  "Servidor respalda, Ana escribe 1 5, Ana sube, Beto sube, Beto aprueba 1, Beto sube, Servidor vuelve",
+  "Ana escribe 1 4, Ana sube, Servidor respalda, Ana escribe 1 5, Ana sube, Beto sube, Beto aprueba 1, Beto sube, Servidor vuelve",
+])(
+  "el supervisor cuya aprobación olvidó el servidor la repite cuando vuelve la cantidad: %s",
+  async guion => {
+    const partida = new Partida(SQL, ["Ana", "Beto"]);
+    await partida.compartir();
+    for (const paso of ["Beto queda supervisor", ...guion.split(", "), "Beto sube"]) await partida.paso(paso);
+    for (let vuelta = 0; vuelta < 2; vuelta++) await partida.subenTodos();
+    const { sesion } = partida.personas[1]!;
+    const [perdido, ...mas] = listarConflictos(sesion);
+    expect([perdido, mas]).toMatchObject([
+      {
+        motivo: expect.stringMatching(/^Su aprobación no llegó/),
+        accion: "aprobar",
+        campos: [{ quedo: "5" }, { quedo: "Borrador", perdio: "Aprobado" }],
+      },
+      [],
+    ]);
+    recuperarConflicto(sesion, conflictoDe(sesion, perdido!.id));
+    await partida.subenTodos();
+    expect(partida.personas.map(persona => persona.aprobado(1))).toEqual([5, 5]);
+  },
+);

@@ -176,8 +176,8 @@ function sellosDe(queda: FilaNube, mia: FilaNube | undefined, enNube: FilaNube |
     if (!esta(mia) && !esta(enNube)) return [columna, queda.hlc];
     if (!esta(mia)) return [columna, alla];
     // Lo que aquí se vio de una vez reemplaza lo de otro, también donde ya estaba así.
-    if (!esta(enNube)) return [columna, aqui > alla ? aqui : mia.hlc];
-    return [columna, Math.max(aqui, alla)];
+    if (!esta(enNube) && aqui <= alla) return [columna, mia.hlc];
+    return [columna, [aqui, alla].sort()[1]!];
   });
   return { "*": selloDe(enNube, "*"), ...Object.fromEntries(suyos) };
 }
