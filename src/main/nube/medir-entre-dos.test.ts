@@ -342,7 +342,7 @@ it.each([
       [],
     ]);
     recuperarConflicto(sesion, conflictoDe(sesion, perdido!.id));
-    await partida.subenTodos();
+    for (let vuelta = 0; vuelta < 2; vuelta++) await partida.subenTodos();
     expect(partida.personas.map(persona => persona.aprobado(1))).toEqual([5, 5]);
   },
 );
