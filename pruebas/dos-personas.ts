@@ -62,6 +62,7 @@ export async function comoTermina(
   { ana, beto, luego, alDia }: DosPersonas,
   ver: (persona: Persona) => string,
   primero = ana,
+  lee = loPerdido,
 ): Promise<string[]> {
   await luego(primero.subir);
   await alDia();
@@ -69,7 +70,7 @@ export async function comoTermina(
   expect(tambien).toBe(queda);
   for (const { sesion } of [ana, beto]) expect(sesion.db.contarPendientes()).toBe(0);
   const leen = Object.entries({ Ana: ana, Beto: beto });
-  return [queda, ...leen.flatMap(([nombre, suya]) => loPerdido(suya).map(una => `${nombre} lee ${una}`))];
+  return [queda, ...leen.flatMap(([nombre, suya]) => lee(suya).map(una => `${nombre} lee ${una}`))];
 }
 
 /** Según suba antes Ana o Beto; una vez, si es lo mismo. */
@@ -77,12 +78,13 @@ export async function segunQuienSube(
   preparar: (sesion: ObraSesion) => unknown,
   hacer: (obra: DosPersonas) => unknown,
   ver: (persona: Persona) => string,
+  lee = loPerdido,
 ): Promise<string[][]> {
   const finales: string[][] = [];
   for (const primero of ["ana", "beto"] as const) {
     const obra = await dosPersonas(preparar);
     await hacer(obra);
-    finales.push(await comoTermina(obra, ver, obra[primero]));
+    finales.push(await comoTermina(obra, ver, obra[primero], lee));
   }
   return isDeepStrictEqual(finales[0], finales[1]) ? finales.slice(1) : finales;
 }

@@ -171,9 +171,9 @@ export function conLasSuyas(
       if (motivo) cae(clave, motivo);
     }
     if (!mia.deleted) continue;
-    // Lo que se borró con lo que sigue, sigue con ello; un capítulo puede quedarse con una sola partida.
-    for (const valor of Object.values(antes ?? {})) {
-      const cita = tbl === "partidas" ? null : leerCita(valor);
+    // Lo que se borró con lo que sigue, sigue con ello: un análisis con su partida, no por compartir un recurso.
+    for (const [columna, valor] of Object.entries(antes ?? {})) {
+      const cita = tbl === "partidas" || columna === "rec" ? null : leerCita(valor);
       const citada = cita && claveFila({ tbl: cita.tabla, id: cita.id });
       const motivo = citada && en.suyas.get(citada)?.mia.deleted ? motivos.get(citada) : undefined;
       if (motivo) cae(clave, motivo);

@@ -30,7 +30,7 @@ export function escribirNombres(en: Encuentro, quedan: Quedan): Queda[] {
       if (suya) porVer.push({ tbl, id, normal: suya });
     }
   }
-  ordenar(en, escritas);
+  for (const tabla of ["partidas", "contrato"] as const) ordenar(en, escritas, tabla);
   const puedeEscribir = editables(en.db);
   return [...escritas.values()].filter(({ tbl, id, normal }) => {
     const reafirma = en.suyas.get(claveFila({ tbl, id }))?.clase === "reafirma";
@@ -83,32 +83,38 @@ function siguenA(en: Encuentro, { tbl, id }: Queda, data: DatosSync | null): [ta
   return [...citan, ...suyas.map((fila): [string, string] => ["partidas", fila.id])];
 }
 
+/** Un capítulo, o un subpresupuesto, empieza otra vez más abajo. */
+function estaRevuelta(filas: readonly FilaObra[]): boolean {
+  const ultimas = new Map<string, FilaObra>();
+  return filas.some((fila, i) => {
+    const suyo = clave(fila.subp);
+    const previa = ultimas.get(suyo);
+    ultimas.set(suyo, fila);
+    return !!previa && (previa !== filas[i - 1] || compararItem(previa.item, fila.item) > 0);
+  });
+}
+
 /** Las partidas que puso o movió uno y las que puso el otro van en la lista según su ítem. */
-function ordenar(en: Encuentro, escritas: Map<string, Queda>): void {
+function ordenar(en: Encuentro, escritas: Map<string, Queda>, tabla: "partidas" | "contrato"): void {
   const movidas = [...escritas.values()].filter(({ tbl, id, normal }) => {
-    const enNube = tbl === "partidas" && normal?.item ? en.viva(tbl, id) : undefined;
+    const enNube = tbl === tabla && normal?.item ? en.viva(tbl, id) : undefined;
     return enNube !== undefined && (enNube?.item !== normal!.item || enNube?.ord !== normal!.ord);
   });
   if (movidas.length === 0) return;
   const suyas = new Set(movidas.map(({ id }) => id));
-  for (const { tbl, id } of en.distintas.values()) if (tbl === "partidas") suyas.add(id);
-  const lista = new Map((en.db.listado("partidas") as readonly FilaObra[]).map(fila => [fila.id, fila]));
+  for (const { tbl, id } of en.distintas.values()) if (tbl === tabla) suyas.add(id);
+  const lista = new Map((en.db.listado(tabla) as readonly FilaObra[]).map(fila => [fila.id, fila]));
   for (const { tbl, id, normal } of escritas.values())
-    if (tbl === "partidas" && normal) lista.set(id, { ...jsonAFila(normal), id } as FilaObra);
-    else if (tbl === "partidas") lista.delete(id);
+    if (tbl === tabla && normal) lista.set(id, { ...jsonAFila(normal), id } as FilaObra);
+    else if (tbl === tabla) lista.delete(id);
   const filas = [...lista.values()]
     .filter(({ item }) => item)
     .sort((a, b) => a.ord - b.ord || (a.id < b.id ? -1 : 1));
-  const ultimos = new Map<string, FilaObra>();
-  const desorden = filas.some(fila => {
-    const previa = ultimos.get(clave(fila.subp));
-    ultimos.set(clave(fila.subp), fila);
-    return previa && compararItem(previa.item, fila.item) > 0;
-  });
-  if (!desorden) return;
+  // Como la puso una persona, queda.
+  if (!estaRevuelta(filas) || estaRevuelta(filas.filter(({ id }) => !suyas.has(id)))) return;
   for (const [{ id }, ord] of ganchosPuerta().ordenesDeLosDos(filas, ({ id }) => suyas.has(id))) {
-    const cual = claveFila({ tbl: "partidas", id });
-    const normal = escritas.get(cual)?.normal ?? en.viva("partidas", id)!;
-    escritas.set(cual, { ...escritas.get(cual), tbl: "partidas", id, normal: { ...normal, ord } });
+    const cual = claveFila({ tbl: tabla, id });
+    const normal = escritas.get(cual)?.normal ?? en.viva(tabla, id)!;
+    escritas.set(cual, { ...escritas.get(cual), tbl: tabla, id, normal: { ...normal, ord } });
   }
 }

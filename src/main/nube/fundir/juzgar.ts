@@ -174,7 +174,10 @@ function sellosDe(queda: FilaNube, mia: FilaNube | undefined, enNube: FilaNube |
     const [aqui, alla] = [selloDe(mia, columna), selloDe(enNube, columna)];
     // La suma de lo que midieron los dos no la escribió ninguno.
     if (!esta(mia) && !esta(enNube)) return [columna, queda.hlc];
-    return [columna, esta(mia) && (!esta(enNube) || aqui > alla) ? aqui : alla];
+    if (!esta(mia)) return [columna, alla];
+    // Lo que aquí se vio de una vez reemplaza lo de otro, también donde ya estaba así.
+    if (!esta(enNube) && aqui <= alla) return [columna, mia.hlc];
+    return [columna, [aqui, alla].sort()[1]!];
   });
   return { "*": selloDe(enNube, "*"), ...Object.fromEntries(suyos) };
 }

@@ -12,7 +12,7 @@ import { comoSeLlama, leerCita, quienesNombran } from "./nombres";
 /** Da lo que tomó otro código o número, como lo lee quien trabaja aquí. */
 export function conOtroNombre(en: Encuentro, quedan: Quedan): string[] {
   const libres = new CodigosLibres(en.db);
-  const tomados = new Map<string, string>();
+  const tomados = new Map<string, "suyo" | "nuevo">();
   const renombradas = [...quedan.values()].flatMap(queda => {
     const { tbl } = queda;
     const columnas = [comoSeLlama(tbl), llevaNumero(tbl) ? NUMERO[tbl] : undefined];
@@ -32,13 +32,15 @@ function renombrar(
   columna: string,
   quedan: Quedan,
   libres: CodigosLibres,
-  tomados: Map<string, string>,
+  tomados: Map<string, "suyo" | "nuevo">,
 ): string | null {
   const enNube = en.normal(tbl, id);
   const previo = normal?.[columna];
   if (!normal || clave(previo) === "" || (enNube && mismoValor(enNube[columna], previo))) return null;
   const ocupado = (nombre: unknown): boolean => {
-    if ((tomados.get(`${tbl} ${columna} ${clave(nombre)}`) ?? id) !== id) return true;
+    // El que una persona repite a mano queda como lo escribió.
+    const tomado = tomados.get(`${tbl} ${columna} ${clave(nombre)}`);
+    if (tomado && (tomado === "nuevo" || nombre !== previo)) return true;
     if (esperanA(en, tbl, id, nombre, quedan)) return true;
     return (agrupadas(en.db, tbl, columna).get(clave(nombre)) ?? []).some(otra => {
       const cual = claveFila({ tbl, id: otra.id });
@@ -52,7 +54,7 @@ function renombrar(
   let nombre = previo as string | number;
   while (ocupado(nombre))
     nombre = typeof nombre === "number" ? nombre + 1 : libres.seguirA(tbl, String(nombre));
-  tomados.set(`${tbl} ${columna} ${clave(nombre)}`, id);
+  tomados.set(`${tbl} ${columna} ${clave(nombre)}`, nombre === previo ? "suyo" : "nuevo");
   normal[columna] = nombre;
   if (nombre === previo) return null;
   // El asiento lleva su número también en la referencia.

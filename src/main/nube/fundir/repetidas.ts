@@ -1,5 +1,6 @@
 // Lo mismo que otro registró a la vez es esa fila: lo de aquí se pone en ella.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave } from "@marevia/shared/leer";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -7,6 +8,12 @@ import { tieneCitas } from "../../db/seguir-codigos";
 import type { Encuentro } from "./encuentro";
 import { LO_NOMBRA, nombreUnico, sonLaMisma } from "./la-misma";
 import { comoSeLlama, leerCita, marcar } from "./nombres";
+
+/** Quién los nombra por su número. */
+const SE_CITAN: Readonly<Record<string, readonly [tabla: string, campo: string]>> = {
+  garantias: ["garantia_renov", "garantia"],
+  adelantos: ["adelanto_cam", "adelanto"],
+};
 
 const enteraDe = (id: string, data: Readonly<DatosSync> | null): FilaObra =>
   ({ ...jsonAFila(data ?? {}), id }) as FilaObra;
@@ -46,13 +53,24 @@ export function unirRepetidas(en: Encuentro): void {
     const i = iguales.findIndex(otra => sonLaMisma(tbl, fila, otra.fila));
     if (i < 0) continue;
     const [{ fila: otra }] = iguales.splice(i, 1) as [(typeof iguales)[number]];
-    const clave = claveFila({ tbl, id: otra.id });
+    const cual = claveFila({ tbl, id: otra.id });
     unidas.set(marcar(tbl, id), marcar(tbl, otra.id));
     suyas.delete(suya.clave);
     // Cada uno escribe a su manera el número de un papel.
     const escritas = (LO_NOMBRA[tbl] ?? []).filter(columna => !leerCita(suya.ahora[columna]));
+    const [citan, campo = ""] = SE_CITAN[tbl] ?? [];
+    for (const una of citan ? suyas.values() : [])
+      if (una.tbl === citan && clave(una.ahora[campo]) === clave(mia.data?.numero))
+        una.ahora[campo] = (otra as DatosSync).numero!;
     for (const columna of escritas) suya.ahora[columna] = (otra as DatosSync)[columna]!;
-    suyas.set(clave, { ...suya, id: otra.id, clave, mia: { ...mia, id: otra.id }, antes: null, unida: true });
+    suyas.set(cual, {
+      ...suya,
+      id: otra.id,
+      clave: cual,
+      mia: { ...mia, id: otra.id },
+      antes: null,
+      unida: true,
+    });
   }
   for (const { ahora } of unidas.size > 0 ? suyas.values() : [])
     for (const [columna, valor] of Object.entries(ahora)) ahora[columna] = unidas.get(String(valor)) ?? valor;
