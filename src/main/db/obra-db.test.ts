@@ -173,7 +173,7 @@ describe("abrir", () => {
   });
 });
 
-test("lo borrado hace más de 30 días se purga; en la nube, solo los sustentos, y recién tras sincronizar", () => {
+test("lo borrado hace más de 30 días se purga; en la nube, recién tras sincronizar", () => {
   for (const nube of [null, "nube"]) {
     db = ObraDb.crear(motor, opciones);
     db.setMeta({ cloud_obra_id: nube });
@@ -187,9 +187,9 @@ test("lo borrado hace más de 30 días se purga; en la nube, solo los sustentos,
     if (nube) {
       expect(db.purgarBorradasAntiguas(30, true)).toBe(0);
       db.vaciarOutbox();
-      expect(db.purgarBorradasAntiguas(30, true)).toBe(1);
+      expect(db.purgarBorradasAntiguas(30, true)).toBe(2);
     }
-    expect(borradas()).toEqual([nube ? 2 : 1, 1]);
+    expect(borradas()).toEqual([1, 1]);
   }
 });
 

@@ -200,6 +200,11 @@ export class ObraDb extends RemotasDb {
         antiguo,
         tabla,
       ).cambios;
+      if (this.conOutbox)
+        this.sql.ejecutar(
+          `DELETE FROM sellos WHERE tbl = ? AND id NOT IN (SELECT id FROM "${tabla}")`,
+          tabla,
+        );
     }
     if (quitadas > 0) this.version++;
     return quitadas;
