@@ -202,6 +202,7 @@ export class ObraDb extends RemotasDb {
       ).cambios;
     }
     if (quitadas > 0) this.version++;
+    this.historia.purgar();
     return quitadas;
   }
 

@@ -77,14 +77,6 @@ describe("cola de subida", () => {
 });
 
 describe("filas de la nube", () => {
-  const llega = (hlc: string, cod: string) => ({
-    tbl: "partidas",
-    id: "a",
-    hlc,
-    deleted: 0 as const,
-    data: { cod },
-  });
-
   it("la misma pérdida consta una vez", () => {
     const mia = { cod: "mío" };
     const perder = (queda: object) =>
@@ -96,19 +88,14 @@ describe("filas de la nube", () => {
     expect(db.conflictos()).toHaveLength(2);
   });
 
-  it("la versión del servidor no pisa lo que cambió mientras se enviaba", () => {
-    for (const id of ["a", "b"]) db.escribir("partidas", { id, cod: "01", desc: "Muro" });
-    const filas = ["a", "b"].map(id => ({
-      ...llega(remoto(1), "99"),
-      id,
-      enviado: db.hlcDe("partidas", id)!,
-    }));
+  it("lo que se escribe mientras se envía espera subir después", () => {
+    for (const id of ["a", "b"]) db.escribir("partidas", { id, cod: "01" });
+    const enviadas = ["a", "b"].map(id => db.filaNube("partidas", id)!);
+    const hasta = cola().at(-1)!.seq;
     db.escribir("partidas", { id: "b", cod: "02" });
-    expect(db.alinearRemotas(filas)).toEqual(["partidas"]);
-    expect(db.listar("partidas").map(f => [f.cod, f.desc])).toEqual([
-      ["99", "Muro"],
-      ["02", "Muro"],
-    ]);
+    db.subieron(enviadas, hasta, 1);
+    expect(db.listado("partidas").map(({ cod }) => cod)).toEqual(["01", "02"]);
+    expect(db.pendientes()).toMatchObject([{ id: "b", base: { data: { cod: "01" } } }]);
   });
 });
 
