@@ -17,83 +17,64 @@ const ctx = await contextoDePrueba();
 afterAll(() => rmSync(ctx.raiz, { recursive: true }));
 
 const INFORMES: readonly ClaveCuerpo[] = [
-  ...(["calendario", "valorizacion", "reajuste", "cierre", "informe", "sustento_avances"] as const),
-  ...([
-    "balance_materiales",
-    "adelantos",
-    "penalidades",
-    "informe_supervisor",
-    "calidad",
-    "infobras",
-  ] as const),
-  ...(["f12b", "reajuste_deducciones"] as const),
+  ...(["valorizacion", "cierre", "informe", "calendario", "sustento_avances", "calidad"] as const),
+  ...(["reajuste", "reajuste_deducciones", "adelantos", "penalidades", "balance_materiales"] as const),
+  ...(["informe_supervisor", "infobras", "f12b"] as const),
 ];
+/** Avisa hoy de un avance o un precio que se cambió sin permiso. */
+const ALARMA = /Avances coinciden con el cierre guardado.*?<\/tr>/;
 
-const papeles: Papeles = async (sesion, motor, corte) => {
+const papeles: Papeles = async (motor, corte) => {
+  const { sesion } = motor;
   sesion.guardarFilas("proyecto", [{ id: "proyecto", corte }]);
-  const dicen: Record<string, string> = {};
-  const anotar = async (papel: string, armado: () => unknown) => {
-    try {
-      dicen[papel] = JSON.stringify(await armado());
-    } catch (error) {
-      dicen[papel] = String(error);
-    }
-  };
-  for (const clave of INFORMES) await anotar(clave, () => armar(motor, clave, { delMes: true }));
-  await anotar("obra principal", () => armar(motor, "valorizacion", { bloque: "OP" }));
-  await anotar("residente", () =>
-    armarInforme(sesion, motor, corte, { hoy: motor.hoyIso(), conBytes: false }),
-  );
+  const dicen: Record<string, unknown> = {};
+  for (const clave of INFORMES) {
+    // Una obra privada no tiene todos.
+    const { cuerpo } = await armar(motor, clave, { delMes: true }).catch(error => ({
+      cuerpo: String(error),
+    }));
+    dicen[clave] = cuerpo.replace(ALARMA, "");
+  }
+  dicen["obra principal"] = await armar(motor, "valorizacion", { bloque: "OP" });
+  dicen.residente = armarInforme(sesion, motor, corte, { hoy: motor.hoyIso(), conBytes: false });
   const ver = <V extends NombreVista>(vista: V) =>
     construirVista(sesion, motor, vista) as unknown as Vistas[V];
-  const { panel, contractual, impactoCapitulos: _, kpiGg, subpPanel: __, ...delPanel } = ver("panel");
-  const { proximo: ___, nulos: ____, recibida: _____, ...contrato } = contractual;
-  const { avance, cdPeriodo } = panel.graficos;
-  const v = ver("valorizacion");
-  const { rsug, kvig, ...calendario } = v.calendario as Record<string, unknown>;
-  await anotar("panel", () => [panel.kpis, avance, cdPeriodo, contrato, kpiGg]);
-  await anotar("curvas", () =>
-    [delPanel, ver("calendario")].map(v => [v.calendarioCurva, v.cdVigente, v.planes]),
-  );
-  await anotar("informe en pantalla", () => ver("informe").informe);
-  await anotar("avance mensual", () => ver("infobras").avance.slice(0, corte));
-  await anotar("valorización en pantalla", () => v.valorizacion);
-  await anotar("valorización: calendario", () => calendario);
-  await anotar("valorización: títulos", () => v.titulos);
-  await anotar("valorización: independientes", () => v.independientes);
-  await anotar("valorización: reajuste propio", () => v.reajustePropio);
-  await anotar("valorización: cabecera", () => [
-    v._cab.moneda,
-    v._cab.tipo_cambio,
-    v.reajDif,
-    v.notaRedondeo100,
-  ]);
-  return dicen;
+  const [panel, calendario, valorizacion] = [ver("panel"), ver("calendario"), ver("valorizacion")];
+  // Lo que falta hacer en la obra es de hoy.
+  const { proximo: _, nulos: __, recibida: ___, ...contrato } = panel.contractual;
+  const { avance, cdPeriodo } = panel.panel.graficos;
+  dicen["el panel"] = [panel.panel.kpis, avance, cdPeriodo, contrato, panel.kpiGg];
+  dicen["las curvas"] = [panel, calendario].map(v => [v.calendarioCurva, v.cdVigente, v.planes]);
+  dicen["el informe en pantalla"] = ver("informe").informe;
+  dicen["INFOBRAS en pantalla"] = ver("infobras").avance;
+  const { _cab, tramite, tramiteFilas, expediente, expedientes, proyecto, ...suya } = valorizacion;
+  dicen["la valorización en pantalla"] = [suya, _cab.moneda, _cab.tipo_cambio];
+  return Object.fromEntries(Object.entries(dicen).map(([papel, dice]) => [papel, JSON.stringify(dice)]));
 };
+
+/** Sin nada por completar: lo que faltaba se puede llenar después. */
+const llena = Object.fromEntries(DATOS_DE_LA_OBRA.map(campo => [campo, lleno(campo)]));
+const OBRA = {
+  proyecto: [{ ...llena, plazo: 300, regimen: "Ley 32069", bloq_planos: "No" }],
+  inv_componentes: [{ comp: "Costo de obra" }],
+} as Tablas;
+function lleno(campo: string): string | number {
+  const { kind, opciones } = fieldOf("proyecto", campo)!;
+  return opciones?.[0] ?? (kind === "date" ? "2024-02-10" : kind === "num" ? 1 : "Dice");
+}
 
 /** Para una partida larga: SEMILLAS=1-1000. */
-const [desde = 1, hasta = 4] = (process.env.SEMILLAS ?? "1-4").split("-").map(Number);
-const SEMILLAS = Array.from({ length: hasta - desde + 1 }, (_, i) => desde + i);
-
-const campoLleno = (campo: string) => {
-  const { kind, opciones } = fieldOf("proyecto", campo)!;
-  return opciones ? opciones[0]! : kind === "date" ? "2024-02-10" : kind === "num" ? 1 : "Dice";
-};
-/** Sin nada por completar: lo que faltaba se puede llenar después. */
-const OBRA = {
-  proyecto: [
-    { ...Object.fromEntries(DATOS_DE_LA_OBRA.map(campo => [campo, campoLleno(campo)])), plazo: 300 },
-  ],
-  inv_componentes: [{ comp: "Puente" }],
-} as Tablas;
-const jugar = (guion: readonly string[]) => jugarMeses(ctx, guion, OBRA, papeles);
+const [desde = 1, hasta = 3] = (process.env.SEMILLAS ?? "1-3").split("-").map(Number);
 
 it("los papeles y las pantallas de un mes cerrado no cambian, se haga lo que se haga después", async () => {
+  const jugar = (guion: readonly string[]) => jugarMeses(ctx, guion, OBRA, papeles);
   const falla = async (guion: readonly string[]) => (await jugar(guion)).length > 0;
-  for (const semilla of SEMILLAS) {
-    const guion = inventarMeses(azarDe(semilla), 30);
+  for (let semilla = desde; semilla <= hasta; semilla++) {
+    const guion = inventarMeses(azarDe(semilla), 25);
     if (!(await falla(guion))) continue;
     const corto = await acortar(guion, falla);
-    console.log([`Semilla ${semilla}: ${corto.join(", ")}`, ...(await jugar(corto))].join("\n"));
+    const dice = [`Semilla ${semilla}: ${corto.join(", ")}`, ...(await jugar(corto))].join("\n");
+    if (!process.env.SIGUE) expect.fail(dice);
+    console.log(dice);
   }
 }, 7_200_000);
