@@ -208,6 +208,7 @@ export class ObraDb extends RemotasDb {
         );
     }
     if (quitadas > 0) this.version++;
+    this.historia.purgar();
     return quitadas;
   }
 
