@@ -36,8 +36,8 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
   const medidos = medidosPorFilas(en);
   for (const [cual, motivo] of en.fuera) {
     const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
-    // A quien lo escribió se lo dice su equipo.
-    if (clase === "entera" && !db.esPropio(mia.hlc)) continue;
+    // Nadie la escribió aquí; o a quien lo hizo se lo dice su equipo.
+    if (en.repuestas.has(cual) || (clase === "entera" && !db.esPropio(mia.hlc))) continue;
     const hay = db.filaNube(tbl, id);
     const vive = hay && !hay.deleted;
     if (hay && (clase === "reafirma" || (clase === "entera" && base && vive && !mia.deleted))) {
