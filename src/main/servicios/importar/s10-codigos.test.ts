@@ -48,6 +48,9 @@ it.each([
   ["prefijado", [muestra("0348010001", "hm"), muestra("210401", "kg")]],
   ["prefijado", [muestra("470101", "hh", "Subpartidas")]],
   ["prefijado", []],
+  ["sin_indice", [muestra("0101010003", "hh"), muestra("0301010006", "%mo"), CEMENTO, CEMENTO]],
+  ["sin_indice", [muestra("MO-01", "", "Mano de obra"), muestra("0147010001", "hh", "Subpartidas"), CEMENTO]],
+  ["prefijado", [{ ...muestra("0147010001", "hh"), veces: 20 }, muestra("0101010003", "hh"), CEMENTO]],
 ])("vota %s (%#)", (esquema, muestras) => {
   expect(detectarEsquemaCodigosS10(muestras)).toBe(esquema);
 });
