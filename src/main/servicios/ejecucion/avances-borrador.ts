@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
+import { avisosDeReajuste } from "../indices/reajuste-al-cerrar";
 import { revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
@@ -39,6 +40,7 @@ export function avisosDelCierre(sesion: Lectura, r: ResultadoMotor): AvisosCierr
     ...(r.calendario[per - 1]?.cde === 0
       ? [`El período ${per} no tiene avances aprobados: se cerraría sin nada valorizado`]
       : []),
+    ...avisosDeReajuste(sesion, r, per),
   ];
   return { borradores, avisos };
 }
