@@ -5,6 +5,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { estadoModifVisible, tipoModifVisible } from "@marevia/shared/catalogo";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { esFormulaDeSubpresupuestos } from "@marevia/shared/cierres/formulas";
+import { esOriginal } from "@marevia/shared/cierres/partidas";
 import { isIsoDate } from "@marevia/shared/dates";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
@@ -135,7 +136,8 @@ export const VISTAS_CONTRATO = {
         nombre => !esFormulaDeSubpresupuestos(nombre),
       ),
       formulasSubp: ordenados([
-        ...db.listado("subpresupuestos").map(({ formula }) => formula),
+        // El de un adicional nombra así su agrupamiento; en Reajuste, su fórmula lleva el documento.
+        ...db.listado("subpresupuestos").flatMap(({ tipo, formula }) => (esOriginal(tipo) ? formula : [])),
         ...formulas,
       ]).filter(nombre => esFormulaDeSubpresupuestos(nombre)),
       inei: r.config.inei === true || proyecto?.reaj_tipo === REAJ_TIPO_INEI,
