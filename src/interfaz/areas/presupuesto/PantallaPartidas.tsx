@@ -225,7 +225,6 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
         alta={alta}
         despachar={despachar}
         listas={cabecera.listas}
-        partidas={filas}
         cod={cod}
         subp={filtro}
         alGuardarPartida={alCrear}

@@ -5,7 +5,6 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { estadoModifVisible, tipoModifVisible } from "@marevia/shared/catalogo";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { esFormulaDeSubpresupuestos } from "@marevia/shared/cierres/formulas";
-import { esOriginal } from "@marevia/shared/cierres/partidas";
 import { isIsoDate } from "@marevia/shared/dates";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
@@ -23,6 +22,7 @@ import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion"
 import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
+import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { titulos } from "../../servicios/presupuesto/titulos-periodo";
 import { obraDelCorte } from "../al-cerrar";
 import { type Contexto, curvaDelPeriodo, rotuloMesIndice, type Vista } from "./comunes";
@@ -137,7 +137,7 @@ export const VISTAS_CONTRATO = {
       ),
       formulasSubp: ordenados([
         // El de un adicional nombra así su agrupamiento; en Reajuste, su fórmula lleva el documento.
-        ...db.listado("subpresupuestos").flatMap(({ tipo, formula }) => (esOriginal(tipo) ? formula : [])),
+        ...listaSubpresupuestos(sesion).map(({ formula }) => formula),
         ...formulas,
       ]).filter(nombre => esFormulaDeSubpresupuestos(nombre)),
       inei: r.config.inei === true || proyecto?.reaj_tipo === REAJ_TIPO_INEI,
