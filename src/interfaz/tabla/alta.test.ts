@@ -126,6 +126,13 @@ describe("lo que ya es de otro registro", () => {
     ["un título", "partidas", { tipo: "Título", item: "1", subp: "A" }, null, { item: /«Obras».* es 02\./ }],
     ["en otro subpresupuesto", "partidas", { tipo: "Título", item: "01", subp: "B" }, null, {}],
     ["una partida", "partidas", { ...partida, item: "01.04" }, null, { item: /«Zanjas».* es 01\.05\./ }],
+    [
+      "sin subpresupuesto",
+      "partidas",
+      { ...partida, item: "01.04", subp: "" },
+      null,
+      { item: /es 01\.05\./ },
+    ],
     ["la que ya lo repetía", "partidas", { ...partida, item: "01" }, 0, {}],
   ])("%s", (_, tabla, valores, i, errores) => {
     const registro = i === null ? undefined : filas[i];

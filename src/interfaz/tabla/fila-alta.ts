@@ -107,7 +107,7 @@ export const soloLoCambiado = (fila: FilaParcial, registro: FilaGrilla): FilaPar
 
 const ERROR_REPETIDA = "Esta referencia ya existe. Revise el registro anterior o use otra.";
 
-/** Lo que no se puede repetir y ya es de otro registro; el ítem, solo dentro de su subpresupuesto. */
+/** Lo que no se puede repetir y ya es de otro registro; el ítem, solo dentro de su subpresupuesto, si lo tiene. */
 export function repetidas(
   { tabla, valores, registro }: Omit<FormularioAlta, "codigos">,
   registradas: readonly FilaGrilla[],
@@ -121,7 +121,8 @@ export function repetidas(
   const item = tabla === "partidas" ? clave(valores.item) : "";
   // Uno repetido desde antes no impide corregir lo demás.
   if (!item || item === clave(registro?.item)) return errores;
-  const suyas = otras.filter(({ subp }) => clave(subp) === clave(valores.subp));
+  const subp = clave(valores.subp);
+  const suyas = subp ? otras.filter(fila => clave(fila.subp) === subp) : otras;
   const previa = suyas.find(fila => fila.item && compararItem(fila.item, item) === 0);
   if (previa)
     errores.item = `El ítem ${previa.item} es de «${previa.desc ?? ""}». El siguiente libre es ${siguienteItem(suyas, padreDe(item))}.`;

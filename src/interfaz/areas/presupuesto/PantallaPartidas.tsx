@@ -227,6 +227,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
         listas={cabecera.listas}
         cod={cod}
         subp={filtro}
+        subpElegido={fila?.subp ?? ""}
         alGuardarPartida={alCrear}
       />
       <DialogoImportarS10 abierto={previaS10} modo="enObra" onCerrar={() => fijarPreviaS10(null)} />

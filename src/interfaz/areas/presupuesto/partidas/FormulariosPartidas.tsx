@@ -16,11 +16,13 @@ interface PropsFormularios {
   cod: string | null;
   /** El subpresupuesto de lo que se agrega. */
   subp: string;
+  /** Si se ven todos, el de la partida elegida: se propone. */
+  subpElegido: string;
   alGuardarPartida: (cod: string) => void;
 }
 
 export function FormulariosPartidas(props: PropsFormularios) {
-  const { alta, despachar, listas, cod, subp, alGuardarPartida } = props;
+  const { alta, despachar, listas, cod, subp, subpElegido, alGuardarPartida } = props;
   const { abierto, preseleccion, creados } = alta;
 
   const opciones = useMemo(
@@ -56,7 +58,7 @@ export function FormulariosPartidas(props: PropsFormularios) {
       tabla={tabla}
       opciones={opciones}
       inicial={inicial[tabla]}
-      preseleccion={preseleccion ?? undefined}
+      preseleccion={preseleccion ?? (tabla === "partidas" ? { subp: subpElegido } : undefined)}
       registro={registro}
       escrito={escrito}
       cerrar={() => despachar({ tipo: "cerrar" })}
