@@ -8,6 +8,8 @@ import { avisosDeReajuste } from "../indices/reajuste-al-cerrar";
 import { revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
+type Avance = Readonly<Fila<"avances">>;
+
 /** Cuántos tiene cada período: los mismos que ofrece aprobar su planilla, también sin cantidad. */
 function borradoresPorPeriodo(sesion: Lectura, cuenta = (_: Avance) => true): ReadonlyMap<number, number> {
   const inicio = proyectoDe(sesion)?.inicio;
@@ -22,8 +24,6 @@ function borradoresPorPeriodo(sesion: Lectura, cuenta = (_: Avance) => true): Re
 
 /** En un mes cerrado, lo que no mide nada no dejó nada atrás. */
 const conCantidad = ({ par, cant }: Avance): boolean => texto(par) !== "" && Boolean(cant);
-
-type Avance = Readonly<Fila<"avances">>;
 
 export interface AvisosCierre {
   /** Los avances en borrador del período de corte, si sigue abierto. */

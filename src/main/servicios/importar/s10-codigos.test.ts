@@ -20,6 +20,10 @@ it.each([
   expect(tipoDesdeSeccionOCodigo(seccion, cod, und, "prefijado")).toBe(prefijado);
 });
 
+it("sin índice en los códigos, la unidad también dice quién trabaja", () => {
+  expect(tipoDesdeSeccionOCodigo("", "MO-01", "hh", "sin_indice")).toBe("Mano de obra");
+});
+
 it.each([
   ["470101", "47", "47"],
   ["0301010002", "03", "01"],

@@ -31,16 +31,23 @@ const POR_SECCION: readonly (readonly [RegExp, TipoRecurso])[] = [
 ];
 
 /** Cada regla mira el código y la unidad juntos: "470101 hh". */
-const SIN_PREFIJO: readonly (readonly [RegExp, TipoRecurso])[] = [
-  [/^47|^\S* hh$/i, "Mano de obra"],
-  [/^(48|49|37)|^\S* hm$/i, "Equipo"],
-  [/^93\S* (glb|und|ser|srv)$/i, "Subcontrato"],
-];
-const CON_PREFIJO: readonly (readonly [RegExp, TipoRecurso])[] = [
-  [/^01/, "Mano de obra"],
-  [/^03/, "Equipo"],
-  [/^(04|9)/, "Subcontrato"],
-];
+const POR_CODIGO: Readonly<Record<EsquemaCodigosS10, readonly (readonly [RegExp, TipoRecurso])[]>> = {
+  clasico: [
+    [/^47|^\S* hh$/i, "Mano de obra"],
+    [/^(48|49|37)|^\S* hm$/i, "Equipo"],
+    [/^93\S* (glb|und|ser|srv)$/i, "Subcontrato"],
+  ],
+  prefijado: [
+    [/^01/, "Mano de obra"],
+    [/^03/, "Equipo"],
+    [/^(04|9)/, "Subcontrato"],
+  ],
+  sin_indice: [
+    [/^01|^\S* hh$/i, "Mano de obra"],
+    [/^03|^\S* hm$/i, "Equipo"],
+    [/^(04|9)/, "Subcontrato"],
+  ],
+};
 
 export function tipoDesdeSeccionOCodigo(
   seccion: string,
@@ -50,8 +57,8 @@ export function tipoDesdeSeccionOCodigo(
 ): TipoRecurso {
   if (/^\s*%MO\s*$/i.test(und)) return "Equipo";
   const codigo = `${cod.replace(/\s/g, "")} ${und.trim()}`;
-  const porCodigo = esquema === "clasico" ? SIN_PREFIJO : CON_PREFIJO;
-  const regla = POR_SECCION.find(([dice]) => dice.test(seccion)) ?? porCodigo.find(([es]) => es.test(codigo));
+  const regla =
+    POR_SECCION.find(([dice]) => dice.test(seccion)) ?? POR_CODIGO[esquema].find(([es]) => es.test(codigo));
   return regla?.[1] ?? "Material";
 }
 
