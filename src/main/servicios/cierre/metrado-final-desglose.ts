@@ -27,6 +27,8 @@ export interface DesgloseMetradoFinal {
   /** Con la utilidad pactada. */
   ajusteVal: number;
   utMf: number;
+  /** Los gastos generales de esas diferencias, con la tasa de cada una. */
+  ggMf: number;
   reajMf: number;
   hayKDef: boolean;
   /** El K aplicado, cuando fue uno solo. */
@@ -38,7 +40,7 @@ export interface DesgloseMetradoFinal {
 }
 
 const NADA: DesgloseMetradoFinal = {
-  ...{ hay: false, inventario: false, difCd: 0, ajusteVal: 0, utMf: 0, reajMf: 0 },
+  ...{ hay: false, inventario: false, difCd: 0, ajusteVal: 0, utMf: 0, ggMf: 0, reajMf: 0 },
   ...{ hayKDef: false, kUnico: null, porCod: new Map(), porDocAd: new Map() },
 };
 
@@ -56,6 +58,7 @@ interface Segmento {
   /** Clave del adicional; vacía en la obra principal. */
   doc: string;
   cd: number;
+  tg: number;
   tu: number;
   formula: string | null;
 }
@@ -112,22 +115,22 @@ function segmentar(
   };
   const partes = conDetalle ? diferenciasPartesFinales(r, filas) : undefined;
   if (!partes) {
-    const { ut } = tasasContrato(sesion, r);
+    const { gg, ut } = tasasContrato(sesion, r);
     return filas.map(({ clave: cod, cd }) => {
-      const partida = contrato.get(cod);
-      return { doc: adicionalDe(cod), cd, tu: partida?.tu ?? ut, formula: partida?.formula ?? null };
+      const { tg = gg, tu = ut, formula = null } = contrato.get(cod) ?? {};
+      return { doc: adicionalDe(cod), cd, tg, tu, formula };
     });
   }
   return partes
     .filter(({ cd }) => cd !== 0)
-    .map(({ cod, tipo, doc, cd, tu, formula }) => {
+    .map(({ cod, tipo, doc, cd, tg, tu, formula }) => {
       const partida = contrato.get(clave(cod));
       const adicional = adicionalDe(clave(cod));
-      if (partida && adicional) return { doc: adicional, cd, tu: partida.tu, formula: partida.formula };
+      if (partida && adicional) return { doc: adicional, cd, tg, tu: partida.tu, formula: partida.formula };
       const propia = ["", "F1"].includes(clave(formula)) ? null : formula;
       return tipo === "AD" && clave(doc)
-        ? { doc: clave(doc), cd, tu, formula: propia }
-        : { doc: "", cd, tu, formula: propia ?? partida?.formula ?? null };
+        ? { doc: clave(doc), cd, tg, tu, formula: propia }
+        : { doc: "", cd, tg, tu, formula: propia ?? partida?.formula ?? null };
     });
 }
 
@@ -168,6 +171,7 @@ export const desgloseMetradoFinal = porResultado((sesion: Lectura, r): DesgloseM
     ...comun,
     ajusteVal,
     utMf: importeVisible(ajusteVal - difCd),
+    ggMf: importeVisible(segmentos.reduce((suma, { cd, tg }) => suma + cd * tg, 0)),
     reajMf: Math.abs(ajusteVal) >= 0.005 ? reajMf : 0,
     hayKDef: ks.size > 0,
     kUnico: ks.size === 1 ? [...ks][0]! : null,
