@@ -2,6 +2,7 @@
 // valorizaciones cerradas, con la utilidad pactada y su reajuste.
 import { diferenciasPartesFinales } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { importeVisible } from "../../../common/centimos";
 import { clave, type Lectura, leerProyecto, porResultado } from "../filas";
@@ -12,10 +13,18 @@ import { kFormulaLiquidacion } from "./k-liquidacion";
 import { metrado4, metradosValorizados } from "./metrado-final";
 import { siCambia } from "./si-cambia";
 
-interface DifDocumento {
-  difCd: number;
-  ajusteVal: number;
-  reajMf: number;
+/** Lo que vale una parte de las diferencias: con la utilidad, sus gastos generales y su reajuste. */
+interface ValorDiferencia {
+  valorizacion: number;
+  gastos: number;
+  reajuste: number;
+}
+
+/** La de un subpresupuesto, en el contrato principal o en un adicional. */
+interface ParteMetradoFinal extends ValorDiferencia {
+  /** Clave del adicional; vacía en el contrato principal. */
+  doc: string;
+  subp: string;
 }
 
 export interface DesgloseMetradoFinal {
@@ -35,13 +44,12 @@ export interface DesgloseMetradoFinal {
   kUnico: number | null;
   /** Diferencia a costo directo por la clave de la partida. */
   porCod: ReadonlyMap<string, number>;
-  /** Por la clave del documento del adicional. */
-  porDocAd: ReadonlyMap<string, DifDocumento>;
+  partes: readonly ParteMetradoFinal[];
 }
 
 const NADA: DesgloseMetradoFinal = {
   ...{ hay: false, inventario: false, difCd: 0, ajusteVal: 0, utMf: 0, ggMf: 0, reajMf: 0 },
-  ...{ hayKDef: false, kUnico: null, porCod: new Map(), porDocAd: new Map() },
+  ...{ hayKDef: false, kUnico: null, porCod: new Map(), partes: [] },
 };
 
 // ——— Las diferencias ———
@@ -57,6 +65,7 @@ interface Diferencia {
 interface Segmento {
   /** Clave del adicional; vacía en la obra principal. */
   doc: string;
+  subp: string;
   cd: number;
   tg: number;
   tu: number;
@@ -117,8 +126,8 @@ function segmentar(
   if (!partes) {
     const { gg, ut } = tasasContrato(sesion, r);
     return filas.map(({ clave: cod, cd }) => {
-      const { tg = gg, tu = ut, formula = null } = contrato.get(cod) ?? {};
-      return { doc: adicionalDe(cod), cd, tg, tu, formula };
+      const { subp = "", tg = gg, tu = ut, formula = null } = contrato.get(cod) ?? {};
+      return { doc: adicionalDe(cod), subp, cd, tg, tu, formula };
     });
   }
   return partes
@@ -126,11 +135,12 @@ function segmentar(
     .map(({ cod, tipo, doc, cd, tg, tu, formula }) => {
       const partida = contrato.get(clave(cod));
       const adicional = adicionalDe(clave(cod));
-      if (partida && adicional) return { doc: adicional, cd, tg, tu: partida.tu, formula: partida.formula };
+      const suyo = { subp: partida?.subp ?? "", cd, tg };
+      if (partida && adicional) return { ...suyo, doc: adicional, tu: partida.tu, formula: partida.formula };
       const propia = ["", "F1"].includes(clave(formula)) ? null : formula;
       return tipo === "AD" && clave(doc)
-        ? { doc: clave(doc), cd, tg, tu, formula: propia }
-        : { doc: "", cd, tg, tu, formula: propia ?? partida?.formula ?? null };
+        ? { ...suyo, doc: clave(doc), tu, formula: propia }
+        : { ...suyo, doc: "", tu, formula: propia ?? partida?.formula ?? null };
     });
 }
 
@@ -148,34 +158,29 @@ export const desgloseMetradoFinal = porResultado((sesion: Lectura, r): DesgloseM
 
   const ks = new Set<number>();
   const reajustar = reajustador(sesion, r, inventario, ks);
-  const porDocumento = new Map<string, Segmento[]>([["", []]]);
-  for (const segmento of segmentos) {
-    const suyos = porDocumento.get(segmento.doc);
-    if (suyos) suyos.push(segmento);
-    else porDocumento.set(segmento.doc, [segmento]);
-  }
-  let ajusteVal = 0;
-  let reajMf = 0;
-  const porDocAd = new Map<string, DifDocumento>();
-  for (const [doc, suyos] of porDocumento) {
-    const del = {
-      difCd: importeVisible(suyos.reduce((suma, { cd }) => suma + cd, 0)),
-      ajusteVal: importeVisible(suyos.reduce((suma, { cd, tu }) => suma + cd * (1 + tu), 0)),
-      reajMf: reajustar(suyos),
-    };
-    if (doc) porDocAd.set(doc, del);
-    ajusteVal = importeVisible(ajusteVal + del.ajusteVal);
-    reajMf = importeVisible(reajMf + del.reajMf);
-  }
+  const valorar = (suyos: readonly Segmento[]): ValorDiferencia => ({
+    valorizacion: importeVisible(suyos.reduce((suma, { cd, tu }) => suma + cd * (1 + tu), 0)),
+    gastos: importeVisible(suyos.reduce((suma, { cd, tg }) => suma + cd * tg, 0)),
+    reajuste: reajustar(suyos),
+  });
+  const partes = [...agruparPor(segmentos, ({ doc, subp }) => `${doc}|${subp}`).values()].map(suyos => ({
+    ...{ doc: suyos[0]!.doc, subp: suyos[0]!.subp },
+    ...valorar(suyos),
+  }));
+  // El contrato principal se redondea entero.
+  const sumandos = [valorar(segmentos.filter(({ doc }) => !doc)), ...partes.filter(({ doc }) => doc)];
+  const total = (de: keyof ValorDiferencia) =>
+    sumandos.reduce((suma, valor) => importeVisible(suma + valor[de]), 0);
+  const ajusteVal = total("valorizacion");
   return {
     ...comun,
     ajusteVal,
     utMf: importeVisible(ajusteVal - difCd),
-    ggMf: importeVisible(segmentos.reduce((suma, { cd, tg }) => suma + cd * tg, 0)),
-    reajMf: Math.abs(ajusteVal) >= 0.005 ? reajMf : 0,
+    ggMf: total("gastos"),
+    reajMf: Math.abs(ajusteVal) >= 0.005 ? total("reajuste") : 0,
     hayKDef: ks.size > 0,
     kUnico: ks.size === 1 ? [...ks][0]! : null,
-    porDocAd,
+    partes,
   };
 });
 
