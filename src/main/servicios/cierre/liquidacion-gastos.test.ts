@@ -59,6 +59,12 @@ const POR_SUBPRESUPUESTO: Caso = {
     partidas: [{ item: "01.A", cod: "A", desc: "A", tipo: "Partida", und: "m3", subp: "001" }],
   },
 };
+const MIXTA: Caso = {
+  ...POR_SUBPRESUPUESTO,
+  final: { A: 950, B: 900 },
+  proyecto: { sistema: "Esquema mixto" },
+  tablas: { subpresupuestos: [{ cod: "001" }, { cod: "002", sistema: "Suma alzada" }] },
+};
 const gasto = (tipo: string, pu: number) => ({ tipo, desc: tipo, und: "glb", cant: 1, pu });
 /** Con 40 % de gastos fijos y 60 % de variables. */
 const DESAGREGADO = (final: number, proyecto: object): Caso => ({
@@ -98,6 +104,7 @@ it.each<[string, Caso, number[]]>([
     [240_500, 1000, 284_970],
   ],
   ["a suma alzada no cambia nada", { ...UNA, proyecto: { sistema: "Suma alzada" } }, [230_000, 0, 271_400]],
+  ["en un esquema mixto, solo lo que va a precios unitarios", MIXTA, [224_750, -500, 264_615]],
   ["lo que se quita devuelve los suyos, no los del adicional", ADICIONAL, [123_250, -500, 144_845]],
   ["el adicional devuelve los que tenía", { ...ADICIONAL, final: { N: 90 } }, [127_450, -300, 150_037]],
   ["un mayor metrado no devuelve los que no tuvo", MAYOR, [235_250, 0, 277_595]],

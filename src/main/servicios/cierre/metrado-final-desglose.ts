@@ -107,7 +107,20 @@ function comparar(sesion: Lectura, r: ResultadoMotor): Diferencias {
     if (pu === null || dif === 0) return [];
     return [{ clave: cod, cod: linea.cod, final, cd: importeVisible(dif * pu) }];
   });
-  return { inventario, filas, segmentos: segmentar(sesion, r, filas, conDetalle) };
+  const pagadas = filas.filter(seLiquidaPorMetrado(sesion, r));
+  return { inventario, filas, segmentos: segmentar(sesion, r, pagadas, conDetalle) };
+}
+
+/** En un esquema mixto, lo que va a suma alzada ya se valorizó hasta su total. */
+function seLiquidaPorMetrado(sesion: Lectura, r: ResultadoMotor): (diferencia: Diferencia) => boolean {
+  if (leerProyecto(sesion).txt("sistema") !== "Esquema mixto") return () => true;
+  const contrato = filasContratoSubp(sesion, r);
+  const aSumaAlzada = new Set(
+    sesion.db
+      .listado("subpresupuestos")
+      .flatMap(({ cod, sistema }) => (sistema === "Suma alzada" ? clave(cod) : [])),
+  );
+  return partida => !aSumaAlzada.has(contrato.get(partida.clave)?.subp ?? "");
 }
 
 function segmentar(
@@ -175,7 +188,7 @@ export const desgloseMetradoFinal = porResultado((sesion: Lectura, r): DesgloseM
   return {
     ...comun,
     ajusteVal,
-    utMf: importeVisible(ajusteVal - difCd),
+    utMf: importeVisible(ajusteVal - segmentos.reduce((suma, { cd }) => suma + cd, 0)),
     ggMf: total("gastos"),
     reajMf: Math.abs(ajusteVal) >= 0.005 ? total("reajuste") : 0,
     hayKDef: ks.size > 0,
