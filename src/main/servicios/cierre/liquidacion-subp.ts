@@ -66,11 +66,7 @@ export function f01Subpresupuestos(
         importes(concepto, columna, false).map(Math.abs),
       );
     if (clave !== "igv")
-      return conResto(
-        fila[columna],
-        grupos.map(() => 0),
-        prorrata,
-      );
+      return repartirConSigno(fila[columna], oSiNo(importes("valorizacion", columna, false), prorrata));
     const deAdicionales = GRAVADOS.map(propio => importes(propio, columna, true));
     const bases = grupos.map(
       (_, i) => totalF01(deSeccion(i, "igv"))[columna] - sumar(deAdicionales.map(suyos => suyos[i]!)),
