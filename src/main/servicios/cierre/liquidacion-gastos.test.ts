@@ -122,4 +122,13 @@ it.each<[string, Caso, number[]]>([
     DESAGREGADO(1900, { ...EN_PLAZO, saldo_gg_fijos: "Íntegro" }),
     [219_500, 0, 259_010],
   ],
+  [
+    "los fijos que se pagaron juntos, en proporción a lo que se ejecutó",
+    {
+      ...DESAGREGADO(900, { ggf_val: "En la valorización N°", ggf_val_per: 1 }),
+      valorizado: { A: 1000 },
+    },
+    // Se valorizaron 8,000 y la mitad de 12,000; tocan 900 de 2,000 partes de 20,000.
+    [108_500, -5000, 122_130],
+  ],
 ])("%s", (_, caso, esperado) => expect(liquidar(caso)).toEqual(esperado));

@@ -1,9 +1,9 @@
 // El saldo de los gastos generales: lo que falta pagar de ellos, o se devuelve, por el metrado final.
-import { GGF_VAL_PERIODO } from "@marevia/engine/compute/gg-fijos";
 import { mayoresConGastos } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { numero } from "../filas";
 import type { CtxF01 } from "./liquidacion-contexto";
+import { gastosFijos, periodoDeLosFijos } from "./panel-subpresupuesto";
 
 export interface SaldoGastos {
   monto: number;
@@ -25,11 +25,8 @@ export function saldoGG(c: CtxF01): SaldoGastos {
   if (gg <= 0 || cd <= 0 || porValorizar === null) return { monto: 0, base: "" };
 
   const valorizado = importeVisible(gg - porValorizar);
-  // Los fijos que se valorizaron de una vez no dicen lo que toca a la obra ejecutada.
-  const deLoCerrado =
-    txt("ggf_val") === GGF_VAL_PERIODO ? (gg * c.valor("valorizadoCerrado")) / cd : valorizado;
   const sinTope = mayoresConGastos(c.proyecto);
-  const proporcional = deLoCerrado + mf.ggMf;
+  const proporcional = valorizado - fijosSinEjecutar(c, gg, cd) + mf.ggMf;
   const ejecutado = sinTope ? proporcional : Math.min(proporcional, Math.max(gg, valorizado));
 
   const articulo = c.privado ? "contrato" : norma("RLGCP 210.8", "RLCE 209.8");
@@ -45,6 +42,13 @@ export function saldoGG(c: CtxF01): SaldoGastos {
   const saldo = importeVisible(ejecutado + integros * Math.max(0, gg - ejecutado) - valorizado);
   // Solo se devuelven los del metrado que se quitó.
   return { monto: mf.ggMf < 0 ? saldo : Math.max(0, saldo), base };
+}
+
+/** Los fijos que un cierre valorizó juntos, antes de ejecutarse la obra a la que corresponden. */
+function fijosSinEjecutar({ sesion, r, cerrados, valor }: CtxF01, gg: number, cd: number): number {
+  const per = periodoDeLosFijos(sesion);
+  if (per === null || !cerrados.has(per)) return 0;
+  return (gastosFijos(sesion, r, gg) ?? 0) * Math.max(0, 1 - valor("valorizadoCerrado") / cd);
 }
 
 /** Qué parte de los gastos generales se reconoce entera, aunque se ejecute menos. */
