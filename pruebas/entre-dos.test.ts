@@ -72,7 +72,7 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await otroPone(0.25);
   await u.ir("Nube");
   await u.clic("Sincronizar ahora");
-  await u.ve("Abajo hay 1 conflicto por revisar.");
+  await u.ve("En Nube hay 1 conflicto por revisar.");
   await u.ve("01.02.02 Equipos de protección colectiva y señalización");
   await u.clic("Recuperar");
   await u.ve("Se recuperó lo que se había perdido.");

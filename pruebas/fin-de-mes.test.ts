@@ -83,11 +83,9 @@ it("lleva un mes de los metrados al expediente sin callejones sin salida", async
   await u.clic("Ir a Revisión");
   await u.ve("1 comprobación bloquea el cierre");
 
-  // Y a la pantalla que su texto nombra: el adicional tiene su propia fórmula.
+  // Y a la fórmula que su texto nombra: el adicional tiene la suya.
   await u.clic("css:.rev-tabla tbody:first-of-type .rev-fila");
-  await u.clic("css:.pantalla select");
-  await u.escribir("Adicional");
-  await u.teclas("Enter");
+  await u.ve("Fórmula polinómica del presupuesto del adicional AD-01");
   for (const [monomio, indice] of DEL_ADICIONAL) {
     await u.celda("reajuste-indice", monomio, "p3");
     await u.escribir(indice);

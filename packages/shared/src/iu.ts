@@ -11,6 +11,9 @@ export const NOMBRES_IU: Readonly<Record<BaseIu, ReadonlyMap<string, string>>> =
   "2025": new Map(CATALOGO_IU_2025),
 };
 
+/** Siempre es el mismo, también con sus leyes sociales. */
+export const IU_MANO_DE_OBRA = "47";
+
 /** Códigos de 1992 que la base 2025 publica dentro de otro. */
 export const REAGRUPADOS_2025: Readonly<Record<string, string>> = {
   "22": "21",

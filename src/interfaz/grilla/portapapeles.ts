@@ -64,10 +64,10 @@ function copiarRango(control: ControlGrilla): string | null {
 function avisarSinCambios({ cerradas, sinteticas, omitidas }: ReturnType<typeof planPegado>) {
   if (cerradas > 0) {
     mostrarAviso("aviso", "Las filas de un período cerrado no se pueden modificar.");
-  } else if (sinteticas > 0) {
-    mostrarAviso("aviso", "Las filas de título o de grupo no se editan: pegue en las filas de las partidas.");
   } else if (omitidas > 0) {
     mostrarAviso("aviso", "Las celdas calculadas no se pueden pegar.");
+  } else if (sinteticas > 0) {
+    mostrarAviso("aviso", "Las filas de título o de grupo no se editan: pegue en las filas de las partidas.");
   }
 }
 

@@ -8,7 +8,11 @@ it.each([
     { campo: "regimen" },
   ],
   ["Sin ese dato no se calcula (Proyecto → Plazo).", "proyecto", { seccion: "Plazo" }],
-  ["Período 3: falta el índice → Reajuste; y otro → Avances", "reajuste", {}],
+  [
+    "Período 3: falta el índice → Reajuste; falta el del adicional AD-01 → Reajuste",
+    "reajuste",
+    { dicho: "Período 3: falta el índice " },
+  ],
   ["Registre la resolución en Documentos de modificación.", "modificaciones", {}],
   ["Cuente primero los gastos en Gastos generales y en Proyecto.", "gastos", {}],
   ["El contrato ya está aprobado: sus tasas no cambian.", undefined, undefined],

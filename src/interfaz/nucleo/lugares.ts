@@ -46,9 +46,17 @@ function enProyecto(texto: string): ParametrosPantalla {
   return { ...(seccion && { seccion }), ...(campo && { campo }) };
 }
 
+/** En estas se ve una fórmula a la vez: eligen la que nombra el texto. */
+const CON_FORMULAS = new Set(["reajuste", "polinomica"]);
+
+/** De «una causa → Reajuste; otra → Reajuste», la primera. */
+export const sobreSuFormula = (pantalla: string, nombre: string, texto: string): ParametrosPantalla =>
+  CON_FORMULAS.has(pantalla) ? { dicho: texto.split(`→ ${nombre}`)[0] } : {};
+
 function lugarLlamado(nombre: string, texto: string): Lugar {
   const pantalla = PANTALLA_DE_HOJA[nombre as keyof typeof PANTALLA_DE_HOJA];
-  return { nombre, pantalla, params: pantalla === "proyecto" ? enProyecto(texto) : {} };
+  const params = pantalla === "proyecto" ? enProyecto(texto) : sobreSuFormula(pantalla, nombre, texto);
+  return { nombre, pantalla, params };
 }
 
 export function lugarEn(texto: string): Lugar | null {

@@ -17,18 +17,17 @@ import { ayudaCampo } from "./ayuda-campos";
 import { CampoAlta } from "./CampoAlta";
 import {
   type Codigos,
-  campoReferencia,
   camposAlta,
-  ERROR_REPETIDA,
   type ErroresAlta,
   leerFormulario,
   primerCampoVacio,
-  referenciaRepetida,
+  repetidas,
   sinCambios,
   soloLoCambiado,
   valoresIniciales,
 } from "./fila-alta";
 import {
+  CAMPO_UNICO_ALTA,
   CON_CIERRES,
   campoObligatorio,
   campoVisible,
@@ -46,7 +45,6 @@ interface PropsAltaFlujo {
   tabla: TablaAlta;
   /** Códigos que ofrece la cabecera de la vista, por tabla de origen. */
   opciones: Codigos;
-  filas: readonly FilaGrilla[];
   /** Valores que quien abre el formulario fija y el usuario no cambia. */
   inicial?: ValoresAlta;
   /** Valores propuestos, que sí puede cambiar. */
@@ -66,7 +64,7 @@ const AVISO_EXCESO_MS = 12_000;
 const CON_VISTA_PREVIA: ReadonlySet<TablaAlta> = new Set(["apu", "metrados", "modificaciones"]);
 
 export function AltaFlujo(props: PropsAltaFlujo) {
-  const { tabla, opciones: codigos, filas, inicial, preseleccion, registro, cerrar, guardar } = props;
+  const { tabla, opciones: codigos, inicial, preseleccion, registro, cerrar, guardar } = props;
   const formulario = useRef<HTMLFormElement>(null);
   const conCierres = useEstado(e => e.cab?.periodos.some(({ estado }) => estado === "Cerrado"));
   const propuesto = { ...(conCierres && CON_CIERRES[tabla]), ...preseleccion };
@@ -124,13 +122,11 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   /** Da los errores que impiden guardar; ninguno si se guardó. */
   const intentarGuardar = async (): Promise<ErroresAlta> => {
     const { fila, errores: hallados } = leerFormulario({ tabla, valores, codigos, registro }, true);
-    const referencia = campoReferencia(tabla, valores);
-    const repetida = { [referencia ?? ""]: ERROR_REPETIDA };
-    if (referenciaRepetida({ tabla, valores, registro }, filas)) return { ...hallados, ...repetida };
-    if (Object.keys(hallados).length > 0) return hallados;
     // La pantalla puede mostrar solo una parte de la tabla, y el registro pudo cambiar desde que se abrió.
-    const todas = referencia || registro ? await invocar<FilaGrilla[]>("datos:listar", { tabla }) : [];
-    if (referenciaRepetida({ tabla, valores, registro }, todas)) return repetida;
+    const seCompara = registro || CAMPO_UNICO_ALTA[tabla];
+    const todas = seCompara ? await invocar<FilaGrilla[]>("datos:listar", { tabla }) : [];
+    const errores = { ...hallados, ...repetidas({ tabla, valores, registro }, todas) };
+    if (Object.keys(errores).length > 0) return errores;
     // Si otro lo borró, vuelve entero.
     const ahora = registro && todas.find(({ id }) => id === registro.id);
     const porGuardar = ahora ? soloLoCambiado(fila, registro) : fila;

@@ -197,7 +197,6 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
         <AltaFlujo
           tabla={tabla}
           opciones={cabecera.listas ?? {}}
-          filas={guardadas}
           registro={formulario.registro}
           cerrar={() => fijarFormulario(null)}
           guardar={(fila, estaba) => guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla], estaba)}

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import {
   leerFormulario,
   primerCampoVacio,
-  referenciaRepetida,
+  repetidas,
   sinCambios,
   soloLoCambiado,
   valoresIniciales,
@@ -114,31 +114,30 @@ it("el recurso propone el método de su unidad, salvo que el usuario ya eligiera
   ]);
 });
 
-describe("referenciaRepetida", () => {
+describe("lo que ya es de otro registro", () => {
   const filas = [
-    { id: "t1", tipo: "Título", item: "01", subp: "A" },
-    { id: "r1", cod: "MAT-1" },
+    { id: "t1", tipo: "Título", item: "01", desc: "Obras", subp: "A" },
+    { id: "p1", tipo: "Partida", item: "01.04", desc: "Zanjas", cod: "MAT-1", subp: "A" },
   ];
-  it.each<[string, TablaAlta, ValoresAlta, string | undefined, boolean]>([
-    ["sin distinguir mayúsculas ni espacios", "recursos", { cod: " mat-1" }, undefined, true],
-    ["el propio registro no cuenta", "recursos", { cod: "MAT-1" }, "r1", false],
+  const partida = { tipo: "Partida", cod: "MAT-2", subp: "A" };
+  it.each<[string, TablaAlta, ValoresAlta, number | null, object]>([
+    ["sin distinguir mayúsculas ni espacios", "recursos", { cod: " mat-1" }, null, { cod: /ya existe/ }],
+    ["el propio registro no cuenta", "recursos", { cod: "MAT-1" }, 1, {}],
+    ["un título", "partidas", { tipo: "Título", item: "1", subp: "A" }, null, { item: /«Obras».* es 02\./ }],
+    ["en otro subpresupuesto", "partidas", { tipo: "Título", item: "01", subp: "B" }, null, {}],
+    ["una partida", "partidas", { ...partida, item: "01.04" }, null, { item: /«Zanjas».* es 01\.05\./ }],
     [
-      "dos títulos iguales en un subpresupuesto",
+      "sin subpresupuesto",
       "partidas",
-      { tipo: "Título", item: "01", subp: "A" },
-      undefined,
-      true,
+      { ...partida, item: "01.04", subp: "" },
+      null,
+      { item: /es 01\.05\./ },
     ],
-    [
-      "el mismo título en otro subpresupuesto",
-      "partidas",
-      { tipo: "Título", item: "01", subp: "B" },
-      undefined,
-      false,
-    ],
-  ])("%s", (_, tabla, valores, id, repetida) => {
-    const registro = id ? { id } : undefined;
-    expect(referenciaRepetida({ tabla, valores, registro }, filas)).toBe(repetida);
+    ["la que ya lo repetía", "partidas", { ...partida, item: "01" }, 0, {}],
+  ])("%s", (_, tabla, valores, i, errores) => {
+    const registro = i === null ? undefined : filas[i];
+    const esperados = Object.entries(errores).map(([campo, error]) => [campo, expect.stringMatching(error)]);
+    expect(Object.entries(repetidas({ tabla, valores, registro }, filas))).toEqual(esperados);
   });
 });
 

@@ -2,7 +2,8 @@
 
 import { type DefCampo, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { clave } from "@marevia/shared/leer";
-import { esSintetica } from "../../common/agrupar";
+import { compararItem } from "../../common/agrupar";
+import { padreDe, siguienteItem } from "../../common/metrados-planilla";
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { validarEntrada } from "../../common/valores";
 import { estaVacio, opcionVisible } from "../grilla/celda";
@@ -104,26 +105,26 @@ export const soloLoCambiado = (fila: FilaParcial, registro: FilaGrilla): FilaPar
     Object.entries(fila).filter(([campo, valor]) => campo === "id" || !mismoValor(valor, registro[campo])),
   );
 
-/** El campo que identifica al registro: un título se reconoce por su ítem. */
-export const campoReferencia = (tabla: TablaAlta, valores: ValoresAlta): string | undefined =>
-  tabla === "partidas" && valores.tipo === "Título" ? "item" : CAMPO_UNICO_ALTA[tabla];
+const ERROR_REPETIDA = "Esta referencia ya existe. Revise el registro anterior o use otra.";
 
-export const ERROR_REPETIDA = "Esta referencia ya existe. Revise el registro anterior o use otra.";
-
-/** Otro registro usa la misma referencia; los títulos solo compiten dentro de su subpresupuesto. */
-export function referenciaRepetida(
+/** Lo que no se puede repetir y ya es de otro registro; el ítem, solo dentro de su subpresupuesto, si lo tiene. */
+export function repetidas(
   { tabla, valores, registro }: Omit<FormularioAlta, "codigos">,
-  filas: readonly FilaGrilla[],
-): boolean {
-  const campo = campoReferencia(tabla, valores);
-  const buscada = campo && clave(valores[campo]);
-  if (!campo || !buscada) return false;
+  registradas: readonly FilaGrilla[],
+): ErroresAlta {
+  const otras = registradas.filter(({ id }) => id !== registro?.id);
+  const errores: Record<string, string> = {};
+  const unico = CAMPO_UNICO_ALTA[tabla];
+  const buscada = unico && campoVisible(tabla, unico, valores) ? clave(valores[unico]) : "";
+  if (unico && buscada && otras.some(fila => clave(fila[unico]) === buscada)) errores[unico] = ERROR_REPETIDA;
+
+  const item = tabla === "partidas" ? clave(valores.item) : "";
+  // Uno repetido desde antes no impide corregir lo demás.
+  if (!item || item === clave(registro?.item)) return errores;
   const subp = clave(valores.subp);
-  return filas.some(
-    fila =>
-      fila.id !== registro?.id &&
-      !esSintetica(fila) &&
-      clave(fila[campo]) === buscada &&
-      (campo !== "item" || clave(fila.subp) === subp),
-  );
+  const suyas = subp ? otras.filter(fila => clave(fila.subp) === subp) : otras;
+  const previa = suyas.find(fila => fila.item && compararItem(fila.item, item) === 0);
+  if (previa)
+    errores.item = `El ítem ${previa.item} es de «${previa.desc ?? ""}». El siguiente libre es ${siguienteItem(suyas, padreDe(item))}.`;
+  return errores;
 }

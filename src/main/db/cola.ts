@@ -7,7 +7,6 @@ import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/share
 import { ORDEN_SUBIDA, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import { TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
-import type { Desempate } from "./plan-tabla";
 import { SinVer } from "./sin-ver";
 import type { BaseSql } from "./sqlite";
 
@@ -58,11 +57,6 @@ export class ColaDb extends FilasDb {
       String(this.sql.valor(`SELECT max(hlc) FROM "${tabla}" WHERE hlc <= ?`, tope) ?? ""),
     );
     return createHlc(this.nodeId, this.now, mayores.sort().at(-1));
-  }
-
-  /** Sin esto, dos partidas de igual `ord` cambiarían de lugar de un equipo a otro. */
-  protected override get desempate(): Desempate {
-    return this.conOutbox ? "id" : "rowid";
   }
 
   get registraOutbox(): boolean {

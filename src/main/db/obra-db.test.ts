@@ -78,16 +78,16 @@ describe("escribir", () => {
 });
 
 describe("listados", () => {
-  it("a igual orden, la última fila escrita va detrás; el compartido coincide con lo guardado", () => {
+  it("a igual orden, una fila que se escribe otra vez sigue en su lugar; el compartido coincide con lo guardado", () => {
     for (const cod of ["a", "b", "c", "d", "e", "f", "g", "h"])
       db.escribir("partidas", { id: cod, ord: 1, cod });
     const antes = db.listado("partidas");
     db.escribir("partidas", { id: "a", desc: "cambia" });
     db.escribir("partidas", { id: "c", ord: 0 });
     const despues = db.listado("partidas");
-    expect(codigos()).toEqual(["c", "b", "d", "e", "f", "g", "h", "a"]);
+    expect(codigos()).toEqual(["c", "a", "b", "d", "e", "f", "g", "h"]);
     expect(despues).toEqual(reabrir().listar("partidas"));
-    expect(despues[1]).toBe(antes[1]);
+    expect(despues[2]).toBe(antes[1]);
     expect(() => Object.assign(despues[0]!, { cod: "x" })).toThrow(TypeError);
   });
 
@@ -173,7 +173,7 @@ describe("abrir", () => {
   });
 });
 
-test("lo borrado hace más de 30 días se purga; en la nube, solo los sustentos, y recién tras sincronizar", () => {
+test("lo borrado hace más de 30 días se purga; en la nube, recién tras sincronizar", () => {
   for (const nube of [null, "nube"]) {
     db = ObraDb.crear(motor, opciones);
     db.setMeta({ cloud_obra_id: nube });
@@ -187,20 +187,10 @@ test("lo borrado hace más de 30 días se purga; en la nube, solo los sustentos,
     if (nube) {
       expect(db.purgarBorradasAntiguas(30, true)).toBe(0);
       db.vaciarOutbox();
-      expect(db.purgarBorradasAntiguas(30, true)).toBe(1);
+      expect(db.purgarBorradasAntiguas(30, true)).toBe(2);
     }
-    expect(borradas()).toEqual([nube ? 2 : 1, 1]);
+    expect(borradas()).toEqual([1, 1]);
   }
-});
-
-test("al compartir la obra, sus filas siguen siendo las mismas; las que empatan se ordenan como en los demás equipos", () => {
-  for (const id of ["b", "a"]) db.escribir("recursos", { id });
-  for (const id of ["b", "a"]) db.escribir("partidas", { id, ord: 1 });
-  const antes = db.listado("recursos");
-  db.listado("partidas");
-  db.setMeta({ cloud_obra_id: "nube" });
-  expect(db.listado("recursos")).toBe(antes);
-  expect(db.listado("partidas").map(({ id }) => id)).toEqual(["a", "b"]);
 });
 
 test("abre una obra anterior aunque su esquema se escribiera con otros espacios", () => {

@@ -194,14 +194,21 @@ export class ObraDb extends RemotasDb {
     const antiguo = fmtHlc(this.now() - dias * DAY, 0, "");
     let quitadas = 0;
     for (const tabla of TABLE_NAMES) {
-      quitadas += this.sql.ejecutar(
+      const { cambios } = this.sql.ejecutar(
         `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc <= ?
-         AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id)`,
+         AND NOT EXISTS (SELECT 1 FROM por_subir WHERE tbl = ? AND por_subir.id = "${tabla}".id)`,
         antiguo,
         tabla,
-      ).cambios;
+      );
+      quitadas += cambios;
+      if (cambios > 0)
+        this.sql.ejecutar(
+          `DELETE FROM sellos WHERE tbl = ? AND id NOT IN (SELECT id FROM "${tabla}")`,
+          tabla,
+        );
     }
     if (quitadas > 0) this.version++;
+    this.historia.purgar();
     return quitadas;
   }
 

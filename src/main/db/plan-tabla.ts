@@ -23,15 +23,17 @@ interface PlanTabla {
   valor(i: number, valor: unknown): ValorFila;
 }
 
-/** Qué decide entre filas de igual `ord`: la última guardada, o el id donde todos los equipos deben coincidir. */
-export type Desempate = "rowid" | "id";
-
 interface Lectura {
-  listar(desempate: Desempate): string;
+  listar: string;
   obtener: string;
   /** Las que tienen ese valor en un campo, ya citado. */
-  listarDonde(campo: string, desempate: Desempate): string;
+  listarDonde(campo: string): string;
 }
+
+/** El de las filas de una tabla, igual en todos los equipos y en lo que se guardó de un mes cerrado. */
+export const ORDEN = "ord, id";
+export const porOrden = (a: FilaObra, b: FilaObra): number =>
+  a.ord - b.ord || (a.id < b.id ? -1 : Number(a.id > b.id));
 
 const planes = new Map<string, PlanTabla>();
 
@@ -66,10 +68,9 @@ function planear(tabla: string): PlanTabla {
 }
 
 const lecturaDe = (seleccion: string): Lectura => ({
-  listar: desempate => `${seleccion} WHERE deleted = 0 ORDER BY ord, ${desempate}`,
+  listar: `${seleccion} WHERE deleted = 0 ORDER BY ${ORDEN}`,
   obtener: `${seleccion} WHERE id = ? AND deleted = 0`,
-  listarDonde: (campo, desempate) =>
-    `${seleccion} WHERE deleted = 0 AND ${campo} = ? ORDER BY ord, ${desempate}`,
+  listarDonde: campo => `${seleccion} WHERE deleted = 0 AND ${campo} = ? ORDER BY ${ORDEN}`,
 });
 
 /** Las operaciones del motor y la nube escriben sin validar: aquí cada valor toma la forma de su columna. */

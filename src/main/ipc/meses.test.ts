@@ -297,6 +297,8 @@ it("el IGV que retuvo el cliente se cuenta una vez, aunque su comprobante se reg
 it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un mes abierto", async () => {
   for (const { id, fecha } of sesion.db.listado("avances"))
     if (fecha!.startsWith("2024-03")) await escribir("avances", id, { estado: "Borrador" });
+  // También el que mide cero: su planilla lo ofrece aprobar con los demás.
+  await escribir("avances", sesion.db.listado("avances")[1]!.id, { cant: 0 });
   const vista = () => prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" });
   expect((await vista()).datos.avisos).toEqual([
     "2 avances en borrador no entrarán en esta valorización",
@@ -312,6 +314,28 @@ it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un 
   );
   await escribir("avances", id, { fecha: "2024-04-02", estado: "Aprobado" });
   expect(r().liquidacion.abiertos[0]!.cd).toBeGreaterThan(0);
+});
+
+it("antes de cerrar se lee lo que el reajuste hace solo, y la regla del atraso se elige mientras no retuvo", async () => {
+  const avisos = async () =>
+    (await prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" })).datos.avisos;
+  const elegir = (reaj_atraso: string | null) =>
+    prueba.invocar("datos:guardar", { tabla: "proyecto", filas: [{ id: "proyecto", reaj_atraso }] });
+  // Marzo y abril se atrasaron un poco, y mayo terminó la obra.
+  for (const per of [1, 2]) await cerrar(per);
+  await escribir("proyecto", "proyecto", { corte: 3 });
+  const retiene = expect.stringMatching(
+    /^Se retienen S\/ 48\.55 del reajuste por atraso, con la regla «Tope/,
+  );
+  expect(await avisos()).toEqual([retiene]);
+  await elegir("No aplicar");
+  const tipo = sesion.db.listado("reajuste_tipo").find(({ per }) => per === 3)!;
+  await escribir("reajuste_tipo", tipo.id, { tipo: null });
+  expect(await avisos()).toEqual([expect.stringContaining("se cierra como «Provisional»")]);
+
+  await elegir(null);
+  await cerrar(3);
+  expect(await elegir("No aplicar")).toMatchObject({ error: expect.stringContaining("en obras atrasadas»") });
 });
 
 it("un avance aprobado con observaciones no es un mes sin avances", async () => {

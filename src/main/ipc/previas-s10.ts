@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { sha256 } from "../db/archivos";
 import type { VentanaObra } from "../programa/ventana";
-import type { EsquemaCodigosS10 } from "../servicios/importar/s10-codigos";
+import { esEsquema } from "../servicios/importar/s10-codigos";
 import { type LecturaS10, leerLibroS10 } from "../servicios/importar/s10-hojas";
 
 interface PreviaGuardada {
@@ -64,9 +64,6 @@ export async function previaConfirmada(
   await confirmarEsquema(guardada, esquema);
   return guardada.datos;
 }
-
-const esEsquema = (valor: unknown): valor is EsquemaCodigosS10 =>
-  valor === "clasico" || valor === "prefijado";
 
 async function confirmarEsquema(guardada: PreviaGuardada, esquema: unknown): Promise<void> {
   const { ruta, huella } = guardada;

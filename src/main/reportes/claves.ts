@@ -118,6 +118,9 @@ export const TITULOS_XLSX = {
 
 export type TipoLibro = keyof typeof TITULOS_XLSX;
 
+/** Los de un mes. */
+export const DEL_MES_XLSX: ReadonlySet<TipoLibro> = new Set<TipoLibro>(["valorizacion", "calendario"]);
+
 export const esTipoLibro = (vista: unknown): vista is TipoLibro =>
   typeof vista === "string" && Object.hasOwn(TITULOS_XLSX, vista);
 

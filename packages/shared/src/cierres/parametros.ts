@@ -83,7 +83,7 @@ const DATOS_POR_COMPLETAR = new Set([
   ...COMPLETABLES,
   ...lista(`
   regimen fecha_ppto inei_tipo plazo_orig mono_mat tasa_interes int_factores sup_costo_diario cuantia contrato_fecha
-  pen_priv_tipo pen_priv_valor pen_priv_tope fecha_ad_dir fecha_ad_mat fecha_ad_av fecha_culminacion`),
+  pen_priv_tipo pen_priv_valor pen_priv_tope fecha_ad_dir fecha_ad_mat fecha_ad_av fecha_culminacion reaj_atraso`),
 ]);
 
 const factores = (v: unknown): Map<string, string> =>
@@ -134,8 +134,11 @@ const cierresCerrados = (lector: LectorObra): FilaObra[] =>
 /** El dato estaba vacío en todos los cierres: se completa, y se corrige hasta que uno lo guarde. */
 function esperabaDato(lector: LectorObra, campo: string, antes: unknown): boolean {
   if (!DATOS_POR_COMPLETAR.has(campo)) return false;
+  const cerrados = cierresCerrados(lector);
+  // Sin elegir una regla también se retiene: el primer cierre que lo hizo ya la usó.
+  if (campo === "reaj_atraso" && cerrados.some(({ dr }) => numero(dr))) return false;
   if (vacio(antes)) return true;
-  return cierresCerrados(lector).every(cierre => {
+  return cerrados.every(cierre => {
     const parametros = leerBase(cierre, "~par");
     return esRegistro(parametros) && vacio(parametros[campo]);
   });

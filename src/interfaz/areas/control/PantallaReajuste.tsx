@@ -1,9 +1,10 @@
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { Insignia } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { useFormulaElegida } from "../../kit/useFormulaElegida";
 import { pedirIa, useEstado } from "../../nucleo/estado";
 import { usePermisoEdicion, useTextoRegimen } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
@@ -49,12 +50,11 @@ function Reajuste({ datos }: { datos: DatosReajuste }) {
   const editable = usePermisoEdicion("reajuste_monomio");
   const internacional = useEstado(e => e.modoInternacional);
   const norma = useTextoRegimen()("RLGCP 209.2", "RLCE 38.3", "según contrato");
-  const [formula, elegir] = useState("");
-  const elegida = useMemo(() => {
-    // La fórmula de un adicional puede quitarse en otra ventana.
-    const sigue = formulasDe(datos).some(([clave]) => clave === formula);
-    return new FormulaElegida(datos, sigue ? formula : "");
-  }, [datos, formula]);
+  const [formula, elegir] = useFormulaElegida(
+    formulasDe(datos).map(([clave]) => [clave]),
+    "",
+  );
+  const elegida = useMemo(() => new FormulaElegida(datos, formula), [datos, formula]);
   const { reajuste, v2, inei, factores, tieneReajusteDiferido } = datos;
   return (
     <>

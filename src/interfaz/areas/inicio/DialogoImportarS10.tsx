@@ -328,6 +328,7 @@ function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: Prev
           opciones={{
             clasico: "Clásico · dos primeros dígitos",
             prefijado: "Con prefijo · tercer y cuarto dígito",
+            sin_indice: "Sin IU · se pone en Recursos",
           }}
           elegida={esquema}
           alElegir={fijarEsquema}

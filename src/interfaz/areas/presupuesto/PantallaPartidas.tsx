@@ -225,9 +225,9 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
         alta={alta}
         despachar={despachar}
         listas={cabecera.listas}
-        partidas={filas}
         cod={cod}
         subp={filtro}
+        subpElegido={fila?.subp ?? ""}
         alGuardarPartida={alCrear}
       />
       <DialogoImportarS10 abierto={previaS10} modo="enObra" onCerrar={() => fijarPreviaS10(null)} />

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from "react";
+import { useMemo, useRef } from "react";
 import { COLUMNAS_POLINOMICA } from "../../columnas/calendario";
 import { Grilla } from "../../grilla/Grilla";
 import type { FilaParcial } from "../../grilla/tipos";
@@ -17,6 +17,7 @@ import {
   filasPorAsignar,
   formulasALaVista,
   indicesALaVista,
+  nombresDeFormulas,
   PRINCIPAL,
   propuestaDe,
   redondeoDe,
@@ -24,6 +25,7 @@ import {
 import { TablaMonomios } from "./polinomica/TablaMonomios";
 import "./polinomica/polinomica.css";
 import { SelectorCabecera } from "../../kit/SelectorCabecera";
+import { useFormulaElegida } from "../../kit/useFormulaElegida";
 
 // En píxeles: el costo y la incidencia se leen enteros junto a los monomios.
 const ANCHOS: Readonly<Record<string, number>> = { mono: 64, desc: 200, costo: 100, inc: 80 };
@@ -52,7 +54,7 @@ export function PantallaPolinomica() {
 
 function Polinomica({ datos }: { datos: DatosPolinomica }) {
   const editable = usePermisoEdicion("polinomica");
-  const [elegida, elegir] = useState(PRINCIPAL);
+  const [elegida, elegir] = useFormulaElegida(nombresDeFormulas(datos), PRINCIPAL);
   const creadas = useRef(new Map<string, string>());
   const vista = useMemo(() => propuestaDe(datos, elegida), [datos, elegida]);
   const { propuesta, formula } = vista;

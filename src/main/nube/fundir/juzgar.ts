@@ -103,7 +103,10 @@ function porQueNoReabre(en: Encuentro, { id }: Queda, reabren: readonly Queda[])
 }
 
 /** Quien cierra tiene que haber visto todo lo que el cierre cuenta. */
-function porQueNoCierra({ db, eran, suyas }: Encuentro, { id, normal }: Queda): string | null {
+function porQueNoCierra(
+  { db, eran, suyas, repuestas, fuera }: Encuentro,
+  { id, normal }: Queda,
+): string | null {
   const per = Number(normal!.per);
   const cierres = db.listado("cierres").filter(cierre => cierre.id !== id);
   if (cierres.some(cierre => Number(cierre.per) === per)) return "Otra persona cerró antes ese período.";
@@ -113,8 +116,9 @@ function porQueNoCierra({ db, eran, suyas }: Encuentro, { id, normal }: Queda): 
   const anterior = previo && eran.get(claveFila({ tbl: "cierres", id: previo.id }));
   if (anterior === null || anterior?.deleted)
     return "Otra persona cerró el período anterior: ciérrelo otra vez.";
-  // El que el servidor olvidó ya valía.
-  if (suyas.get(claveFila({ tbl: "cierres", id }))?.clase === "entera") return null;
+  // El que el servidor olvidó ya valía, con lo que tenía.
+  if (suyas.get(claveFila({ tbl: "cierres", id }))?.clase === "entera")
+    return [...repuestas].some(una => fuera.has(una)) ? MOTIVO_CIERRE : null;
   const otra = [...eran].some(([cual, era]) => {
     const [tbl, fila] = filaDe(cual);
     if (!alimentaElCierre(tbl) || esDelCierre(tbl)) return false;

@@ -1,12 +1,15 @@
 // El servidor volvió a un respaldo y olvidó un cierre: lo que otro escribió entre tanto vale si se admitiría escribirlo ahora.
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { esDelCierre } from "@marevia/shared/cierres/reapertura";
+import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { cambiadas, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { sustentadaPor } from "../../../common/schema/index";
 import type { Pendiente } from "../../db/cola";
 import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
+import { avanceProtegido, periodosCerrados } from "../../db/reglas";
 import { sonIguales } from "./trenzar";
 
 /** Con la obra todavía como está aquí. */
@@ -34,5 +37,14 @@ export function llegaTarde(
       : ({ ...(antes ?? jsonAFila(data ?? {})), ...jsonAFila(Object.fromEntries(suyas)), id } as FilaObra);
     return rechazoDeCierre(lectorDe(db), { tbl, id, antes, despues }, notas) !== null;
   });
-  return new Set(tarde.map(claveFila));
+  // La planilla va con lo que mide.
+  const duenos = new Set(tarde.map(({ tbl, id }) => `${tbl} ${id}`));
+  const cerrados = periodosCerrados(db);
+  const suyas = llegan.filter(({ tbl, id, data }) => {
+    const dueno = sustentadaPor(tbl);
+    const reg = texto(data?.reg ?? db.obtenerDb(tbl, id)?.reg);
+    const avance = dueno === "avances" && db.obtener(dueno, reg);
+    return dueno && (duenos.has(`${dueno} ${reg}`) || (avance && avanceProtegido(db, avance, cerrados)));
+  });
+  return new Set([...tarde, ...suyas].map(claveFila));
 }

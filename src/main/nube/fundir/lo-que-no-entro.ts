@@ -36,10 +36,10 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
   const medidos = medidosPorFilas(en);
   for (const [cual, motivo] of en.fuera) {
     const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
-    // A quien lo escribió se lo dice su equipo.
+    // Nadie la escribió aquí; o a quien lo hizo se lo dice su equipo.
     const escritas = cambiadas(base?.data ?? null, mia.data);
-    const ajena = !db.esPropio(mia.hlc) && !escritas.some(una => db.esPropio(selloDe(mia, una)));
-    if (clase === "entera" && ajena) continue;
+    const propia = db.esPropio(mia.hlc) || escritas.some(una => db.esPropio(selloDe(mia, una)));
+    if (en.repuestas.has(cual) || (clase === "entera" && !propia)) continue;
     const hay = db.filaNube(tbl, id);
     const vive = hay && !hay.deleted;
     if (hay && (clase === "reafirma" || (clase === "entera" && base && vive && !mia.deleted))) {

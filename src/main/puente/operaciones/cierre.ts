@@ -12,7 +12,7 @@ import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayore
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
 import { calculoMgg } from "../../servicios/contrato/mgg";
-import { versionesVigentes } from "../../servicios/contrato/programa-versiones";
+import { versionEnUso } from "../../servicios/contrato/programa-en-uso";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
 import { balanceParaCierre } from "../../servicios/gestion/balance-materiales";
@@ -71,7 +71,7 @@ function registrarCierre(
   if (!cierre.ok) return motor.aplicar(etiqueta, cierre);
   const { sesion } = motor;
   const hoy = r.config.fechaEvaluacion || motor.fecha(fecha).slice(0, 10);
-  const version = versionesVigentes(sesion).vigente;
+  const version = versionEnUso(sesion);
   const independientes = independientesParaCierre(valorizacionesIndependientes(sesion, r));
   const claves = {
     ...(texto(input.proyecto.version_calculo) === "2" && {

@@ -22,6 +22,7 @@ import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion"
 import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
+import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { titulos } from "../../servicios/presupuesto/titulos-periodo";
 import { obraDelCorte } from "../al-cerrar";
 import { type Contexto, curvaDelPeriodo, rotuloMesIndice, type Vista } from "./comunes";
@@ -135,7 +136,8 @@ export const VISTAS_CONTRATO = {
         nombre => !esFormulaDeSubpresupuestos(nombre),
       ),
       formulasSubp: ordenados([
-        ...db.listado("subpresupuestos").map(({ formula }) => formula),
+        // El de un adicional nombra así su agrupamiento; en Reajuste, su fórmula lleva el documento.
+        ...listaSubpresupuestos(sesion).map(({ formula }) => formula),
         ...formulas,
       ]).filter(nombre => esFormulaDeSubpresupuestos(nombre)),
       inei: r.config.inei === true || proyecto?.reaj_tipo === REAJ_TIPO_INEI,

@@ -91,17 +91,20 @@ export const VISTAS_EJECUCION = {
     };
   },
 
-  infobras: ({ sesion, motor, proyecto, hoy }) => ({
-    avance: avanceMensual(sesion, obraDelCorte(sesion, motor, hoy).r),
-    eventos: eventosRegistro(sesion),
-    componentes: sesion.db.listado("inv_componentes"),
-    problematica: sesion.db.listado("problematica"),
-    valEstado: sesion.db.listado("val_estado"),
-    datos: {
-      cui: proyecto?.cui ?? null,
-      infobras: proyecto?.infobras ?? null,
-      latitud: proyecto?.latitud ?? null,
-      longitud: proyecto?.longitud ?? null,
-    },
-  }),
+  infobras: ({ sesion, motor, proyecto, hoy }) => {
+    const delMes = obraDelCorte(sesion, motor, hoy);
+    return {
+      avance: avanceMensual(delMes.contractual, delMes.r),
+      eventos: eventosRegistro(sesion),
+      componentes: sesion.db.listado("inv_componentes"),
+      problematica: sesion.db.listado("problematica"),
+      valEstado: sesion.db.listado("val_estado"),
+      datos: {
+        cui: proyecto?.cui ?? null,
+        infobras: proyecto?.infobras ?? null,
+        latitud: proyecto?.latitud ?? null,
+        longitud: proyecto?.longitud ?? null,
+      },
+    };
+  },
 } satisfies Record<string, Vista>;

@@ -1,22 +1,29 @@
 // Los avances sin aprobar: no entran en ninguna valorización, y un cierre los deja atrás sin que se note.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
+import { avisosDeReajuste } from "../indices/reajuste-al-cerrar";
 import { revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
-/** Cuántos tiene cada período. */
-function borradoresPorPeriodo(sesion: Lectura): ReadonlyMap<number, number> {
+type Avance = Readonly<Fila<"avances">>;
+
+/** Cuántos tiene cada período: los mismos que ofrece aprobar su planilla, también sin cantidad. */
+function borradoresPorPeriodo(sesion: Lectura, cuenta = (_: Avance) => true): ReadonlyMap<number, number> {
   const inicio = proyectoDe(sesion)?.inicio;
   const cuantos = new Map<number, number>();
-  for (const { estado, fecha, par, cant } of sesion.db.listado("avances")) {
-    if (estado === "Aprobado" || !texto(par) || !cant) continue;
-    const per = periodoDeFecha(inicio, fecha);
+  for (const avance of sesion.db.listado("avances")) {
+    if (avance.estado === "Aprobado" || !cuenta(avance)) continue;
+    const per = periodoDeFecha(inicio, avance.fecha);
     if (per !== null) cuantos.set(per, (cuantos.get(per) ?? 0) + 1);
   }
   return cuantos;
 }
+
+/** En un mes cerrado, lo que no mide nada no dejó nada atrás. */
+const conCantidad = ({ par, cant }: Avance): boolean => texto(par) !== "" && Boolean(cant);
 
 export interface AvisosCierre {
   /** Los avances en borrador del período de corte, si sigue abierto. */
@@ -39,6 +46,7 @@ export function avisosDelCierre(sesion: Lectura, r: ResultadoMotor): AvisosCierr
     ...(r.calendario[per - 1]?.cde === 0
       ? [`El período ${per} no tiene avances aprobados: se cerraría sin nada valorizado`]
       : []),
+    ...avisosDeReajuste(sesion, r, per),
   ];
   return { borradores, avisos };
 }
@@ -46,7 +54,7 @@ export function avisosDelCierre(sesion: Lectura, r: ResultadoMotor): AvisosCierr
 export function controlesBorradores(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
   const { borradores, avisos } = avisosDelCierre(sesion, r);
   const cerrados = cierresCerrados(sesion);
-  const atras = [...borradoresPorPeriodo(sesion)].filter(([per]) => cerrados.has(per));
+  const atras = [...borradoresPorPeriodo(sesion, conCantidad)].filter(([per]) => cerrados.has(per));
   return [
     ...(borradores > 0 ? [revisar(avisos[0]!, borradores, 0, "Avances")] : []),
     ...atras.map(([per, n]) =>

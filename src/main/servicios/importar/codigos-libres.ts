@@ -37,6 +37,13 @@ export function repartirCodigos<F extends ConCodigo>(
   return { nuevas, codigoDe: cod => codigos.get(texto(cod)) ?? texto(cod) };
 }
 
+/** El índice que un libro no dice, si alguien ya se lo puso al mismo insumo. */
+export function indicesPuestos(existentes: readonly Registro[]): (insumo: Registro) => unknown {
+  const nombre = ({ desc, und }: Registro): string => `${clave(desc)}|${clave(und)}`;
+  const puestos = new Map(existentes.filter(({ iu }) => iu).map(fila => [nombre(fila), fila.iu]));
+  return insumo => insumo.iu ?? puestos.get(nombre(insumo)) ?? null;
+}
+
 /** Dos filas con los mismos valores en esos campos. */
 export const mismos =
   (...campos: readonly string[]) =>

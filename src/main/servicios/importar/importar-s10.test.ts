@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { deCorrido } from "../../db/en-tramos";
 import type { ObraSesion } from "../../db/sesion";
-import { hojaDePrueba } from "../libro-de-prueba";
+import { type CeldaDePrueba, hojaDePrueba } from "../libro-de-prueba";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { aplicarS10EnSesion } from "./importar-s10";
 import { libroS10 } from "./s10-de-prueba";
@@ -157,6 +157,38 @@ describe("las tasas del pie", () => {
       ...{ gg: 0.05, gg_modo: "Porcentaje" },
     });
   });
+});
+
+/** Como los codifica el catálogo de hoy: sus cifras ya no son el índice. */
+const DE_HOY: Readonly<Record<string, string>> = { 47: "010101", 21: "021301", 49: "031101", 37: "030101" };
+
+it("el índice que los códigos no dicen se pone a mano, y volver a importar lo conserva", async () => {
+  const celda = (valor: CeldaDePrueba) =>
+    typeof valor === "string" && /^\d{6}$/.test(valor) ? DE_HOY[valor.slice(0, 2)] + valor.slice(2) : valor;
+  const libro = Object.entries(libroS10({ partidas: 12 })).map(([nombre, filas]) =>
+    hojaDePrueba(
+      nombre,
+      filas.map(fila => fila.map(celda)),
+    ),
+  );
+  const leido = deCorrido(interpretarLibroS10(libro, "/x/De hoy.xlsx"));
+  expect(leido.previa).toMatchObject({ esquemaAmbiguo: false, conteo: { recursos: 13, recursosConIu: 4 } });
+  expect(leido.previa.avisos.join()).toContain("Falta el de 9 insumos");
+
+  const sesion = obraVacia();
+  const indices = () =>
+    Object.fromEntries(sesion.db.listado<string>("recursos").map(({ desc, iu }) => [desc, iu]));
+  await aplicarS10EnSesion(sesion, leido);
+  expect(indices()).toMatchObject({
+    PEON: "47",
+    "HERRAMIENTAS MANUALES": "37",
+    CEMENTO: null,
+    RODILLO: null,
+  });
+  const cemento = sesion.db.listado<string>("recursos").find(({ desc }) => desc === "CEMENTO")!;
+  sesion.guardarFilas("recursos", [{ id: cemento.id, iu: "21" }]);
+  await aplicarS10EnSesion(sesion, leido);
+  expect(indices()).toMatchObject({ CEMENTO: "21", ARENA: null });
 });
 
 it("lleva los índices de los recursos a la base de la obra", async () => {

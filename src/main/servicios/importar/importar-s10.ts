@@ -8,6 +8,7 @@ import { completarCatalogoIu } from "../../db/lista-iu";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, proyectoDe, type Registro, texto } from "../filas";
 import { subpDeImportacion } from "../metrados/importar-metrados-revisar";
+import { indicesPuestos } from "./codigos-libres";
 import { agregarAlPresupuesto } from "./s10-agregar";
 import type { LecturaS10 } from "./s10-hojas";
 import { IGV } from "./s10-pie";
@@ -70,6 +71,7 @@ function pasosDe(
   const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura, subp);
   const codigos = new Set(partidas.map((partida: Registro) => clave(partida.cod)));
   codigos.delete("");
+  const suIndice = indicesPuestos(db.listado("recursos"));
 
   const pasos: PasoEdicion[] = [
     { tabla: "proyecto", filas: [{ id: "proyecto", ...parametros }] },
@@ -83,7 +85,10 @@ function pasosDe(
     { tabla: "iu", filas: catalogo },
     {
       tabla: "recursos",
-      filas: recursos.map((recurso: Registro) => ({ ...recurso, iu: indiceDe(recurso, base, indices) })),
+      filas: recursos.map((recurso: Registro) => ({
+        ...recurso,
+        iu: indiceDe(suIndice(recurso), base, indices),
+      })),
     },
     {
       tabla: "partidas",
@@ -137,7 +142,7 @@ function parametrosDe(
 }
 
 /** El índice con que la obra conoce al del recurso; ninguno si no está en su lista. */
-function indiceDe({ iu: dado }: Registro, base: BaseIu, indices: ReadonlySet<string>): string | null {
+function indiceDe(dado: unknown, base: BaseIu, indices: ReadonlySet<string>): string | null {
   const iu = texto(dado);
   const suyo = base === "2025" && !indices.has(iu) ? (REAGRUPADOS_2025[iu] ?? iu) : iu;
   return indices.has(suyo) ? suyo : null;

@@ -1,4 +1,5 @@
 // Los recursos que salen de un libro de S10, sin códigos repetidos.
+import { IU_MANO_DE_OBRA } from "@marevia/shared/iu";
 import { clave, normaliza } from "@marevia/shared/leer";
 import { R4 } from "./s10-celdas";
 import { type EsquemaCodigosS10, extraerIuDesdeCodigoS10, type TipoRecurso } from "./s10-codigos";
@@ -17,12 +18,13 @@ export type RecursoS10 = {
 
 interface Alta extends Pick<RecursoS10, "cod" | "desc" | "tipo" | "und" | "sust"> {
   precio: number | null;
-  /** Sin indicarlo, el que dice el código; null es ninguno. */
+  /** Sin indicarlo, el de su clase o el que dice el código; null es ninguno. */
   iu?: string | null;
 }
 
 export const PORCENTAJE_MO = "%MO";
 export const IMPORTADO = "Importado de S10";
+const IU_HERRAMIENTAS = "37";
 
 const CATEGORIAS = { operario: "Operario", oficial: "Oficial", peon: "Peón" } as const;
 
@@ -62,7 +64,7 @@ export class CatalogoS10 {
         und,
         precio,
         sust,
-        iu: iu === undefined ? extraerIuDesdeCodigoS10(cod, this.ius, this.esquema) : iu,
+        iu: iu === undefined ? this.#indiceDe(alta) : iu,
         ...(cat_mo && { cat_mo }),
       });
     }
@@ -70,6 +72,11 @@ export class CatalogoS10 {
     if (aEsePrecio) return aEsePrecio;
     const suya = precio === null || guardado.precio === null ? und : guardado.und;
     return this.#agregar(cod, { ...guardado, cod: this.#libre(cod), und: suya, precio });
+  }
+
+  #indiceDe({ cod, tipo, und }: Alta): string | null {
+    if (tipo === "Mano de obra") return IU_MANO_DE_OBRA;
+    return und === PORCENTAJE_MO ? IU_HERRAMIENTAS : extraerIuDesdeCodigoS10(cod, this.ius, this.esquema);
   }
 
   #agregar(base: string, recurso: RecursoS10): RecursoS10 {

@@ -20,6 +20,10 @@ it.each([
   expect(tipoDesdeSeccionOCodigo(seccion, cod, und, "prefijado")).toBe(prefijado);
 });
 
+it("sin índice en los códigos, la unidad también dice quién trabaja", () => {
+  expect(tipoDesdeSeccionOCodigo("", "MO-01", "hh", "sin_indice")).toBe("Mano de obra");
+});
+
 it.each([
   ["470101", "47", "47"],
   ["0301010002", "03", "01"],
@@ -48,6 +52,9 @@ it.each([
   ["prefijado", [muestra("0348010001", "hm"), muestra("210401", "kg")]],
   ["prefijado", [muestra("470101", "hh", "Subpartidas")]],
   ["prefijado", []],
+  ["sin_indice", [muestra("0101010003", "hh"), muestra("0301010006", "%mo"), CEMENTO, CEMENTO]],
+  ["sin_indice", [muestra("MO-01", "", "Mano de obra"), muestra("0147010001", "hh", "Subpartidas"), CEMENTO]],
+  ["prefijado", [{ ...muestra("0147010001", "hh"), veces: 20 }, muestra("0101010003", "hh"), CEMENTO]],
 ])("vota %s (%#)", (esquema, muestras) => {
   expect(detectarEsquemaCodigosS10(muestras)).toBe(esquema);
 });

@@ -1,10 +1,13 @@
-// Lo que dice el código de un insumo de S10. Según la versión, el índice unificado va en sus dos primeras
-// cifras o detrás de un prefijo que dice la clase de insumo.
+// Lo que dice el código de un insumo de S10. Según la versión, el índice unificado va en sus dos primeras cifras,
+// detrás de un prefijo que dice la clase de insumo, o no va.
 import { LISTAS } from "@marevia/shared/catalogo";
 import { CATALOGO_IU_1992, CATALOGO_IU_2025 } from "@marevia/shared/iu";
 import { normaliza } from "@marevia/shared/leer";
 
-export type EsquemaCodigosS10 = "clasico" | "prefijado";
+const ESQUEMAS = ["clasico", "prefijado", "sin_indice"] as const;
+export type EsquemaCodigosS10 = (typeof ESQUEMAS)[number];
+export const esEsquema = (valor: unknown): valor is EsquemaCodigosS10 =>
+  ESQUEMAS.some(esquema => esquema === valor);
 export type TipoRecurso = (typeof LISTAS.tipoRecurso)[number];
 export type Especialidad = (typeof LISTAS.especialidad)[number];
 
@@ -39,6 +42,11 @@ const POR_CODIGO: Readonly<Record<EsquemaCodigosS10, readonly (readonly [RegExp,
     [/^03/, "Equipo"],
     [/^(04|9)/, "Subcontrato"],
   ],
+  sin_indice: [
+    [/^01|^\S* hh$/i, "Mano de obra"],
+    [/^03|^\S* hm$/i, "Equipo"],
+    [/^(04|9)/, "Subcontrato"],
+  ],
 };
 
 export function tipoDesdeSeccionOCodigo(
@@ -61,6 +69,7 @@ export function extraerIuDesdeCodigoS10(
   ius: ReadonlySet<string> | null | undefined,
   esquema: EsquemaCodigosS10,
 ): string | null {
+  if (esquema === "sin_indice") return null;
   const codigo = cod.trim();
   const conPrefijo = esquema === "prefijado" && /^0[1-4]/.test(codigo);
   const [, iu] = (conPrefijo ? /^0[1-4](\d\d)\d{4,14}$/ : /^(\d\d)\d{4,8}$/).exec(codigo) ?? [];
@@ -72,7 +81,7 @@ const validos = (ius: ReadonlySet<string> | null | undefined): ReadonlySet<strin
 
 // ——— Esquema ———
 
-const utiles = (muestras: readonly MuestraCodigoS10[]): MuestraCodigoS10[] =>
+const sinSubpartidas = (muestras: readonly MuestraCodigoS10[]): MuestraCodigoS10[] =>
   muestras
     .map(({ cod, und, seccion, veces }) => ({
       veces,
@@ -80,7 +89,9 @@ const utiles = (muestras: readonly MuestraCodigoS10[]): MuestraCodigoS10[] =>
       und: und.trim().toLowerCase(),
       seccion: seccion.toLowerCase(),
     }))
-    .filter(({ cod, seccion }) => /^\d{6,16}$/.test(cod) && !seccion.includes("subpartid"));
+    .filter(({ seccion }) => !seccion.includes("subpartid"));
+const utiles = (muestras: readonly MuestraCodigoS10[]): MuestraCodigoS10[] =>
+  sinSubpartidas(muestras).filter(({ cod }) => /^\d{6,16}$/.test(cod));
 
 /** Todos los códigos admiten las dos lecturas: lo tiene que decir el usuario. */
 export function esquemaS10Ambiguo(muestras: readonly MuestraCodigoS10[]): boolean {
@@ -95,13 +106,23 @@ export function esquemaS10Ambiguo(muestras: readonly MuestraCodigoS10[]): boolea
 }
 
 interface Voto {
-  esquema: EsquemaCodigosS10;
+  esquema: Exclude<EsquemaCodigosS10, "sin_indice">;
   peso: number;
+}
+
+const DE_MANO_DE_OBRA = /^hh\||mano de obra/;
+
+/** La mano de obra es siempre el índice 47: si casi ninguno de sus códigos lo dice, los demás no dicen el suyo. */
+function dicenSuIndice(muestras: readonly MuestraCodigoS10[]): boolean {
+  let aFavor = 0;
+  for (const { cod, und, seccion, veces = 1 } of sinSubpartidas(muestras))
+    if (DE_MANO_DE_OBRA.test(`${und}|${seccion}`)) aFavor += /^(01)?47/.test(cod) ? veces : -veces;
+  return aFavor >= 0;
 }
 
 /** Por la unidad y la sección de una línea, cómo empieza su código en cada esquema. */
 const CLASES: readonly { es: RegExp; prefijado: RegExp; clasico: RegExp; peso: number }[] = [
-  { es: /^hh\||mano de obra/, prefijado: /^0147\d{6}/, clasico: /^47\d{4,8}$/, peso: 5 },
+  { es: DE_MANO_DE_OBRA, prefijado: /^0147\d{6}/, clasico: /^47\d{4,8}$/, peso: 5 },
   { es: /^%mo\|/, prefijado: /^0337\d{6}/, clasico: /^37\d{4,8}$/, peso: 5 },
   { es: /^hm\||equipo/, prefijado: /^03(48|49|37)\d{6}/, clasico: /^(48|49)\d{4,8}$/, peso: 3 },
 ];
@@ -123,6 +144,7 @@ export function detectarEsquemaCodigosS10(
   muestras: readonly MuestraCodigoS10[],
   ius?: ReadonlySet<string> | null,
 ): EsquemaCodigosS10 {
+  if (!dicenSuIndice(muestras)) return "sin_indice";
   const votos = { clasico: 0, prefijado: 0 };
   for (const muestra of utiles(muestras)) {
     const voto = votoDe(muestra, validos(ius));

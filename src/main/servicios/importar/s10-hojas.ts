@@ -234,6 +234,7 @@ export function* interpretarLibroS10(
       ...presupuestosFuera(libro, leido),
       ...revisor.avisos,
       ...ciclos,
+      ...(esquema === "sin_indice" ? [sinIndice(recursos)] : []),
       ...advertir(rearmado, leido, diferenciaCd),
     ],
   };
@@ -305,6 +306,12 @@ function presupuestosFuera(libro: readonly HojaLibro[], leido: LibroLeido): stri
     if (partidas > 0) avisar(partidas, `de la hoja ${hoja.nombre}`);
   }
   return avisos;
+}
+
+function sinIndice(recursos: LecturaS10["recursos"]): string {
+  const faltan = recursos.filter(({ iu }) => !iu).length;
+  const resto = `Falta el ${segun(faltan, "de 1 insumo", `de ${faltan} insumos`)}: póngalo en Recursos, porque la fórmula polinómica sale de él.`;
+  return `Los códigos de este libro no dicen el índice unificado (IU). La mano de obra entra con el 47 y las herramientas manuales, con el 37. ${faltan > 0 ? resto : ""}`.trim();
 }
 
 const MAX_CITADAS = 10;

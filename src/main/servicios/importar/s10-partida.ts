@@ -12,7 +12,7 @@ export type LineaEnCurso =
 /** S10 imprime la cantidad a 4 decimales: más cerca que esto, sale de la cuadrilla. */
 const MISMA_CANTIDAD = 1.5e-4;
 
-const HERRAMIENTAS = { clasico: "379901", prefijado: "0337990001" } as const;
+const HERRAMIENTAS = { clasico: "379901", prefijado: "0337990001", sin_indice: "0337990001" } as const;
 
 export class AnalisisEnCurso {
   /** Una por recurso, en el orden en que aparecen. */

@@ -21,7 +21,7 @@ export const INDICES_MONOMIO = [
   { iu: "iu3", io: "io3", valor: "valor3", peso: "w3", iam: "iam3", dic25: "iu_dic25_3" },
 ] as const;
 
-const monomiosDe = ({ db }: Lectura): Monomio[] =>
+export const monomiosDe = ({ db }: Lectura): Monomio[] =>
   db
     .listado("reajuste_monomio")
     .filter(

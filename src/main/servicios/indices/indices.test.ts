@@ -8,6 +8,7 @@ import { armarInput } from "../entrada";
 import { completarIndices, type OpcionesCompletar } from "./indices";
 import { codigoEnBase, mesDelIndice, rotuloMes } from "./indices-codigos";
 import { enlazarBaseIu } from "./indices-enlace";
+import { controlesIndicesDistintos } from "./indices-escritos";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 let obra: ObraSesion;
@@ -84,6 +85,24 @@ describe("completar los índices", () => {
     publicar("1992/1/47/202512", 767.67);
     expect(completar().actualizados).toBe(0);
     expect(tipos()).toEqual([[1, "Definitivo", null]]);
+  });
+
+  it("sin publicar, vale el que la obra ya tiene en otra fórmula, y la Revisión los compara", () => {
+    obra.guardarFilas("reajuste_monomio", [
+      { num: 1, formula: "AD-01", elem: "Jornales", iu: "47", coef: 1 },
+    ]);
+    obra.guardarFilas("reajuste_indice", [{ num: 1, per: 1, valor: 104.5 }]);
+    expect(completar()).toMatchObject({ completados: 1, posiblesACuenta: 0 });
+    const [, delAdicional] = obra.db.listar("reajuste_indice");
+    expect(delAdicional).toMatchObject({ num: 1, per: 1, formula: "AD-01", valor: 104.5 });
+    expect(tipos()).toEqual([]);
+
+    const distintos = () => controlesIndicesDistintos(obra, compute(armarInput(obra), { hoy: "2026-01-20" }));
+    expect(distintos()).toEqual([]);
+    obra.guardarFilas("reajuste_indice", [{ id: delAdicional!.id, valor: 105.4 }]);
+    expect(distintos().map(({ texto }) => texto)).toEqual([
+      "Período 1: el IU 47 de Dic-25 es 105.40 en la fórmula del adicional AD-01 y 104.50 en la fórmula del contrato. El índice de un mes es uno solo",
+    ]);
   });
 
   it("un período sin empezar no toma nada a cuenta", () => {

@@ -22,6 +22,7 @@ import {
   rotuloMes,
   siPositivo,
 } from "./indices-codigos";
+import { indicesEscritos } from "./indices-escritos";
 
 interface IndiceFaltante {
   num: number;
@@ -76,8 +77,12 @@ export function completarIndices(
   const indices: FilaParcial[] = [];
   const tipos: FilaParcial[] = [];
   const guardados = indicesGuardados(sesion);
-  for (const periodo of periodosDe(sesion, resultado, opciones.hoy)) {
-    const llenado = new LlenadoPeriodo(periodo, biblioteca, opciones.aCuenta === true, cuenta);
+  const periodos = periodosDe(sesion, resultado, opciones.hoy);
+  const escritos = indicesEscritos(sesion, n => periodos.find(({ per }) => per === n)?.plaza.base);
+  for (const periodo of periodos) {
+    const deLaObra = (cod: string) =>
+      escritos.find(escrito => escrito.per === periodo.per && escrito.cod === cod)?.valor ?? null;
+    const llenado = new LlenadoPeriodo(periodo, biblioteca, deLaObra, opciones.aCuenta === true, cuenta);
     for (const monomio of monomios) {
       const fila = llenado.llenar(monomio, guardados.get(claveIndice(monomio, periodo.per)));
       if (fila) indices.push(fila);
@@ -156,6 +161,8 @@ class LlenadoPeriodo {
   constructor(
     private readonly periodo: Periodo,
     private readonly biblioteca: LectorIu,
+    /** El que otra fórmula ya tiene en el período. */
+    private readonly deLaObra: (cod: string) => number | null,
     private readonly conACuenta: boolean,
     private readonly cuenta: IndicesCompletados,
   ) {}
@@ -183,10 +190,13 @@ class LlenadoPeriodo {
     const tipo = texto(periodo.guardado?.tipo);
     const eraACuenta = texto(periodo.guardado?.a_cuenta) !== "";
     if (!publicado) {
-      if (registrado === null) return this.#sinPublicar(monomio, cod);
+      const escrito = registrado ?? this.deLaObra(cod);
+      if (escrito === null) return this.#sinPublicar(monomio, cod);
       if (tipo !== "Definitivo") this.#provisional = true;
       if (eraACuenta) this.#sigueACuenta = true;
-      return null;
+      if (registrado !== null) return null;
+      cuenta.completados++;
+      return escrito;
     }
     this.#conIndice = true;
     if (publicado.tipo === "Provisional") this.#provisional = true;

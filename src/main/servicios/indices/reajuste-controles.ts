@@ -17,6 +17,7 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, type Lectura, leerProyecto, numero, type ProyectoLeido, texto } from "../filas";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
+import { controlesIndicesDistintos } from "./indices-escritos";
 import { controlesFactoresInei } from "./reajuste-factores-inei";
 import {
   conIndiceDefinitivo,
@@ -61,7 +62,7 @@ export function controlesReajuste(sesion: Lectura, r: ResultadoMotor): ItemContr
   return [
     ...regularizaciones,
     ...(esPublico(txt("regimen")) ? deObraPublica(obra, inei) : []),
-    ...(inei ? [] : deLaFormula(sesion, obra)),
+    ...(inei ? [] : [...deLaFormula(sesion, obra), ...controlesIndicesDistintos(sesion, r)]),
     ...(txt("reaj_momento") === REAJ_EN_LIQUIDACION ? deReajusteEnLiquidacion(obra, r) : []),
     ...(tieneReajusteEnLiquidacion(r) ? deLiquidacionConReajuste(sesion, obra, r) : []),
     ...(version2 && !r.config.reajDif ? deRegularizacionesRegistradas(sesion, r) : []),

@@ -15,6 +15,7 @@ function obraPorRevisar(regimen: string) {
       tipo: "Mano de obra",
       und: "hh",
       precio: 1,
+      iu: "01",
       cat_mo: "Operario",
       fuente: "Requiere calculo",
     },
@@ -42,6 +43,12 @@ it("cada hallazgo dice cuántos son, cuáles y dónde se corrigen", () => {
       ir,
     ]),
   ).toEqual([
+    [
+      "Un recurso de mano de obra tiene otro índice unificado que el 47 (MO): la fórmula polinómica sale de él",
+      1,
+      "Revisar",
+      "Recursos",
+    ],
     [
       "Un recurso de mano de obra tiene un precio referencial de la biblioteca (MO). Calcule la hora-hombre en Mano de obra con la tabla vigente y actualice el precio",
       1,

@@ -1,5 +1,6 @@
 // Lo que conviene corregir en los recursos, sus precios y los análisis antes de usar el presupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { IU_MANO_DE_OBRA } from "@marevia/shared/iu";
 import { memorizar } from "@marevia/shared/memorizar";
 import { esPublico } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -12,13 +13,13 @@ import { fechaFueraDe2026, PRECIO_REFERENCIAL } from "./mano-obra-avisos";
 import { calcularManoObra, horaPorCategoria } from "./mano-obra-calculo";
 import { VIGENCIA_2026 } from "./mano-obra-tablas";
 
-type Destino = "Mano de obra" | "Partidas y APU" | "Cotizaciones";
+type Destino = "Recursos" | "Mano de obra" | "Partidas y APU" | "Cotizaciones";
 
 export function controlesRecursos(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
-  const manoDeObra = sesion.db
-    .listado("recursos")
-    .filter(({ tipo, und }) => tipo === "Mano de obra" && texto(und) === "hh");
+  const trabajo = sesion.db.listado("recursos").filter(({ tipo }) => tipo === "Mano de obra");
+  const manoDeObra = trabajo.filter(({ und }) => texto(und) === "hh");
   return [
+    ...otroIndice(trabajo),
     ...preciosReferenciales(manoDeObra),
     ...jornales(sesion, manoDeObra),
     ...herramientas(sesion),
@@ -46,6 +47,18 @@ function hallazgo(
 
 const codigosDe = (filas: readonly { readonly cod?: unknown }[]): string[] =>
   filas.map(({ cod }) => texto(cod));
+
+function otroIndice(manoDeObra: readonly Registro[]): ItemControl[] {
+  const otro = manoDeObra.filter(({ iu }) => texto(iu) !== "" && texto(iu) !== IU_MANO_DE_OBRA);
+  const codigos = codigosDe(otro);
+  return hallazgo(
+    codigos,
+    ["Un recurso de mano de obra tiene", "recursos de mano de obra tienen"],
+    ` otro índice unificado que el ${IU_MANO_DE_OBRA} (${primerosDe(codigos)}): la fórmula polinómica sale de él`,
+    revisar,
+    "Recursos",
+  );
+}
 
 function preciosReferenciales(manoDeObra: readonly Registro[]): ItemControl[] {
   const codigos = codigosDe(

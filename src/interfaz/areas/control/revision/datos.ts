@@ -1,7 +1,7 @@
 // Lo que la Revisión separa: lo que impide cerrar, lo que conviene ver y lo que está bien.
 
 import type { Vistas } from "../../../../main/puente/vistas";
-import { type Lugar, lugarEn } from "../../../nucleo/lugares";
+import { type Lugar, lugarEn, sobreSuFormula } from "../../../nucleo/lugares";
 import { pantallaDeHoja } from "../../../textos/hojas";
 
 export type DatosRevision = Vistas["revision"];
@@ -11,12 +11,14 @@ export type FilaPorRevisar = DatosRevision["filas"][number];
 /** Una comprobación reúne causas de varias pantallas y dice «→ Reajuste»: ahí se corrige la primera. */
 export function dondeSeCorrige({
   comprobacion,
+  criterio,
   hoja,
-}: Pick<Comprobacion, "comprobacion" | "hoja">): Lugar | null {
+}: Pick<Comprobacion, "comprobacion" | "criterio" | "hoja">): Lugar | null {
   const dicho = lugarEn(comprobacion);
   const pantalla = pantallaDeHoja(hoja);
   if (dicho && (comprobacion.includes("→") || dicho.pantalla === pantalla)) return dicho;
-  return pantalla ? { nombre: hoja, pantalla, params: {} } : null;
+  const params = pantalla && sobreSuFormula(pantalla, hoja, `${comprobacion} ${criterio}`);
+  return pantalla && params ? { nombre: hoja, pantalla, params } : null;
 }
 
 const CODIGOS = /(?<![\p{L}\d,.])(?:[\p{L}\d]+(?:[-./][\p{L}\d]+)+|V\d+)/gu;

@@ -31,12 +31,12 @@ it("separa lo que impide cerrar de lo demás y no deja grupos vacíos", () => {
 
 it("lleva a donde la comprobación dice que se corrige", () => {
   const lugar = (comprobacion: string) => {
-    const { pantalla, params } = dondeSeCorrige({ comprobacion, hoja: "Calendario" })!;
+    const { pantalla, params } = dondeSeCorrige({ comprobacion, criterio: "0", hoja: "Calendario" })!;
     return [pantalla, params];
   };
   expect(lugar("Calendario con error. Período 3: falta el índice → Reajuste; y otro → Avances")).toEqual([
     "reajuste",
-    {},
+    { dicho: "Calendario con error. Período 3: falta el índice " },
   ]);
   expect(lugar("Sin tope de penalidad (Proyecto → Contrato)")).toEqual(["proyecto", { seccion: "Contrato" }]);
   expect(lugar("Registre el régimen en Proyecto")).toEqual(["calendario", {}]);

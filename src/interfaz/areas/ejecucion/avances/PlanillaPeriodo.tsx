@@ -11,8 +11,8 @@ import { BotonMostrarAyuda, NotaAyuda } from "../../../kit/NotaAyuda";
 import { useEstado } from "../../../nucleo/estado";
 import { fechaCorta } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
-import { exportarPdf, guardarEnTabla, invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
-import { leerVista, useCabeceraVista, useVista } from "../../../nucleo/vistas";
+import { exportarPdf, guardarEnTabla, invocarConAviso } from "../../../nucleo/peticiones";
+import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { AltaFlujo } from "../../../tabla/AltaFlujo";
 import { AreaTabla } from "../../../tabla/AreaTabla";
 import { EsperaVista } from "../../../tabla/EsperaVista";
@@ -38,16 +38,6 @@ const NOTA =
 
 const SIN_TITULOS: readonly Titulo[] = [];
 
-async function avancesRegistrados(): Promise<readonly FilaGrilla[] | null> {
-  try {
-    const datos = await leerVista("avances");
-    return ("filas" in datos && datos.filas) || null;
-  } catch (error) {
-    mostrarError(error);
-    return null;
-  }
-}
-
 const claseFila = (fila: FilaGrilla): string | undefined =>
   esSintetica(fila)
     ? claseFilaTitulo(fila)
@@ -59,8 +49,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
   const { datos, error, recargar } = useVista("avances", PARAMETROS_PLANILLA);
   const cabecera = useCabeceraVista(datos);
   const filtros = useFiltrosColumna();
-  /** Los avances de la obra, con los que el formulario comprueba que la referencia no se repita. */
-  const [registrados, registrar] = useState<readonly FilaGrilla[] | null>(null);
+  const [registrando, registrar] = useState(false);
   const supervisor = useEstado(({ obra }) => obra.rol === "supervisor");
   const permitido = usePermisoEdicion("avances");
   const listas = useEstado(e => e.listas);
@@ -95,7 +84,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
           </Boton>
         )}
         {permitido && !supervisor && (
-          <Boton icono="nuevo" onClick={async () => registrar(await avancesRegistrados())}>
+          <Boton icono="nuevo" onClick={() => registrar(true)}>
             Registrar avance
           </Boton>
         )}
@@ -145,12 +134,11 @@ export function PlanillaPeriodo(modo: PropsModo) {
           Proyecto).
         </EstadoVacio>
       )}
-      {registrados && (
+      {registrando && (
         <AltaFlujo
           tabla="avances"
           opciones={cabecera.listas}
-          filas={registrados}
-          cerrar={() => registrar(null)}
+          cerrar={() => registrar(false)}
           guardar={(fila, estaba) => guardarEnTabla("avances", [fila], "Registrar avance", estaba)}
         />
       )}

@@ -11,6 +11,7 @@ import { formatoNumero, partesMensaje, porCien, textoNoGuardado } from "../../..
 import { mismoValor } from "../../../nucleo/pendientes";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { camposDerivados, textoValorCampo } from "../../../textos/proyecto";
+import { confirmarMoneda } from "./moneda";
 import { ayudaDe } from "./reglas";
 import { OBLIGATORIOS, rotuloCampo, rotuloOpcion } from "./rotulos";
 
@@ -108,8 +109,9 @@ export function CampoProyecto(props: PropsCampoProyecto) {
       {kind === "list" ? (
         <select
           {...comunes}
-          onChange={evento => {
-            cambiar(evento.target.value);
+          onChange={async ({ target: { value } }) => {
+            if (key === "moneda" && !(await confirmarMoneda(obra, value))) return;
+            cambiar(value);
             vaciar();
           }}
         >

@@ -1,29 +1,28 @@
 // Los formularios de la pantalla, uno a la vez: partida, línea del análisis, insumo nuevo y catálogo.
 
 import { useMemo } from "react";
-import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
+import type { FilaParcial } from "../../../grilla/tipos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { AltaFlujo } from "../../../tabla/AltaFlujo";
 import { CatalogoRecursos } from "../../../tabla/CatalogoRecursos";
 import { TITULO_ALTA, type ValoresAlta } from "../../../tabla/reglas-alta";
-import type { FilaPartida } from "./datos";
 import type { AccionAlta, EstadoAlta, TablaPartidas } from "./flujo-alta";
 
 interface PropsFormularios {
   alta: EstadoAlta;
   despachar: (accion: AccionAlta) => void;
   listas: Readonly<Record<string, readonly string[]>>;
-  /** Todas las de la obra. */
-  partidas: readonly FilaPartida[];
   /** La partida del análisis. */
   cod: string | null;
   /** El subpresupuesto de lo que se agrega. */
   subp: string;
+  /** Si se ven todos, el de la partida elegida: se propone. */
+  subpElegido: string;
   alGuardarPartida: (cod: string) => void;
 }
 
 export function FormulariosPartidas(props: PropsFormularios) {
-  const { alta, despachar, listas, partidas, cod, subp, alGuardarPartida } = props;
+  const { alta, despachar, listas, cod, subp, subpElegido, alGuardarPartida } = props;
   const { abierto, preseleccion, creados } = alta;
 
   const opciones = useMemo(
@@ -58,9 +57,8 @@ export function FormulariosPartidas(props: PropsFormularios) {
       key={alta.n}
       tabla={tabla}
       opciones={opciones}
-      filas={tabla === "partidas" ? partidas : SIN_FILAS}
       inicial={inicial[tabla]}
-      preseleccion={preseleccion ?? undefined}
+      preseleccion={preseleccion ?? (tabla === "partidas" ? { subp: subpElegido } : undefined)}
       registro={registro}
       escrito={escrito}
       cerrar={() => despachar({ tipo: "cerrar" })}
@@ -70,6 +68,3 @@ export function FormulariosPartidas(props: PropsFormularios) {
     />
   );
 }
-
-/** Solo las partidas compiten por su referencia: una línea del análisis no tiene. */
-const SIN_FILAS: readonly FilaGrilla[] = [];

@@ -35,6 +35,12 @@ export const formulasALaVista = ({ polinomicas, adicionales }: DatosPolinomica):
   ...adicionales.map(({ formula, doc }): [string, string] => [formula, `${formula} · ${doc}`]),
 ];
 
+/** La de un adicional también se nombra por su documento. */
+export const nombresDeFormulas = ({ polinomicas, adicionales }: DatosPolinomica): [string, ...string[]][] => [
+  ...(polinomicas ?? [{ formula: PRINCIPAL }]).map(({ formula }): [string] => [formula]),
+  ...adicionales.map(({ formula, doc }): [string, string] => [formula, doc]),
+];
+
 /** La propuesta de la fórmula elegida; si ya no está en uso, la primera. */
 export function propuestaDe(datos: DatosPolinomica, elegida: string): PropuestaVista {
   const { polinomicas, polinomica, adicionales, asignacionesPor, asignaciones } = datos;

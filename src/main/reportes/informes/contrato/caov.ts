@@ -21,6 +21,7 @@ import {
   type PieCaov,
   pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
+import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
 import { reprogramadaDesde, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
@@ -36,7 +37,7 @@ import { curvaS } from "../gestion/curva-s";
 export function cabeceraContractual(sesion: Lectura, r: ResultadoMotor): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const { contrato_num, contrato_fecha, plazo_orig, plazo } = proyecto;
-  const { vigente, acelerado } = versionesVigentes(sesion);
+  const { acelerado } = versionesVigentes(sesion);
   const fecha = fechaPe(contrato_fecha);
   return pares(
     filasFicha(
@@ -48,9 +49,7 @@ export function cabeceraContractual(sesion: Lectura, r: ResultadoMotor): string 
         ...filaSuspension(sesion),
         [
           "Versión del programa",
-          vigente
-            ? `${vigente.cod} · ${vigente.tipo} (aprobada el ${fechaPe(vigente.f_aprobacion)})`
-            : "Programa vigente sin versión aprobada registrada",
+          nombreDelPrograma(sesion, ({ f_aprobacion }) => ` (aprobada el ${fechaPe(f_aprobacion)})`),
         ],
         ...(acelerado
           ? [

@@ -1,0 +1,28 @@
+// Lo que el reajuste hace por su cuenta al cerrar un período, si nadie eligió otra cosa.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { f2 } from "../../../common/formato-num";
+import { simboloMoneda } from "../../../common/moneda";
+import { LISTAS } from "../../../common/schema/index";
+import { type Lectura, leerProyecto, numero, texto } from "../filas";
+import { notable } from "./regularizaciones";
+
+export function avisosDeReajuste(sesion: Lectura, r: ResultadoMotor, per: number): string[] {
+  const { proyecto, txt } = leerProyecto(sesion);
+  const fila = r.calendario[per - 1];
+  if (txt("reaj") !== "Sí" || !fila?.cde) return [];
+  const avisos: string[] = [];
+  const retenido = numero(fila.dr) ?? 0;
+  if (notable(retenido)) {
+    const regla = notable(numero(fila.draj) ?? 0)
+      ? "con el ajuste ingresado en Calendario"
+      : `con la regla «${txt("reaj_atraso") || LISTAS.reajAtraso[0]}» (Proyecto, «Retención de reajuste en obras atrasadas»)`;
+    avisos.push(
+      `${retenido > 0 ? "Se retienen" : "Se devuelven"} ${simboloMoneda(proyecto)} ${f2(Math.abs(retenido))} del reajuste por atraso, ${regla}`,
+    );
+  }
+  if (!texto(r.cierre.resumen.tipoidx))
+    avisos.push(
+      "El tipo de índice del período está vacío en Reajuste: se cierra como «Provisional» y después habrá que regularizarlo",
+    );
+  return avisos;
+}
