@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { base64Decode } from "@marevia/shared/codec";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { conLoQueVio } from "@marevia/shared/nube/aprobado";
+import { conLoQueVio, REVISADAS } from "@marevia/shared/nube/aprobado";
 import {
   type FilaNube,
   PERDIDAS,
@@ -126,6 +126,8 @@ export class RemotasDb extends ColaDb {
 
   /** De lo que se pierde dos veces se ofrece lo último; falso, si ya consta. */
   #soloLoUltimo(tabla: string, id: string, columnas: readonly string[], sello: SelloHlc | null): boolean {
+    // Una cantidad se lee con su mes, que pudo perderse otra vez.
+    if (tabla in REVISADAS) return true;
     for (const previo of this.conflictosDe(tabla, id)) {
       const [gana, pierde] = [previo.ganador, previo.perdedor].map(una => JSON.parse(una));
       if (gana.borrada || pierde.borrada || columnas.includes("borrada")) continue;
