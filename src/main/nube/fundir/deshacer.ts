@@ -1,6 +1,6 @@
 // Hasta dónde se puede deshacer lo de aquí después de que llegó lo de otros.
 import { clave } from "@marevia/shared/leer";
-import { filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { filaAJson } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { sustentadaPor } from "../../../common/schema/index";
 import { llevaNumero, NUMERO } from "../../db/codigos-libres";
@@ -25,14 +25,19 @@ function nombresDe(tbl: string, fila: FilaObra | null): string[] {
 export function tocaLoDeOtro(en: Encuentro, otras: ReadonlySet<string>): (cambio: CambioFila) => boolean {
   const { db, aqui } = en;
   const [nombradas, nombres] = [new Set<string>(), new Set<string>()];
-  for (const { tbl, id, deleted, data } of en.distintas.values()) {
+  for (const { tbl, id, deleted } of en.distintas.values()) {
     if (deleted) continue;
     for (const valor of Object.values(en.normal(tbl, id) ?? {})) {
       const cita = leerCita(valor);
       if (cita) nombradas.add(`${cita.tabla} ${cita.id}`);
     }
-    for (const nombre of nombresDe(tbl, { ...jsonAFila(data ?? {}), id } as FilaObra)) nombres.add(nombre);
   }
+  // También las de aquí que tomaron otro, porque el suyo era de alguien.
+  for (const una of otras) {
+    const [tbl, id] = una.split(" ") as [string, string];
+    for (const nombre of nombresDe(tbl, db.obtener(tbl, id) as FilaObra | null)) nombres.add(nombre);
+  }
+  const hayCierre = [...en.distintas.values()].some(({ tbl }) => tbl === "cierres");
   const hayPartidas = [...en.distintas.values()].some(({ tbl }) => tbl === "partidas");
   /** Lo que nombraba no está, o se llama de otra manera. */
   const seQuedoSolo = (tbl: string, fila: FilaObra) =>
@@ -49,7 +54,7 @@ export function tocaLoDeOtro(en: Encuentro, otras: ReadonlySet<string>): (cambio
     });
   return ({ tbl, id, antes, despues }) => {
     const dueno = sustentadaPor(tbl);
-    if (otras.has(`${tbl} ${id}`)) return true;
+    if (hayCierre || otras.has(`${tbl} ${id}`)) return true;
     if (dueno && otras.has(`${dueno} ${(despues ?? antes)!.reg}`)) return true;
     const [previos, nuevos] = [antes, despues].map(fila => nombresDe(tbl, fila)) as [string[], string[]];
     const esOtra = !antes || !despues || previos.join() !== nuevos.join() || antes.tipo !== despues.tipo;

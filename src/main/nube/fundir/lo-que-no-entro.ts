@@ -49,7 +49,8 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     if (CALLADAS.has(tbl) || (hay?.deleted && mia.deleted)) continue;
     // La planilla se borra con lo que medía, y la cantidad es la suma de sus filas: se lee una vez.
     const registro = en.registro(tbl, ahora, id);
-    if (mia.deleted && registro !== cual && en.suyas.get(registro ?? "")?.mia.deleted) continue;
+    const suRegistro = registro !== cual && en.suyas.get(registro ?? "")?.mia;
+    if (mia.deleted && suRegistro && suRegistro.deleted && deUnaVez(mia, suRegistro)) continue;
     if (vive && medidos.has(cual) && cambiadas(base?.data ?? null, mia.data).every(esLaSuma)) continue;
     if (vive && !mia.deleted && cambiadas(hay.data, mia.data).every(columna => columna === "ord")) continue;
     const gana = vive ? hay.data : mia.deleted ? mia.data : { ...mia.data, borrada: 1 };
@@ -59,6 +60,11 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
   anotarPlanillas(en);
 }
 
+const A_LA_VEZ_MS = 1000;
+const deUnaVez = (...filas: [FilaNube, FilaNube]): boolean => {
+  const [una, otra] = filas.map(({ hlc }) => parseHlc(hlc)?.ms ?? 0) as [number, number];
+  return Math.abs(una - otra) < A_LA_VEZ_MS;
+};
 const esLaSuma = (columna: string) => columna === "cant" || columna === "ord";
 /** Los registros de los que no entró alguna fila de su planilla. */
 const medidosPorFilas = (en: Encuentro): ReadonlySet<string> =>
