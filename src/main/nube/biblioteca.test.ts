@@ -42,7 +42,7 @@ it("un equipo instalado después toma el precio corregido, no el de su ejemplo",
   const nueva = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "otra.db"), "otro", EJEMPLO);
   expect(precio(nueva)).toBe(20);
   const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
-  const sincronizar = () => sincronizarBiblioteca(cliente, obra!.id, nueva, "otro");
+  const sincronizar = () => sincronizarBiblioteca(cliente, obra!.id, nueva);
   await sincronizar();
   expect(precio(nueva)).toBe(31);
 
@@ -81,7 +81,7 @@ async function otroEquipo() {
       recursos: [],
     });
   };
-  const sincronizarOtra = () => sincronizarBiblioteca(cliente, obra!.id, otra, "otro");
+  const sincronizarOtra = () => sincronizarBiblioteca(cliente, obra!.id, otra);
   return { biblioteca, otra, guardar, sincronizarOtra };
 }
 

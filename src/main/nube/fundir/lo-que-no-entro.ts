@@ -36,10 +36,11 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
   const medidos = medidosPorFilas(en);
   for (const [cual, motivo] of en.fuera) {
     const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
-    // Nadie la escribió aquí; o a quien lo hizo se lo dice su equipo.
+    // A quien la escribió se lo dice su equipo.
+    const era = en.repuestas.has(cual) ? en.eran.get(cual) : mia;
     const escritas = cambiadas(base?.data ?? null, mia.data);
-    const propia = db.esPropio(mia.hlc) || escritas.some(una => db.esPropio(selloDe(mia, una)));
-    if (en.repuestas.has(cual) || (clase === "entera" && !propia)) continue;
+    const propia = !!era && [era.hlc, ...escritas.map(una => selloDe(era, una))].some(db.esPropio);
+    if ((en.repuestas.has(cual) || clase === "entera") && !propia) continue;
     const hay = db.filaNube(tbl, id);
     const vive = hay && !hay.deleted;
     if (hay && (clase === "reafirma" || (clase === "entera" && base && vive && !mia.deleted))) {
@@ -49,8 +50,8 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     if (CALLADAS.has(tbl) || (hay?.deleted && mia.deleted)) continue;
     // La planilla se borra con lo que medía, y la cantidad es la suma de sus filas: se lee una vez.
     const registro = en.registro(tbl, ahora, id);
-    const suRegistro = registro !== cual && en.suyas.get(registro ?? "")?.mia;
-    if (mia.deleted && suRegistro && suRegistro.deleted && deUnaVez(mia, suRegistro)) continue;
+    const suRegistro = registro === cual ? undefined : en.suyas.get(registro ?? "")?.mia;
+    if (mia.deleted && suRegistro?.deleted && deUnaVez(mia, suRegistro)) continue;
     if (vive && medidos.has(cual) && cambiadas(base?.data ?? null, mia.data).every(esLaSuma)) continue;
     if (vive && !mia.deleted && cambiadas(hay.data, mia.data).every(columna => columna === "ord")) continue;
     const gana = vive ? hay.data : mia.deleted ? mia.data : { ...mia.data, borrada: 1 };
