@@ -36,7 +36,7 @@ it("un equipo instalado después toma el precio corregido, no el de su ejemplo",
   biblioteca.insertar("bib_recursos", { ...EJEMPLO.recursos[0]!, precio: 31 }, 1);
   expect(await p.pedir("bib:sincronizar")).toMatchObject({ estado: "listo", pendientes: 0, conflictos: 0 });
   const [obra] = [...servidor.obras.values()];
-  expect(obra).toMatchObject({ tipo: "biblioteca", filas: { size: 1 } });
+  expect(obra).toMatchObject({ tipo: "biblioteca", cambios: [{ data: { precio: 31 } }] });
 
   vi.useFakeTimers({ now: Date.now() + 3_600_000, toFake: ["Date"] });
   const nueva = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "otra.db"), "otro", EJEMPLO);
@@ -107,8 +107,8 @@ it.each([[["PREMEZCLADO"]], [[]]])(
 
 it("la respuesta que se perdió no cambia por otra la versión que se guardó después", async () => {
   const { biblioteca, otra, guardar, sincronizarOtra } = await otroEquipo();
-  guardar(biblioteca, "CEM");
   guardar(otra, "PREMEZCLADO");
+  guardar(biblioteca, "CEM");
   await sincronizarOtra();
   servidor.cortar = metodo => (metodo === "POST" ? "despues" : undefined);
   await expect(p.pedir("bib:sincronizar")).rejects.toThrow();

@@ -162,7 +162,8 @@ export class SyncClient {
       }
       const { mas, hasta, ...deHoy } = tramo;
       // Un servidor que dice que hay más sin avanzar no termina nunca.
-      if (!mas || hasta <= desde) return { ...deHoy, filas: [...filas.values()], apartadas, hasta };
+      if (!mas || hasta <= desde || tramo.filas.length === 0)
+        return { ...deHoy, filas: [...filas.values()], apartadas, hasta };
       desde = hasta;
     }
   }

@@ -13,8 +13,8 @@ const MOTIVO_CAMBIO = "Otra persona la cambió, o la usa: sigue.";
 export const MOTIVO_BORRADA = "Otra persona borró esta fila.";
 const MOTIVO_OTRA = "Otra persona dio a otra cosa el código que nombraba.";
 const MOTIVO_SIN_SUYA = "Otra persona borró lo que nombraba.";
-const MOTIVO_REABIERTO =
-  "Otra persona reabrió el período, y este trámite era del cierre de antes. Si sigue valiendo, recupérelo cuando esté cerrado.";
+export const MOTIVO_REABIERTO =
+  "El cierre de este trámite ya no está. Si lo que se presentó o se cobró sigue valiendo, anótelo otra vez cuando el período esté cerrado.";
 export const MOTIVO_LO_ULTIMO = "combinada";
 
 /** Todo lo que puede quedar. `revividas`, lo que otro borró sin saber que aquí se escribía lo mismo. */

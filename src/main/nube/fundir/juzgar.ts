@@ -5,6 +5,7 @@ import { alimentaElCierre } from "@marevia/shared/cierres/politica";
 import { esDelCierre, rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { mensajeDe } from "@marevia/shared/errores";
 import { claveFila, type FilaNube, type Sellos, selloDe } from "@marevia/shared/nube/formato";
+import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { ORDEN_SUBIDA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
@@ -172,9 +173,11 @@ function encolar(en: Encuentro, quedan: readonly Queda[]): void {
 function sellosDe(queda: FilaNube, mia: FilaNube | undefined, enNube: FilaNube | null): Sellos | undefined {
   if (!mia || !enNube || enNube.deleted) return mia && (mia.sellos ?? { "*": mia.hlc });
   const { "*": _, ...columnas } = { ...enNube.sellos, ...mia.sellos };
-  const distintas = new Set([...Object.keys(columnas), ...cambiadas(enNube.data, queda.data)]);
+  // De las respuestas que viajan juntas en una columna, cada una tiene el suyo.
+  const [hay, suya, final] = [enNube, mia, queda].map(({ tbl, data }) => abrir(tbl, data)) as DatosSync[];
+  const distintas = new Set([...Object.keys(columnas), ...cambiadas(hay!, final!)]);
   const suyos = [...distintas].map(columna => {
-    const esta = (fila: FilaNube) => mismoValor(fila.data?.[columna], queda.data?.[columna]);
+    const esta = (fila: FilaNube) => mismoValor((fila === mia ? suya : hay)![columna], final![columna]);
     const [aqui, alla] = [selloDe(mia, columna), selloDe(enNube, columna)];
     // La suma de lo que midieron los dos no la escribió ninguno.
     if (!esta(mia) && !esta(enNube)) return [columna, queda.hlc];

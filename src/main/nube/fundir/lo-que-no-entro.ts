@@ -37,7 +37,9 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
   for (const [cual, motivo] of en.fuera) {
     const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
     // Nadie la escribió aquí; o a quien lo hizo se lo dice su equipo.
-    if (en.repuestas.has(cual) || (clase === "entera" && !db.esPropio(mia.hlc))) continue;
+    const escritas = cambiadas(base?.data ?? null, mia.data);
+    const propia = db.esPropio(mia.hlc) || escritas.some(una => db.esPropio(selloDe(mia, una)));
+    if (en.repuestas.has(cual) || (clase === "entera" && !propia)) continue;
     const hay = db.filaNube(tbl, id);
     const vive = hay && !hay.deleted;
     if (hay && (clase === "reafirma" || (clase === "entera" && base && vive && !mia.deleted))) {
@@ -159,7 +161,9 @@ export const CITAS = "citas";
 function conCitas(pierde: DatosSync, normal: DatosSync): DatosSync {
   const citas = Object.entries(normal).flatMap(([columna, valor]) => {
     const cita = leerCita(valor);
-    return cita && comoSeLlama(cita.tabla) && cita.resto === "" ? [[columna, [cita.tabla, cita.id]]] : [];
+    // Un período se nombra igual aunque se cierre otra vez.
+    const seLlama = cita && cita.tabla !== "cierres" && comoSeLlama(cita.tabla);
+    return cita && seLlama && cita.resto === "" ? [[columna, [cita.tabla, cita.id]]] : [];
   });
   return citas.length > 0 ? { ...pierde, [CITAS]: JSON.stringify(Object.fromEntries(citas)) } : pierde;
 }
