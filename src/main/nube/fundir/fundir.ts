@@ -101,9 +101,11 @@ function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "ta
   const { db, eran, suyas } = en;
   const suben = new Set(quedan.map(claveFila));
   // Quien ya no puede escribir no repone lo que deshizo: si otro repone lo que siguió, lo lee.
-  for (const { clave: cual, clase, mia } of suyas.values())
-    if ((clase === "reafirma" || clase === "entera") && !suben.has(cual) && db.esPropio(mia.hlc))
-      db.setLocal(QUERIA + cual, "1");
+  for (const { clave: cual, clase, mia } of suyas.values()) {
+    const repone = (clase === "reafirma" || clase === "entera") && db.esPropio(mia.hlc);
+    const sigue = repone && !suben.has(cual) && !db.obtenerDb(...filaDe(cual))?.deleted === !mia.deleted;
+    if (sigue) db.setLocal(QUERIA + cual, "1");
+  }
   const [tablas, otras] = [new Set<string>(), new Set<string>()];
   const escritas = new Set([...suben, ...en.pendientes]);
   for (const cual of new Set([...eran.keys(), ...escritas])) {
