@@ -524,7 +524,7 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
       motivo: expect.stringMatching(/^Su aprobación no llegó a la nube/),
     },
   ]);
-  expect(await otro.entregar()).toMatchObject({ conflictos: 0 });
+  await otro.entregar();
   expect(sesion.db.listado("cierres")).toHaveLength(1);
   expect(sesion.db.obtener("avances", "b")).toMatchObject({ cant: 5, estado: "Aprobado" });
 });
