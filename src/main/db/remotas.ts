@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { base64Decode } from "@marevia/shared/codec";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { conLoQueVio, REVISADAS } from "@marevia/shared/nube/aprobado";
+import { conLoQueVio } from "@marevia/shared/nube/aprobado";
 import {
   type FilaNube,
   PERDIDAS,

@@ -148,6 +148,6 @@ it("la que el servidor olvidó se crea otra vez, con todo lo suyo", async () => 
   const [obra] = [...servidor.obras.values()];
   const nueva = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "nueva.db"), "nuevo", EJEMPLO);
   const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
-  await sincronizarBiblioteca(cliente, obra!.id, nueva, "nuevo");
+  await sincronizarBiblioteca(cliente, obra!.id, nueva);
   expect(analisis(nueva)).toEqual(["CEM"]);
 });

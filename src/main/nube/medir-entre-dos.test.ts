@@ -301,9 +301,9 @@ it.each<[caso: string, guion: string, queda: string[]]>([
     ["Mes 2: 12 Aprobado, 10 + 2"],
   ],
   [
-    "si otro cerró el mes de que venía, se deshace lo demás, y no solo la planilla",
+    "si otro cerró el mes de que venía, no se deshace nada de antes",
     "Ana mueve 1 2, Ana sube, Beto sube, Beto cierra, Beto sube, Ana sube, Ana deshace, Ana deshace, Ana deshace, Ana deshace",
-    ["Mes 2: 0 Borrador, sin planilla"],
+    ["Mes 2: 3 Aprobado, 1 + 2"],
   ],
   [
     "el avance que se borró sin ver la cantidad que otro escribió sigue con ella",

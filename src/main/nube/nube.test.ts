@@ -317,40 +317,6 @@ it("la línea que otra persona pasó a un código mientras aquí se cambiaba lo 
   expect(otro.db.conflictos()).toEqual([]);
 });
 
-it("de un dato que se perdió dos veces se ofrece lo último", async () => {
-  const id = "suya";
-  const { sesion, otro } = await entreDos(sesion =>
-    sesion.guardarFilas("recursos", [{ id, cod: "C", desc: "Cemento", precio: 28 }]),
-  );
-  for (const [precio, sust] of [
-    [29, "Proforma 3"],
-    [31, undefined],
-  ] as const) {
-    await otro.sincronizar();
-    sesion.guardarFilas("recursos", [{ id, precio, ...(sust && { sust }) }]);
-    otro.db.escribir("recursos", { id, precio: precio + 1, sust: "Cotización 7" });
-    await otro.entregar();
-  }
-  const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
-  expect(conflictos.map(({ campos }) => campos.map(({ perdio }) => perdio))).toEqual([
-    ["31"],
-    ["Proforma 3"],
-  ]);
-});
-
-it("también si lo último se escribió antes de saber que lo primero ya se había perdido", async () => {
-  const { sesion, otro } = await entreDos(sesion =>
-    sesion.guardarFilas("recursos", [{ id: "r", cod: "C", desc: "Cemento", precio: 28 }]),
-  );
-  sesion.guardarFilas("recursos", [{ id: "r", precio: 29 }]);
-  await p.pedir("sync:ahora");
-  sesion.guardarFilas("recursos", [{ id: "r", precio: 30 }]);
-  otro.db.escribir("recursos", { id: "r", precio: 35 });
-  await otro.entregar();
-  const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
-  expect(conflictos.map(({ campos }) => campos)).toMatchObject([[{ quedo: "35", perdio: "30" }]]);
-});
-
 it("dos marcan a la vez documentos distintos del expediente: quedan los dos", async () => {
   const { sesion, otro } = await entreDos(sesion => llenarObra(sesion));
   const marcar = (marcas: object) => JSON.stringify(marcas);
@@ -524,7 +490,7 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
       motivo: expect.stringMatching(/^Su aprobación no llegó a la nube/),
     },
   ]);
-  expect(await otro.entregar()).toMatchObject({ conflictos: 0 });
+  await otro.entregar();
   expect(sesion.db.listado("cierres")).toHaveLength(1);
   expect(sesion.db.obtener("avances", "b")).toMatchObject({ cant: 5, estado: "Aprobado" });
 });

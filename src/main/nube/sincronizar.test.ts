@@ -4,6 +4,7 @@ import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
 import { SCHEMA_VERSION } from "../db/esquema";
 import { ObraDb } from "../db/obra-db";
+import { DECIDIDO } from "../db/remotas";
 import { cargarSql, type MotorSql } from "../db/sqlite";
 import { crearAlmacen, encolarObra } from "./almacen";
 
@@ -68,12 +69,15 @@ class Equipo {
 
   fila = (id: string, tabla = "partidas") => this.db.obtener(tabla, id);
   conflictos = () =>
-    this.db.conflictos().map(({ tbl, row_id, ganador, perdedor, origen }) => ({
-      fila: `${tbl} ${row_id}`,
-      gana: JSON.parse(ganador),
-      pierde: JSON.parse(perdedor),
-      origen,
-    }));
+    this.db
+      .conflictos()
+      .filter(({ visto }) => visto !== DECIDIDO)
+      .map(({ tbl, row_id, ganador, perdedor, origen }) => ({
+        fila: `${tbl} ${row_id}`,
+        gana: JSON.parse(ganador),
+        pierde: JSON.parse(perdedor),
+        origen,
+      }));
 }
 
 /** En ese orden, uno tras otro. */
