@@ -103,7 +103,8 @@ export class DatosGrilla {
   /** La que se llenaba en la línea nueva. */
   borradaPorOtro: string | null = null;
 
-  componer(): void {
+  /** `quieta`: se escribe en la hoja, y en ella no aparece ni se va ninguna columna. */
+  componer(quieta = false): void {
     this.borradaPorOtro = null;
     // Si el recálculo tarda, lo guardado se sigue viendo hasta que llega: nada de lo escrito vence antes.
     const llegada = Math.max(this.llegada, ultimoRecalculo());
@@ -112,8 +113,7 @@ export class DatosGrilla {
     this.agregarTerminadas(todas, ahora);
     const linea = this.admiteNuevas ? this.lineaNueva(todas, ahora) : null;
 
-    // Con una fila a medio escribir no aparece ni se va ninguna columna.
-    if (!this.nuevas.enCurso()) this.sinDatos = camposSinDatos(this.props.columnas, this.props.filas);
+    if (!quieta) this.sinDatos = camposSinDatos(this.props.columnas, this.props.filas);
     const privada = this.regimen === "Privado";
     const columnas = this.props.columnas.filter(
       ({ campo, oculta, soloPublica }) => !oculta && !(privada && soloPublica) && !this.sinDatos.has(campo),
