@@ -59,7 +59,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private filtrosPropios = false;
   /** Las filas con que se dieron sus anchos a las columnas. */
   private medidas: readonly FilaGrilla[] = [];
-  /** Se escribe en la hoja: sus columnas esperan a que se salga de ella. */
+  /** Mientras se escribe en la hoja, sus columnas no cambian. */
   private quieta = false;
   /** Se pidió buscar y los filtros aún no se ven. */
   private porFiltrar = false;
@@ -184,7 +184,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   refrescar(): void {
     if (!this.viva || this.editor) return;
     const { datos, widget } = this;
-    this.quieta = !this.hayOtrasFilas() && this.raiz.contains(document.activeElement);
+    this.quieta = !this.hayOtrasFilas() && datos.escribiendo;
     datos.componer(this.quieta);
     this.fijarColumnas();
     const antes = this.rango;
@@ -439,10 +439,11 @@ export class ControlGrilla implements Modelo, ApiGrilla {
 
   /** Al pasar a otra parte de la página, lo que se escribía en la línea nueva ya es una fila, y sigue elegida. */
   private readonly alSalir = ({ target }: FocusEvent): void => {
-    const { filaEnCurso } = this.datos;
-    if (this.editor || !(this.quieta || filaEnCurso) || this.raiz.contains(target as Node)) return;
-    if (filaEnCurso) this.eleccion.eraDe(filaEnCurso.cola.id);
-    this.datos.terminarFilaNueva();
+    const { datos, eleccion } = this;
+    if (this.editor || !datos.escribiendo || this.raiz.contains(target as Node)) return;
+    datos.escribiendo = false;
+    if (datos.filaEnCurso) eleccion.eraDe(datos.filaEnCurso.cola.id);
+    datos.terminarFilaNueva();
     this.refrescar();
   };
 

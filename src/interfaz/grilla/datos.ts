@@ -40,6 +40,8 @@ export class DatosGrilla {
   columnas: ColumnaGrilla[] = [];
   props!: PropsGrilla;
   regimen = "";
+  /** Desde que se guarda algo hasta que se sale de la hoja. */
+  escribiendo = false;
   private readonly nuevas = sesionesFilaNueva();
   private readonly enCurso = new Map<string, ValoresEnCurso>();
   /** Filas nuevas, escritas o pegadas, que la vista aún no trae: se ven y se corrigen mientras tanto. */
@@ -307,6 +309,7 @@ export class DatosGrilla {
   }
 
   private seguir(guardado: Promise<boolean>): Promise<boolean> {
+    this.escribiendo = true;
     this.guardados.add(guardado);
     return guardado.finally(() => this.guardados.delete(guardado));
   }

@@ -50,14 +50,12 @@ export function moverCelda(control: ControlGrilla, direccion: Paso): void {
   const origen = control.rango?.ancla;
   // La fila que se escribía ya no está a la vista: lo que siga no es para otra.
   if (!origen) return;
-  if (direccion === "abajo" && filas[origen.fila]!.id === ID_FILA_NUEVA) {
-    const habiaFila = control.datos.filaEnCurso !== null;
+  if (direccion === "abajo" && control.datos.filaEnCurso && filas[origen.fila]!.id === ID_FILA_NUEVA) {
     control.datos.terminarFilaNueva();
     control.refrescar();
     // La fila siguiente se empieza por su código, no por la cantidad en que terminó la anterior.
-    const { fila, col } = control.rango!.ancla;
-    if (habiaFila) control.scrollX(0);
-    control.seleccionar(unaCelda({ fila, col: habiaFila ? 0 : col }));
+    control.scrollX(0);
+    control.seleccionar(unaCelda({ fila: control.rango!.ancla.fila, col: 0 }));
   } else {
     const tamano = { filas: filas.length, columnas: columnas.length };
     const pasos =

@@ -20,7 +20,7 @@ const itemDe = ({ item }: Partida): string => textoCadena(item);
 /** Muchas obras usan el ítem como código, y al importar se forma con él: se escribe una sola vez. */
 const codigoDe = ({ item, cod }: Partida): string => {
   const codigo = textoCadena(cod);
-  return codigo.replace(/^P-|-\d+$/g, "") === item ? "" : codigo;
+  return cod === item || codigo.replace(/^P-|-\d+$/g, "") === item ? "" : codigo;
 };
 
 export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
