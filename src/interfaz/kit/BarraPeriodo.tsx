@@ -189,7 +189,7 @@ export function BarraPeriodo({ periodo: propio }: { periodo?: PeriodoPropio }) {
             type="button"
             className={`insignia ${bloqueos > 0 ? "est-rev" : "neutra"}`}
             title="Ir a Revisión"
-            onClick={() => navegarA("revision")}
+            onClick={() => navegarA("revision", { bloqueos })}
           >
             {bloqueos > 0
               ? `${formatoNumero(bloqueos, 0)} ${bloqueos === 1 ? "bloqueo" : "bloqueos"} en Revisión`

@@ -34,7 +34,7 @@ interface PropsMes {
 }
 
 function Mes({ fila, i, escala, simbolo }: PropsMes) {
-  const { textos, globo, avance, montos, activo, escribir, cod, _tipo } = fila;
+  const { textos, globo, avance, montos, activo, cod, _tipo } = fila;
   if (textos) {
     return (
       <span className="prog-pie" title={`${globo}${i + 1}`}>
@@ -44,7 +44,7 @@ function Mes({ fila, i, escala, simbolo }: PropsMes) {
     );
   }
   const monto = montos[i] ?? 0;
-  const texto = monto > 0 ? escribir(monto) : "";
+  const texto = monto > 0 ? formatoNumero(monto, 0) : "";
   if (!_tipo && !activo[i]) return null;
   const detalle = `${cod} · P${i + 1}: ${simbolo} ${formatoNumero(monto)}`;
   return _tipo ? (
