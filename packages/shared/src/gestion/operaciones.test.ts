@@ -64,6 +64,7 @@ test("una operación repetida no hace nada, una tardía se rechaza y ninguna toc
     autor: "Ana",
     accion: "guardar",
     detalle: "frentes",
+    sobre: "Frentes y sectores: F2 · Torre B",
     huella: "h",
   });
   expect(aplicarGestion(despues, operacion, contexto)).toBe(despues);

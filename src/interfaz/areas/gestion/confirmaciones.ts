@@ -3,11 +3,12 @@ import { inventario, recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { ppc } from "@marevia/shared/gestion/modelo-lean";
 import { NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { navegarA } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
 import type { Gestion } from "./gestion";
 import { enviarAvance } from "./partes";
-import { numeroGestion, rotuloRegistro } from "./rotulos";
+import { numeroGestion } from "./rotulos";
 
 export interface Confirmacion {
   texto: string;

@@ -3,6 +3,7 @@
 import type { MovimientoAlmacen, ReservaMaterial, TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { porId } from "@marevia/shared/gestion/modelo";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useMemo } from "react";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import { Acciones } from "../../../kit/Acciones";
@@ -11,7 +12,7 @@ import { Insignia } from "../../../kit/Insignia";
 import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { CAMPOS_RESERVA } from "../campos";
 import type { Gestion, PropsGestion } from "../gestion";
-import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
+import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa } from "../rotulos";
 import { TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
 import { Tarjetas } from "./piezas";

@@ -1,5 +1,6 @@
 // Del pedido al almacén, y qué oferta conviene.
 import { porId } from "@marevia/shared/gestion/modelo";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
@@ -8,7 +9,7 @@ import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, formatoMoneda, formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { embudoProcura } from "../calculo/procura";
 import type { PropsGestion } from "../gestion";
-import { numeroGestion, rotuloRegistro, unirSi } from "../rotulos";
+import { numeroGestion, unirSi } from "../rotulos";
 import { hoyDe } from "./fecha-base";
 import { Ficha, Parte, Tarjetas } from "./piezas";
 
