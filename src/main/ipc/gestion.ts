@@ -4,11 +4,11 @@ import { extname, join } from "node:path";
 import { base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { CON_AVANCES } from "@marevia/shared/gestion/avances";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import type { DocumentoGestion, PlanGestion } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { idSembrado } from "@marevia/shared/gestion/sembrados";
-import { soloTexto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { conPlazo } from "../nube/antes-de-cerrar";
@@ -76,17 +76,18 @@ const vista = (p: Pedido, aviso?: string) => ({
 async function ejecutar(
   { s, compartida, autor }: Pedido,
   operacion: OperacionGestion,
-  enSerie = false,
-): Promise<DocumentoGestion> {
+  opciones?: Parameters<typeof gestionNube.operar>[2],
+) {
   const completa = conVersionPrograma(s, operacion);
-  return compartida ? gestionNube.operar(s, completa, enSerie) : ejecutarGestion(s, completa, autor);
+  if (compartida) return gestionNube.operar(s, completa, opciones);
+  return { previo: leerGestion(s), documento: ejecutarGestion(s, completa, autor) };
 }
 
 /** Una de muchas seguidas: entre una y otra, las ventanas siguen respondiendo. */
 async function ejecutarEnSerie(p: Pedido, operacion: OperacionGestion): Promise<DocumentoGestion> {
   await cederTurno();
   exigirMismaObra(p);
-  return ejecutar(p, operacion, true);
+  return (await ejecutar(p, operacion, { enSerie: true })).documento;
 }
 
 const exigirTabla = (tabla: unknown): TablaG => {
@@ -133,15 +134,20 @@ async function leer(p: Pedido) {
   return vista(p, aviso);
 }
 
+/** Solo para planificar: lo demás ya va sin lo que no se escribió. */
+const planVisto = (accion: unknown, plan: unknown): PlanGestion | undefined =>
+  accion === "planificar" && esRegistro(plan) && Array.isArray(plan.actividades) && esRegistro(plan.config)
+    ? (plan as unknown as PlanGestion)
+    : undefined;
+
 async function operar(p: Pedido) {
-  const { etiqueta, ...datos } = p.datos;
+  const { etiqueta, antes, ...datos } = p.datos;
   const operacion = datos as unknown as OperacionGestion;
   exigirRolGestion(p.v, operacion);
   if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.ponerAlDia(p.s, p.v);
-  const antes = leerGestion(p.s);
-  const despues = await ejecutar(p, operacion);
+  const { previo, documento } = await ejecutar(p, operacion, { antes: planVisto(operacion.accion, antes) });
   exigirMismaObra(p);
-  registrarPasoPlan(p.s, operacion, antes, despues, soloTexto(etiqueta));
+  registrarPasoPlan(p.s, operacion, previo, documento, soloTexto(etiqueta));
   return vista(p);
 }
 

@@ -1,5 +1,6 @@
 // El estado de una pantalla de gestión y las operaciones que pide al proceso principal.
 import { mensajeDe } from "@marevia/shared/errores";
+import { planDe } from "@marevia/shared/gestion/modelo";
 import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
@@ -153,7 +154,9 @@ export function useGestion(seccion: Seccion) {
             const { revision } = accion === "guardar" ? gestionVigente() : g;
             const operacion = intentar(pedida, gestionVigente());
             suyo = String(operacion.datos.id || operacion.id);
-            return invocar("gestion:operar", { ...operacion, revision, etiqueta });
+            // Con el plan que se vio: si otro cambió algo entre tanto, se sabe qué es de cada uno.
+            const antes = accion === "planificar" ? planDe(g) : undefined;
+            return invocar("gestion:operar", { ...operacion, revision, etiqueta, antes });
           },
           ({ gestion: nuevo }) => {
             if (accion === "guardar") mostrarRegistro(suyo);
