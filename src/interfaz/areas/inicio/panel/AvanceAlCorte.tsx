@@ -32,6 +32,8 @@ function Desviacion({ puntos, capitulo }: { puntos: number; capitulo: ImpactoCap
   );
 }
 
+export const SIN_PROGRAMA = "Sin programa para comparar";
+
 export interface PropsAvance {
   fila: FilaCurvaS | null;
   /** El capítulo que más atrasa la obra. */
@@ -47,6 +49,7 @@ export const AvanceAlCorte = ({ fila, capitulo, kpis, moneda }: PropsAvance) => 
     </h3>
     <Barra rotulo="Programado" pct={fila?.progPct ?? null} />
     <Barra rotulo="Valorizado" pct={fila?.valPct ?? null} ejecutado />
+    {fila?.progPct === null && <p className="tenue">{SIN_PROGRAMA}</p>}
     {typeof fila?.desvPtsPct === "number" && <Desviacion puntos={fila.desvPtsPct} capitulo={capitulo} />}
     <KpiMotor id="cpi" etq="Índice de costo (CPI)" formato="indice" kpis={kpis} moneda={moneda} />
     <button type="button" className="enlace" onClick={() => navegarA("calendario")}>
