@@ -67,10 +67,12 @@ interface Pedido extends ObraDeVentana {
 }
 
 /** En un mes cerrado, lo que dicen el panel y sus papeles. */
-const vista = (p: Pedido, aviso?: string) => ({
+const vista = (p: Pedido, aviso?: string, sinRed = false) => ({
   ...vistaGestion(p.s, p.motor.resultado(), p.app.usuarioEn(p.s), aviso),
   /** Puntos que la obra va por encima del programa valorizado. */
   segunContrato: segunContrato(p.motor.resultado()),
+  /** La gestión de una obra compartida se registra en el servidor, y ahora no responde. */
+  sinRed,
 });
 
 async function ejecutar(
@@ -114,6 +116,7 @@ function ponerAlDiaAparte({ app, s, v }: Pedido): void {
 async function leer(p: Pedido) {
   const { app, s, v } = p;
   let aviso = "";
+  let sinRed = false;
   if (p.compartida && !s.soloLectura && app.nube && !llegaron.delete(s)) {
     const registros = gestionNube.traer(s);
     const seguir = () => ponerAlDiaAparte(p);
@@ -122,6 +125,7 @@ async function leer(p: Pedido) {
       await conPlazo(registros, ESPERA_MS, "La nube tarda en responder.");
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
+      sinRed = error instanceof ErrorUsuario && error.codigo === "red";
       const alLlegar = () => {
         if (v.sesion !== s) return;
         llegaron.add(s);
@@ -131,7 +135,7 @@ async function leer(p: Pedido) {
     }
     exigirMismaObra(p);
   }
-  return vista(p, aviso);
+  return vista(p, aviso, sinRed);
 }
 
 /** Solo para planificar: lo demás ya va sin lo que no se escribió. */

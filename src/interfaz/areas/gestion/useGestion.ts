@@ -25,6 +25,11 @@ import { hoyDe } from "./vistas/fecha-base";
 /** Para leer el aviso y alcanzar su botón. */
 const CON_PASO_MS = 9000;
 
+const SIN_RED =
+  "Sin conexión con el servidor: los registros de una obra compartida se guardan allí. Podrá registrar cuando vuelva.";
+/** Al volver la conexión, la pantalla lo sabe sola. */
+const REINTENTO_MS = 10_000;
+
 const SIN_DESHACER =
   "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
@@ -51,6 +56,13 @@ export function useGestion(seccion: Seccion) {
   const vigente = useRef<Gestion | null>(null);
   const retirar = useRef(() => {});
   const editable = admite && rol !== "lector";
+
+  const impedimento = vista?.sinRed ? SIN_RED : "";
+  useEffect(() => {
+    if (!impedimento) return;
+    const reloj = setInterval(leer, REINTENTO_MS);
+    return () => clearInterval(reloj);
+  }, [impedimento, leer]);
 
   const operaciones = useMemo(() => {
     function decir({ texto, sigue }: Confirmacion): void {
@@ -115,21 +127,27 @@ export function useGestion(seccion: Seccion) {
     if (!vista) return null;
     const { gestion: g, historial } = vista;
     const { pedir, sembrar } = operaciones;
-    const libre = editable && !ocupado;
+    const libre = editable && !ocupado && !impedimento;
     const abrirEditor = (pedido: PedidoEditor) => {
       terminarIntento(true);
       fijarError("");
-      fijarEditor({ ...pedido, datos: sugeridos(g, pedido, hoyDe({ vista })) });
+      // Si la conexión se cortó, se sabe antes de llenar nada.
+      if (vista.compartida) void leer();
+      fijarEditor({
+        ...pedido,
+        datos: sugeridos(g, pedido, { hoy: hoyDe({ vista }), inicioObra: vista.inicioObra }),
+      });
     };
     return {
       vista,
       g,
       editable,
+      impedimento,
       ocupado,
       libre,
       rol,
       permite(accion, tabla) {
-        const motivo = permisoGestion(rol, accion, tabla);
+        const motivo = permisoGestion(rol, accion, tabla) ?? (impedimento || null);
         return { disabled: !libre || motivo !== null, title: motivo ?? undefined };
       },
       moneda,
@@ -195,7 +213,19 @@ export function useGestion(seccion: Seccion) {
         });
       },
     };
-  }, [vista, operaciones, leer, editable, ocupado, rol, moneda, pestana, reciente, fijarPestana]);
+  }, [
+    vista,
+    operaciones,
+    leer,
+    editable,
+    impedimento,
+    ocupado,
+    rol,
+    moneda,
+    pestana,
+    reciente,
+    fijarPestana,
+  ]);
 
   useTeclasHistorial(que => {
     if (!gestion) return;

@@ -21,6 +21,7 @@ import {
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import { sobrePlanDeHoy } from "@marevia/shared/gestion/plan-de-dos";
+import { primerDia } from "../actividad-nueva";
 
 type Actividades = readonly ActividadGestion[];
 
@@ -121,7 +122,7 @@ export const actividadNueva = (g: DocumentoGestion, inicioObra: string): Activid
   cantidad: 1,
   unidad: "m",
   duracion: 1,
-  desde: inicioObra > g.config.inicio ? inicioObra : g.config.inicio,
+  desde: primerDia(g, inicioObra),
   orden: g.actividades.length,
 });
 

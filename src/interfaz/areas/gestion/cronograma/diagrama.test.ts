@@ -6,6 +6,7 @@ import {
   agruparEnResumen,
   type CambioPlan,
   enlazar,
+  filasCambiadas,
   guardarActividad,
   previaDeHoy,
   quitarVinculo,
@@ -61,6 +62,14 @@ it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admit
   expect(obra.g.config, "confirmar no fija la fecha de estado").toBe(g.config);
   const ciclo = enlazar(obra.g, { id: a02, punta: "F" }, { id: a01, punta: "C" });
   expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
+});
+
+it("la revisión dice primero lo que se quita, y no lo que solo cambió de número", () => {
+  const { obra, a01 } = obraConDos();
+  const { g } = obra;
+  const actividades = g.actividades.filter(({ id }) => id !== a01);
+  const { filas } = vistaPreviaPlan(g, { motivo: "Importar", actividades }, LUNES);
+  expect(filasCambiadas(cronograma(g), filas)).toMatchObject([{ codigo: "A01", seQuita: true }]);
 });
 
 it("lo que otro cambió mientras se revisaba se respeta, y solo se pregunta si es lo mismo", () => {

@@ -82,6 +82,7 @@ export function useEditorPlan(gestion: Gestion) {
   const confirmar = async () => {
     if (previa && (await operar("planificar", previa.datos, undefined, previa.motivo))) {
       cerrarPrevia();
+      fijarError("");
       abrirVentana(null);
       informar("");
     }
