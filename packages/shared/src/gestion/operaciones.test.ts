@@ -100,6 +100,27 @@ test("el plan semanal se compromete, se cumple a tiempo o con causa, se cierra y
     semanas: [{ ppc: 50 }],
   });
 
+  // El sábado es su último día de trabajo, si no es feriado.
+  const cerrarEl = (hoy: string, feriados: string[] = []) => {
+    const plan = structuredClone(obra.g);
+    obra.operar("reabrir_semana", { id: semana, motivo: "Revisar" });
+    obra.operar("configurar", { ...obra.g.config, feriados });
+    obra.hoy = hoy;
+    try {
+      obra.operar("cerrar_semana", { id: semana });
+      return "Cerrada";
+    } catch (error) {
+      return (error as Error).message;
+    } finally {
+      obra.g = plan;
+    }
+  };
+  expect([cerrarEl("2026-03-06"), cerrarEl("2026-03-07"), cerrarEl("2026-03-06", ["2026-03-07"])]).toEqual([
+    "La semana todavía no ha terminado.",
+    "Cerrada",
+    "Cerrada",
+  ]);
+
   obra.hoy = "2026-04-08";
   obra.operar("reabrir_semana", { id: semana, motivo: "Faltó un parte" });
   expect(buscar(obra.g, "semanas", semana)).not.toHaveProperty("ppc");
