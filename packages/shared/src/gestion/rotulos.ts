@@ -74,7 +74,7 @@ function deRegistro(g: DocumentoGestion, id: string): string {
   const tabla = TABLAS_G.find(lista => deId<{ readonly id: string }>(g[lista], id));
   if (tabla) {
     const parte = tabla === "partes" && deId(g.partes, id);
-    return unir(`${NOMBRES_G[tabla].pantalla}: ${rotuloRegistro(g, tabla, id)}`, parte && deParte(g, parte));
+    return `${NOMBRES_G[tabla].pantalla}: ${unir(parte && deParte(g, parte), rotuloRegistro(g, tabla, id))}`;
   }
   const movimiento = deId(g.movimientos, id);
   if (movimiento) return deMovimiento(g, movimiento);
