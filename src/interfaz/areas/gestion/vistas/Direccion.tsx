@@ -47,7 +47,7 @@ export function PanelObra({ gestion: { g, vista } }: PropsGestion) {
           {
             etq: "Restricciones abiertas",
             valor: resumen.restricciones,
-            sub: `${resumen.vencidas} vencidas`,
+            sub: textoConteo(resumen.vencidas, "vencida", "vencidas"),
             alerta: resumen.vencidas > 0,
           },
           { etq: "Compras por recibir", valor: resumen.comprasPendientes },
