@@ -135,7 +135,8 @@ async function leer(p: Pedido) {
     }
     exigirMismaObra(p);
   }
-  return vista(p, aviso, sinRed);
+  // Quien solo pregunta si hay conexión ya tiene lo demás.
+  return p.datos.revision === leerGestion(p.s).revision ? { aviso, sinRed } : vista(p, aviso, sinRed);
 }
 
 /** Solo para planificar: lo demás ya va sin lo que no se escribió. */

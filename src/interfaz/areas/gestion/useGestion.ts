@@ -34,7 +34,7 @@ const SIN_DESHACER =
   "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
 export function useGestion(seccion: Seccion) {
-  const { vista, error: errorLectura, leer, poner } = useVistaGestion();
+  const { vista, error: errorLectura, leer, comprobar, poner } = useVistaGestion();
   const admite = usePermisoEdicion();
   const rol = useEstado(({ obra }) => obra.rol);
   const moneda = useEstado(({ obra }) => obra.moneda) ?? "PEN";
@@ -60,9 +60,9 @@ export function useGestion(seccion: Seccion) {
   const impedimento = vista?.sinRed ? SIN_RED : "";
   useEffect(() => {
     if (!impedimento) return;
-    const reloj = setInterval(leer, REINTENTO_MS);
+    const reloj = setInterval(comprobar, REINTENTO_MS);
     return () => clearInterval(reloj);
-  }, [impedimento, leer]);
+  }, [impedimento, comprobar]);
 
   const operaciones = useMemo(() => {
     function decir({ texto, sigue }: Confirmacion): void {
@@ -132,7 +132,7 @@ export function useGestion(seccion: Seccion) {
       terminarIntento(true);
       fijarError("");
       // Si la conexión se cortó, se sabe antes de llenar nada.
-      if (vista.compartida) void leer();
+      if (vista.compartida) void comprobar();
       fijarEditor({
         ...pedido,
         datos: sugeridos(g, pedido, { hoy: hoyDe({ vista }), inicioObra: vista.inicioObra }),
@@ -217,6 +217,7 @@ export function useGestion(seccion: Seccion) {
     vista,
     operaciones,
     leer,
+    comprobar,
     editable,
     impedimento,
     ocupado,
