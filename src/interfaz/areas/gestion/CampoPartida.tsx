@@ -19,12 +19,14 @@ export function CampoPartida({ valor, alCambiar, ...resto }: PropsCampoPartida) 
     [partidas],
   );
   return (
-    <CampoCodigo
-      {...resto}
-      valor={escritoFuera(valor) || String(valor ?? "")}
-      codigos={codigos}
-      nombres={nombres}
-      alCambiar={codigo => alCambiar(codigo, partidas)}
-    />
+    <div className="ges-partida">
+      <CampoCodigo
+        {...resto}
+        valor={escritoFuera(valor) || String(valor ?? "")}
+        codigos={codigos}
+        nombres={nombres}
+        alCambiar={codigo => alCambiar(codigo, partidas)}
+      />
+    </div>
   );
 }
