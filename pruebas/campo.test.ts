@@ -63,6 +63,7 @@ it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async ()
   await u.ir("Producción");
   await u.clic("Partes de campo");
   await anotarParte("A02", "3");
+  await expect.poll(() => u.leer(`document.activeElement.matches("[data-fila]")`)).toBe(true);
   // Tras «Confirmar», Intro sigue en lo que viene, y no en el menú que anula.
   await u.teclas("Tab", "Enter");
   await u.ve("Parte confirmado");
