@@ -15,6 +15,7 @@ const POR_AVANCE = "ADELANTO POR AVANCE Y OBRAS ATRASADAS";
 const REGULARIZACION = "REGULARIZACIÓN DE REAJUSTES";
 const PENALIDADES = "PENALIDADES";
 const INFORMATIVO = "INFORMATIVO";
+const CERRADAS = "VALORIZACIONES CERRADAS";
 const SALDOS = "SALDOS";
 const RESULTADO_INTERNO = "RESULTADO ECONÓMICO — USO INTERNO (NO FORMA PARTE DE LA LIQUIDACIÓN DEL CONTRATO)";
 
@@ -32,7 +33,7 @@ const SECCIONES: readonly [seccion: string, filas: readonly (readonly [clave: st
       ],
     ],
     [
-      "VALORIZACIONES CERRADAS",
+      CERRADAS,
       [
         ["valorizacionAcum", "Valorización acumulada (sin IGV)"],
         ["reajustes", "Reajustes"],
@@ -169,6 +170,8 @@ const REAJUSTE_DIFERIDO = suelta(
   REGULARIZACION,
   "Reajuste que se paga en la liquidación (RLGCP 209.4), sin IGV: Σ reajuste de cada período con los índices vigentes − deducciones por adelantos − retención por atraso",
 );
+/** Con él, las filas de las valorizaciones cerradas suman su total. */
+const PARA_LA_LIQUIDACION = suelta("reajusteSinPagar", CERRADAS, "Reajuste que se paga en la liquidación");
 const INCENTIVO = suelta(
   "incentivo",
   INFORMATIVO,
@@ -283,6 +286,7 @@ export function filasLiquidacion(o: OpcionesLiquidacion): readonly FilaLiquidaci
     return rotuloRegimen(fila, texto(o.regimen), o.penPactada);
   };
   const base = LIQ_FILAS.filter(f => f.seccion !== RESULTADO).flatMap(f => {
+    if (f.clave === "regularizaciones" && o.reajDif) return [f, PARA_LA_LIQUIDACION];
     if (f.clave === "cobrado" && o.igvRetenido) return [{ ...f, rotulo: COBRADO_CON_RETENCION }];
     return f.clave === "saldoPorCobrar" && !o.v2
       ? [{ ...f, rotulo: "Saldo antes de adelantos" }, ...ADELANTOS_V1.map(adaptar)]

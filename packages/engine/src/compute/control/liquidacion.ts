@@ -144,6 +144,7 @@ export function liquidacion(ctx: Ctx, d: c.DatosLiquidacion): CalcLiquidacion {
   const diferido = cell(() => c.reajusteDiferido(ctx, d));
   if (diferido !== null) {
     valores.reajusteDiferido = isErr(diferido) ? diferido : R2(diferido.reduce((s, f) => s + f.neto, 0));
+    valores.reajusteSinPagar = cell(() => c.reajusteSinPagar(ctx, d));
   }
   return {
     valores,

@@ -62,6 +62,16 @@ export const penPorDescontarSaldo = (ctx: Ctx, d: DatosLiquidacion): number =>
 export const reajusteDiferido = (ctx: Ctx, d: DatosLiquidacion): FilaReajusteDiferido[] | null =>
   ctx.reajDif || hayReajusteDiferido(ctx) ? reajusteDiferidoPorPeriodo(ctx, d.calendario) : null;
 
+/** Lo que al total de las valorizaciones cerradas le quita el reajuste que no pagaron. */
+export const reajusteSinPagar = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
+  R2(
+    SUM(
+      calendario
+        .filter(f => f.estado === "Cerrado" && cierreGuardado(ctx, f.per)?.reaj_dif === "Sí")
+        .map(f => SUM([f.ddir, f.dmat, f.dav, f.dr]) - siNumero(f.reaj) - siNumero(f.rreg)),
+    ),
+  );
+
 export function amortPendienteConIgv(ctx: Ctx, { calendario }: DatosLiquidacion): number {
   const { pAdDir, pAdMat, pAdAv } = ctx.P;
   const pendiente =
