@@ -156,6 +156,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
             tablaInicial={false}
             barrasInicial={false}
             planes={datos.planes}
+            notaAcumulado={datos.notaAcumulado}
             compacto
           />
         ) : (

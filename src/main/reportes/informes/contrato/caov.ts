@@ -7,7 +7,6 @@ import { porcentaje } from "../../../../common/formato-num";
 import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita, ordenAcelerado } from "../../../../common/regimen";
-import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import {
   base80De,
   estaBajo80,
@@ -21,7 +20,7 @@ import {
   type PieCaov,
   pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
-import { reprogramadaDesde, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
@@ -90,7 +89,7 @@ export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number):
       "Avance programado y valorizado (acumulados)",
       `${cabeceraContractual(sesion, r)}<table>${cabecera(AVANCE, 2)}<tbody>${filas.join("")}</tbody></table>` +
         nota(
-          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}.${reprogramadaDesde(sesion) > 0 ? ` ${ACUMULADO_REPROGRAMADO}` : ""}`,
+          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}. ${notaAcumulado(sesion)}`.trim(),
         ),
       "salto",
     ) + curvaS(sesion, r, np)
@@ -174,6 +173,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
       ),
     }),
     curvaS(sesion, r, np),
+    nota(notaAcumulado(sesion)),
   ].join("");
 }
 

@@ -22,7 +22,7 @@ import {
   indicadores80,
   rotuloBase80,
 } from "../../../servicios/contrato/indicadores-80";
-import { versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { type Lectura, numero, proyectoDe } from "../../../servicios/filas";
 import { enFormula, firmasHoja, fx, montoEn, nota, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -174,5 +174,5 @@ function notaIndicador(lectura: Lectura, indicador: Indicador80 | undefined): st
     base === BASE80_VALORIZACION
       ? `; lo programado es el CD programado × ${factor.toFixed(6)}, el pie del contrato vigente`
       : "";
-  return `Versión del programa: ${version}. IA: valorizado acumulado ÷ programado acumulado (${rotuloBase80(base)}${conPie}); si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyectoDe(lectura))}.`;
+  return `Versión del programa: ${version}. IA: valorizado acumulado ÷ programado acumulado (${rotuloBase80(base)}${conPie}); si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyectoDe(lectura))}. ${notaAcumulado(lectura)}`.trim();
 }
