@@ -22,7 +22,7 @@ import {
 } from "../../../servicios/contrato/programa-calculo";
 import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
-import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
+import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { pares } from "../../lista";
 import { esc, n4 } from "../../pagina";
@@ -134,7 +134,11 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const caov = filasCaov(sesion, r, np);
   const titulos = titulosDe(sesion.db.listado("partidas"), todosSubpresupuestos(sesion));
-  const meses = r.calendario.slice(0, np);
+  const termino = texto(r.config.fin);
+  // Una obra atrasada valoriza hasta fin de mes; su programa acaba con el plazo.
+  const meses = r.calendario
+    .slice(0, np)
+    .map(mes => (termino && texto(mes.ini) <= termino && texto(mes.fin) > termino ? { ...mes, fin: termino } : mes));
   const siNoEsCero = (monto: number) => celda(monto === 0 ? "" : n4(monto));
 
   const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map(fila => {
