@@ -118,6 +118,19 @@ function sinProgramar(filas: readonly FilaCaov[]): string {
 }
 const UN_CENTIMO = 0.015;
 
+/** Una modificación también cambia lo programado en los meses que ya se cerraron; vacía si no lo hizo. */
+export function notaCerrados({ calendario }: ResultadoMotor, filas: readonly FilaCaov[]): string {
+  const { montos } = sumas(filas, calendario.length);
+  const otros = calendario.flatMap(({ estado, mes, cdp }, i) =>
+    estado === "Cerrado" && numero(cdp) !== null && importeVisible(numero(cdp)! - montos[i]!) !== 0
+      ? `${mes}: ${n4(cdp)}`
+      : [],
+  );
+  return otros.length === 0
+    ? ""
+    : `En los demás informes, los meses cerrados conservan el costo directo que se programó en ellos antes de las últimas modificaciones (${otros.join("; ")}).`;
+}
+
 /** Los rótulos de las tasas del pie. */
 export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({
   gg: `Gastos generales (${porcentaje(ggR)} del CD)`,
@@ -157,6 +170,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   return [
     cabeceraContractual(sesion, r),
     nota(notaCaov(proyecto, caov)),
+    nota(notaCerrados(r, caov)),
     tablaAncha({
       fijas: [
         { th: "<th>Ítem</th>", textos: caov.map(({ item }) => item) },
