@@ -4,8 +4,8 @@ import type { Fila, NombreTabla } from "../src/common/schema/index";
 import type { ContextoSesion } from "../src/main/db/apertura";
 import { ObraSesion } from "../src/main/db/sesion";
 import { PuenteMotor } from "../src/main/puente/puente";
-import { operarVersiones } from "../src/main/servicios/contrato/programa-versiones-operar";
 import { operarLiquidacion } from "../src/main/servicios/cierre/liquidacion-operar";
+import { operarVersiones } from "../src/main/servicios/contrato/programa-versiones-operar";
 import { operarSupervisor } from "../src/main/servicios/ejecucion/supervisor";
 
 type Campos<T extends NombreTabla> = Partial<Fila<T>>;
@@ -141,7 +141,9 @@ function presupuestar(guardar: Guardar, { proyecto, subpresupuestos = [] }: Clas
       ...{ cod: `M${cod}`, desc: `Insumo de ${cod}`, tipo: "Material", und: "und", precio, iu: "21" },
     })),
     partidas: [
-      ...[...titulos.values()].map(fila => ({ ...fila, tipo: "Título", desc: `Capítulo ${fila.item}` }) as const),
+      ...[...titulos.values()].map(
+        fila => ({ ...fila, tipo: "Título", desc: `Capítulo ${fila.item}` }) as const,
+      ),
       ...PARTIDAS.map(([subp, suyo, cod, metd]) => ({
         ...{ item: item(subp, suyo), cod, desc: `Partida ${cod}`, und: "m3", tipo: "Partida", rend: 10 },
         ...{ metd, subp: conSubp ? subp : null },

@@ -186,7 +186,7 @@ examinar([
       calendario: meses({}, {}, { aav: 40 }),
     },
     [
-      [contiene("(2025-09-01) es posterior al fin del plazo (2025-03-31)"), 1, "Revisar", "Proyecto"],
+      [contiene("(01/09/2025) es posterior al fin del plazo (31/03/2025)"), 1, "Revisar", "Proyecto"],
       [
         contiene("al último período quedan 60.00 sin amortizar. Ingrese ese monto"),
         60,

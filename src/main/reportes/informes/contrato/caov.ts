@@ -151,7 +151,9 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   // Una obra atrasada valoriza hasta fin de mes; su programa acaba con el plazo.
   const meses = r.calendario
     .slice(0, np)
-    .map(mes => (termino && texto(mes.ini) <= termino && texto(mes.fin) > termino ? { ...mes, fin: termino } : mes));
+    .map(mes =>
+      termino && texto(mes.ini) <= termino && texto(mes.fin) > termino ? { ...mes, fin: termino } : mes,
+    );
   const siNoEsCero = (monto: number) => celda(monto === 0 ? "" : n4(monto));
 
   const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map(fila => {
