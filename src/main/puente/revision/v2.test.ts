@@ -83,7 +83,7 @@ examinar([
     { calendario: meses({ estado: "Cerrado", adir: 5 }, { adir: 5 }, { adir: 0 }, { adir: 5 }) },
     [
       [
-        "Amortización del adelanto directo en P2: ese período termina antes de su fecha de pago (2025-04-10). Es un monto escrito: el programa no amortiza antes del pago (criterio del programa). Revise si corresponde",
+        "Amortización del adelanto directo en P2: ese período termina antes de su fecha de pago (10/04/2025). Es un monto escrito: el programa no amortiza antes del pago (criterio del programa). Revise si corresponde",
         1,
         "Revisar",
         "Calendario",

@@ -64,7 +64,10 @@ export function pdfExpedienteAdicional(c: CtxReporte): Cuerpo {
   return {
     cuerpo: [
       seccion("Índice", indice),
-      ...secciones.map(([titulo, cuerpo], i) => seccion(`${i + 1}. ${titulo}`, cuerpo, "salto")),
+      // Una sola línea no necesita su hoja.
+      ...secciones.map(([titulo, cuerpo], i) =>
+        seccion(`${i + 1}. ${titulo}`, cuerpo, cuerpo.includes("<table") ? "salto" : "bloque"),
+      ),
       hoja ? seccion(hoja.titulo, lista(COLUMNAS_CGR, hoja.items), "salto") : "",
       firmasObra(c.proyecto),
     ].join(""),
