@@ -169,25 +169,30 @@ function preparar(guardar: Guardar, subps: readonly Campos<"subpresupuestos">[])
   });
 }
 
-/** En abril llegan un adicional, un mayor metrado y una reducción. */
+/** En abril llegan un adicional, una reducción y dos mayores metrados, uno todavía sin aprobar. */
 function modificar(guardar: Guardar, { subpresupuestos = [], sinMayorMetrado }: Clase): void {
   const fecha = "2024-04-08";
   const subp = subpresupuestos[1]?.cod ?? null;
   const aprobado = { fecha, estado: "Aprobado" } as const;
   const nueva = { item: "99.01", cod: "N1", desc: "Muro", und: "m3", cbase: 0, pu: 87.43, subp } as const;
+  const mayor = { tipo: "Mayor metrado", par: "A1", ...aprobado } as const;
+  const mayores = sinMayorMetrado
+    ? []
+    : [
+        { ...mayor, num: "3", cant: 13.33, doc: "MM-01" },
+        { ...mayor, num: "4", cant: 2.41, doc: "MM-02", estado: "Autorizado" } as const,
+      ];
   guardar({
     modif_docs: [
       { cod: "AD-01", tipo: "Adicional", resolucion: "R-1", res_fecha: fecha },
       { cod: "RD-01", tipo: "Reducción", resolucion: "R-2", res_fecha: fecha },
-      ...(sinMayorMetrado ? [] : [{ cod: "MM-01", tipo: "Mayor metrado", as_aut: "12" } as const]),
+      ...mayores.map(({ doc: cod }) => ({ cod, tipo: "Mayor metrado", as_aut: "12" }) as const),
     ],
     contrato: [{ ...nueva, ...aprobado, origen: "Adicional", doc: "AD-01", gg_ad: 0.0891 }],
     modificaciones: [
       { num: "1", tipo: "Adicional", par: "N1", cant: 21.37, doc: "AD-01", ...aprobado },
       { num: "2", tipo: "Deductivo", par: "A3", cant: 1.07, doc: "RD-01", ...aprobado },
-      ...(sinMayorMetrado
-        ? []
-        : [{ num: "3", tipo: "Mayor metrado", par: "A1", cant: 13.33, doc: "MM-01", ...aprobado } as const]),
+      ...mayores,
     ],
     programa: [{ par: "N1", ini: 2, dur: 2 }],
   });
