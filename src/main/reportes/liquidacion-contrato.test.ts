@@ -7,6 +7,7 @@ import { cerrarMeses, cerrarObra, HOY, type ObraCerrada } from "../puente/obra-c
 import type { Tablas } from "../puente/obra-de-prueba";
 import { cuadroF01 } from "../servicios/cierre/liquidacion-f01";
 import { operarLiquidacion } from "../servicios/cierre/liquidacion-operar";
+import { f01Subpresupuestos } from "../servicios/cierre/liquidacion-subp";
 import { abrirObraPorTipos } from "../servicios/ejecucion/obra-por-tipos-de-prueba";
 import { proyectoDe } from "../servicios/filas";
 import type { ClaveCuerpo, TipoLibro } from "./claves";
@@ -105,16 +106,26 @@ describe("los formatos", () => {
   const importe = ({ filas }: FormatoLiquidacion, concepto: string, bloque?: string) =>
     filas.find(f => f.concepto === concepto && (!bloque || f.bloque === bloque))?.importe as number;
 
-  it("el adicional y el contrato principal suman el F-01", () => {
-    const obra = cerrarMeses(abrirObraPorTipos(ctx), 2);
-    obra.sesion.guardarFilas("metrado_final", [{ par: "N", cant_final: 8 }]);
+  it("el adicional vale lo mismo en el F-12 y por subpresupuesto, y con el contrato principal suma el F-01", () => {
+    const sesion = abrirObraPorTipos(
+      ctx,
+      { reaj: "No" },
+      { subpresupuestos: [{ cod: "001" }, { cod: "002" }] },
+    );
+    const subp = { A: "001", B: "001", N: "002" } as Record<string, string>;
+    for (const { id, cod } of sesion.db.listado("contrato"))
+      sesion.db.escribir("contrato", { id, subp: subp[cod!]! });
+    const obra = cerrarMeses(sesion, 2);
+    sesion.guardarFilas("metrado_final", [{ par: "N", cant_final: 8 }]);
     const f12 = formatos(obra).get("F-12")!;
     const adicional = importe(f12, "Total con IGV", "Adicional AD-01");
-    // 8 × 120.33 con sus gastos de lo cerrado, la utilidad, su reajuste y el IGV.
-    expect(adicional).toBeGreaterThan(1136);
-    expect(sumaVisible([importe(f12, "Neto del contrato principal"), adicional])).toBe(
-      cuadroF01(obra.sesion, obra.r(), HOY).netoCalculado,
-    );
+    // 4.01 y 3.99 × 120.33, con 8 % de gastos y 5 % de utilidad: 545.25 + 542.54 y su IGV, sin adelantos.
+    expect(adicional).toBe(1283.59);
+    const f01 = cuadroF01(sesion, obra.r(), HOY);
+    const grupos = f01Subpresupuestos(sesion, obra.r(), HOY, f01);
+    const principal = importe(f12, "Neto del contrato principal");
+    expect(grupos.map(({ netoCalculado }) => netoCalculado)).toEqual([principal, adicional]);
+    expect(sumaVisible([principal, adicional])).toBe(f01.netoCalculado);
   });
 
   it("lo amortizado de un adelanto conserva en el costo final el IGV de su período", () => {

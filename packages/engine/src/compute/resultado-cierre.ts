@@ -2,13 +2,15 @@
 // por documento de los metrados finales.
 import { clave } from "@marevia/shared/leer";
 import type { ResultadoMotor } from "../tipos";
-import { R2 } from "../util/round";
+import { R2, xround } from "../util/round";
 import { cell, isErr, isnum } from "../util/xl";
 import { compute, internalsOf } from "./calcular";
 import { cierreGuardado, esCerradoExacto, perDe } from "./cerrados";
+import type { Ctx } from "./ctx";
 import { detalleCierres } from "./detalle-cierres";
 import { proyectoDelCierre } from "./modo-cierre";
-import { type LineaPeriodo, particionContrato, type ValorizadoFila } from "./particion";
+import { type LineaPeriodo, particionContrato, type SegmentoParte, type ValorizadoFila } from "./particion";
+import { reglasGgPublicas } from "./reglas-regimen";
 
 const recalculados = new WeakMap<ResultadoMotor, Map<number, ResultadoMotor>>();
 
@@ -36,8 +38,8 @@ export interface MetradoFinal {
 }
 
 /**
- * La diferencia entre los metrados finales y el último cierre, repartida como si fuera el período siguiente.
- * Nada en la versión 1, ni cuando ya no se sabe qué pagó cada documento.
+ * La diferencia entre los metrados finales y el último cierre, repartida como si fuera el período siguiente. Lo que
+ * pasa del contrato es mayor metrado. Nada en la versión 1, ni cuando ya no se sabe qué pagó cada documento.
  */
 export function diferenciasPartesFinales(
   resultado: ResultadoMotor,
@@ -55,14 +57,29 @@ export function diferenciasPartesFinales(
   filas.contrato.forEach((f, i) => {
     if (!posiciones.has(clave(f.cod))) posiciones.set(clave(f.cod), i);
   });
-  const valorizado = new Map<number, ValorizadoFila>();
-  for (const { cod, final } of finales) {
-    const i = posiciones.get(clave(cod));
-    const pu = i === undefined ? null : filas.contrato[i]!.pu;
-    if (i === undefined || !isnum(pu)) continue;
-    const qant = previas.get(clave(cod)) ?? 0;
-    valorizado.set(i + 1, { cd: R2((final - qant) * pu), cdErr: false, qn: final, qant });
-  }
-  const lineas = cell(() => particionContrato(ctx, con.contratado).periodo(ultimo + 1, valorizado));
+  const lineas = cell(() => {
+    const particion = particionContrato(ctx, con.contratado);
+    const valorizado = new Map<number, ValorizadoFila>();
+    const mayores: LineaPeriodo[] = [];
+    for (const { cod, final } of finales) {
+      const i = posiciones.get(clave(cod)) ?? -1;
+      const tramos = particion.segmentos[i] ?? [];
+      if (!tramos[0]) continue;
+      const { pu } = tramos[0];
+      const qant = previas.get(clave(cod)) ?? 0;
+      const limite = tramos.reduce((suma, tramo) => suma + tramo.limite, 0);
+      const qn = Math.min(final, Math.max(qant, xround(limite, 6)));
+      const cd = R2((qn - qant) * pu);
+      valorizado.set(i + 1, { cd, cdErr: false, qn, qant });
+      if (final > qn) mayores.push(mayorMetrado(ctx, tramos[0], final - qn, R2((final - qant) * pu) - cd));
+    }
+    return [...particion.periodo(ultimo + 1, valorizado), ...mayores];
+  });
   return isErr(lineas) ? undefined : lineas;
 }
+
+const mayorMetrado = (ctx: Ctx, tramo: SegmentoParte, cant: number, cd: number): LineaPeriodo => ({
+  ...tramo,
+  ...{ tipo: "MM", cant, acum: cant, cd: R2(cd) },
+  tg: reglasGgPublicas(ctx) ? 0 : tramo.tg,
+});

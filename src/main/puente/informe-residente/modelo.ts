@@ -10,7 +10,6 @@ import { fechaLarga, type ModeloInforme, num, type Par } from "./bloques";
 import { type Contexto, contexto, estadoDe, rotuloPeriodo } from "./contexto";
 import { esVinculo } from "./fotos";
 import { bloquesDe } from "./secciones/index";
-import { lineasPeriodo } from "./secciones/metrados";
 
 const PORTADA = [
   ["Obra", "nombre"],
@@ -114,13 +113,9 @@ export function vistaInforme(sesion: ObraSesion, motor: PuenteMotor, pedido: unk
     bitacora: c.bitacora.map(({ id, ref, fecha, frente, tipo, hechos, accion, estado, incluida }) => ({
       ...{ id, ref, fecha, frente, tipo, hechos, accion, estado, incluida },
     })),
-    partidasPeriodo: lineasPeriodo(c.r).map(({ cod, item, desc, und, cant_act }) => ({
-      cod,
-      item,
-      desc,
-      und,
-      cant: num(cant_act),
-    })),
+    partidasPeriodo: c.r.valorizacion.lineas
+      .filter(({ cant_act }) => numero(cant_act))
+      .map(({ cod, item, desc, und, cant_act }) => ({ cod, item, desc, und, cant: num(cant_act) })),
     residente: texto(c.proyecto.resp),
     supervisor: texto(c.proyecto.sup),
   };

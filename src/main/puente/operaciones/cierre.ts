@@ -14,12 +14,8 @@ import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayore
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
 import { calculoMgg } from "../../servicios/contrato/mgg";
-import {
-  esElDeLaVersion,
-  programaGuardado,
-  programaSiCambio,
-  versionesVigentes,
-} from "../../servicios/contrato/programa-versiones";
+import { versionEnUso } from "../../servicios/contrato/programa-en-uso";
+import { programaGuardado, programaSiCambio } from "../../servicios/contrato/programa-versiones";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
 import { balanceParaCierre } from "../../servicios/gestion/balance-materiales";
@@ -77,8 +73,7 @@ function registrarCierre(
   if (!cierre.ok) return motor.aplicar(etiqueta, cierre);
   const { sesion } = motor;
   const hoy = r.config.fechaEvaluacion || motor.fecha(fecha).slice(0, 10);
-  const version = versionesVigentes(sesion).vigente;
-  const deLaVersion = version ? esElDeLaVersion(sesion, version) : undefined;
+  const version = versionEnUso(sesion);
   const independientes = independientesParaCierre(valorizacionesIndependientes(sesion, r));
   const claves = {
     ...(texto(input.proyecto.version_calculo) === "2" && {
@@ -87,8 +82,8 @@ function registrarCierre(
       "~materiales": balanceParaCierre(sesion, r),
       "~filas": filasAlCerrar(tabla => sesion.db.listado<string>(tabla), per),
       "~titulos": titulosParaCierre(sesion),
-      "~version": deLaVersion,
-      "~programa": deLaVersion ? undefined : programaSiCambio(sesion, programaGuardado(sesion, per - 1)),
+      "~version": version ? true : undefined,
+      "~programa": version ? undefined : programaSiCambio(sesion, programaGuardado(sesion, per - 1)),
     }),
     ...(independientes && { "~indep": independientes }),
   };

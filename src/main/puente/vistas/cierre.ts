@@ -14,6 +14,7 @@ import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
+import { avisosDelPrograma } from "../../servicios/contrato/programa-en-uso";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { alineadas } from "../../servicios/filas";
 import { lineasReajustePropio } from "../../servicios/indices/reajuste-formulas";
@@ -93,7 +94,7 @@ function cierre(c: Contexto) {
     cierre: { ...textosVista(estado), detalle },
     revision: { bloqueos: revision.bloqueos },
     ultimoCerrado: ultimo,
-    avisos: avisosDelCierre(sesion, r).avisos,
+    avisos: [...avisosDelCierre(sesion, r).avisos, ...avisosDelPrograma(sesion, r)],
     noReabre: ultimo === null ? null : rechazoDeReapertura(lectorDe(sesion.db), ultimo),
     ajustes: Object.fromEntries(ajustes),
     reajustePropio: lineasReajustePropio(r, fila),

@@ -3,6 +3,7 @@ import type { HojaPanel, ResultadoMotor } from "@marevia/engine/tipos";
 import { gruposSubp } from "../../servicios/cierre/cierres-subpresupuesto";
 import { kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierre/panel-subpresupuesto";
 import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
+import { programaComparado } from "../../servicios/contrato/programa-en-uso";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
 import { obraDelCorte } from "../al-cerrar";
@@ -51,6 +52,7 @@ export const panel = (c: Contexto) => {
     contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },
     subpresupuestos: gruposSubp(sesion).filter(({ cod }) => cod !== ""),
     subpPanel,
+    programa: sesion.db.contar("programa") > 0 ? programaComparado(contractual) : null,
     kpiGg: kpiGastosGenerales(contractual, suyo),
     config: r.config,
     revisionBloqueos: revision.bloqueos,

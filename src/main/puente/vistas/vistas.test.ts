@@ -7,6 +7,7 @@ import { type NombreVista, VISTAS } from "../../../common/ipc";
 import type { ContextoSesion } from "../../db/apertura";
 import { ObraSesion } from "../../db/sesion";
 import { exigirJson } from "../../escritorio/json";
+import { operarVersiones } from "../../servicios/contrato/programa-versiones-operar";
 import type { Registro } from "../../servicios/filas";
 import { controlesRecursos } from "../../servicios/presupuesto/controles-recursos";
 import { agregarPartida } from "../../servicios/presupuesto-de-prueba";
@@ -78,6 +79,28 @@ it("el Panel de un mes que se cerró sin costos no niega los que llegaron despu�
   const costo = { ref: "C-1", fecha: "2024-03-10", doc: "F-1", tipo: "Material", importe: 100 } as const;
   sesion.guardarFilas("costos", [{ ...costo, posterior: "Sí" }]);
   expect(enPanel()).toMatchObject({ cpi: "n.a.", cpiSub: expect.stringContaining("están en Costos") });
+});
+
+it("un programa que nadie aprobó se nombra antes de cerrar, y el cierre no lleva la versión aprobada", () => {
+  const { sesion, puente, ver } = abrir({ proyecto: [{ regimen: "Ley 32069" }] });
+  const operar = (datos: Registro) => operarVersiones(sesion, puente.resultado(), datos, HOY);
+  operar({ op: "guardar", tipo: "Contractual", doc: "Contrato" });
+  operar({ op: "aprobar", id: sesion.db.listado("programa_version")[0]!.id, confirmado: true });
+  const leer = () => [(ver("panel") as Registro).programa, (ver("cierre") as Registro).avisos];
+  expect(leer()).toEqual(["Programa V1", []]);
+
+  // A empieza un mes después: en marzo quedan los 2,222.00 de B.
+  const { id } = sesion.db.listado("programa")[0]!;
+  sesion.guardarFilas("programa", [{ id, ini: 2, dur: 2 }]);
+  expect(leer()).toEqual([
+    "Programa sin versión aprobada",
+    [
+      "Programa sin versión aprobada: el período se cierra con 2,222.00 programados, y la versión aprobada V1 tiene 3,888.67",
+    ],
+  ]);
+  expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
+  expect(sesion.db.listado("cierres")).toMatchObject([{ cdprog: 2222, prog_version: null }]);
+  expect(leer()).toEqual(["Programa sin versión aprobada", []]);
 });
 
 describe("las 42 vistas", () => {

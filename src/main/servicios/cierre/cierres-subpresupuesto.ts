@@ -1,5 +1,6 @@
 // A qué subpresupuesto pertenece cada partida del contrato y lo que se cerró de ella.
 import { ofertaDelContrato } from "@marevia/engine/compute/oferta";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
 import { memorizar } from "@marevia/shared/memorizar";
 import { claveRegimen, mayoresConGastos } from "@marevia/shared/regimen";
@@ -44,6 +45,12 @@ export function tasasPieMotor(sesion: Lectura): ReadonlyMap<string, TasasPie> | 
   return [...pies.values()].some(({ gg, ut }) => gg !== null || ut !== null) ? pies : null;
 }
 
+/** Las de la obra, que rigen donde el subpresupuesto no tiene propias. */
+export function tasasSinSubp(sesion: Lectura, r: ResultadoMotor): { gg: number; ut: number } {
+  const { proyecto, monto } = leerProyecto(sesion);
+  return ofertaDelContrato(proyecto, r.contrato) ?? { gg: monto("gg"), ut: monto("ut") };
+}
+
 /** El nombre de cada fórmula en uso, por su clave. */
 const formulasEnUso = ({ db }: Lectura): ReadonlyMap<string, string> =>
   new Map(
@@ -65,8 +72,8 @@ function mayoresSinGastos(sesion: Lectura): ReadonlyMap<string, number> {
 
 /** Por la clave de su código, en el orden del contrato. */
 export const filasContratoSubp = porResultado((sesion: Lectura, r): ReadonlyMap<string, FilaContratoSubp> => {
-  const { proyecto, monto } = leerProyecto(sesion);
-  const general = ofertaDelContrato(proyecto, r.contrato) ?? { gg: monto("gg"), ut: monto("ut") };
+  const { proyecto } = leerProyecto(sesion);
+  const general = tasasSinSubp(sesion, r);
   const privada = claveRegimen(proyecto) === "Privado";
   const pies = tasasPieMotor(sesion);
   const formulas = formulasEnUso(sesion);

@@ -8,6 +8,7 @@ import { type Lectura, numero } from "../filas";
 import { MAYORES, penDeCierres, reajusteNeto } from "./liquidacion-con-igv";
 import { type ConceptoF01, type CtxF01, notable, sumar, trasIgv } from "./liquidacion-contexto";
 import type { ClaveF01 } from "./liquidacion-tipos";
+import { cerradosDe } from "./metrado-final";
 
 type ConceptoCobro = Opcion<"cobros", "concepto">;
 type Cobro = Readonly<Fila<"cobros">>;
@@ -39,6 +40,8 @@ export const cobradoPor = (cobros: readonly CobroContado[], ...conceptos: readon
   sumar(deConceptos(cobros, conceptos).map(({ importe }) => importe ?? 0));
 
 // ——— Las valorizaciones ———
+
+const DE_VALORIZACIONES: readonly ConceptoCobro[] = ["Valorización", "Detracción"];
 
 type Componente = "valorizacion" | "reajuste" | "amortizacion" | "igv" | "penalidades" | "retencion";
 type PagadoValorizaciones = Record<Componente, number>;
@@ -72,20 +75,46 @@ function asignar(periodos: readonly FilaCalendario[], cobros: readonly CobroCont
   return asignado;
 }
 
+/** Qué parte de cada valorización cerrada se cobró, de 0 a 1. */
+function partesCobradas({
+  calendario,
+  cerrados,
+  cobros,
+}: Pick<Reparto, "calendario" | "cerrados" | "cobros">): ReadonlyMap<FilaCalendario, number> {
+  const periodos = calendario.filter(({ per }) => cerrados.has(per));
+  const asignado = asignar(periodos, deConceptos(cobros, DE_VALORIZACIONES));
+  return new Map(
+    periodos.map(periodo => {
+      const neto = numero(periodo.neto) ?? 0;
+      return [periodo, neto > 0.005 ? Math.min(1, asignado.get(periodo.per)! / neto) : 1];
+    }),
+  );
+}
+
+const cobrosDeLaObra = (sesion: Lectura, r: ResultadoMotor): CobroContado[] => [
+  ...cobrosContados(sesion),
+  ...retenidoDelIgv(r),
+];
+
+export function cobradoPorPeriodo(sesion: Lectura, r: ResultadoMotor): ReadonlyMap<number, number> {
+  const partes = partesCobradas({
+    ...{ calendario: r.calendario, cerrados: cerradosDe(sesion) },
+    cobros: cobrosDeLaObra(sesion, r),
+  });
+  return new Map([...partes].map(([{ per }, parte]) => [per, parte]));
+}
+
 /** Las seis partes suman exactamente lo cobrado: lo que sobra va a la valorización. */
 export function pagadoValorizaciones(reparto: Reparto): PagadoValorizaciones {
-  const { calendario, cerrados, conReajuste, diferido, penalidades } = reparto;
-  const cobros = deConceptos(reparto.cobros, ["Valorización", "Detracción"]);
-  const periodos = calendario.filter(({ per }) => cerrados.has(per));
-  const asignado = asignar(periodos, cobros);
+  const { conReajuste, diferido, penalidades } = reparto;
+  const cobros = deConceptos(reparto.cobros, DE_VALORIZACIONES);
   const pagado: PagadoValorizaciones = {
     ...{ valorizacion: 0, reajuste: 0, amortizacion: 0 },
     ...{ igv: 0, penalidades: 0, retencion: 0 },
   };
-  for (const periodo of periodos) {
-    const de = (columna: "neto" | "v" | "adir" | "amat" | "aav" | "igv" | "pen" | "ret") =>
+  for (const [periodo, q] of partesCobradas(reparto)) {
+    const de = (columna: "v" | "adir" | "amat" | "aav" | "igv" | "pen" | "ret") =>
       numero(periodo[columna]) ?? 0;
-    const q = de("neto") > 0.005 ? Math.min(1, asignado.get(periodo.per)! / de("neto")) : 1;
     if (q <= 0) continue;
     pagado.valorizacion += q * de("v");
     if (!diferido || conReajuste.has(periodo.per)) pagado.reajuste += q * reajusteNeto(periodo);
@@ -114,7 +143,7 @@ export interface CobrosF01 {
 
 export function cobrosF01(c: CtxF01, calculados: readonly ConceptoF01[]): CobrosF01 {
   const { r, cerrados, conReajuste, diferido, tasaIgv, sesion } = c;
-  const cobros = [...cobrosContados(sesion), ...retenidoDelIgv(r)];
+  const cobros = cobrosDeLaObra(sesion, r);
   const conceptos = [...calculados];
   const { retencion, ...valorizaciones } = pagadoValorizaciones({
     ...{ calendario: r.calendario, cerrados, cobros, conReajuste, diferido },

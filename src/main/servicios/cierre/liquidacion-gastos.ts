@@ -1,7 +1,9 @@
-// El saldo de los gastos generales: lo que falta pagar de ellos, o se devuelve, por el costo directo final.
+// El saldo de los gastos generales: lo que falta pagar de ellos, o se devuelve, por el metrado final.
+import { mayoresConGastos } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { numero } from "../filas";
 import type { CtxF01 } from "./liquidacion-contexto";
+import { gastosFijos, periodoDeLosFijos } from "./panel-subpresupuesto";
 
 export interface SaldoGastos {
   monto: number;
@@ -10,7 +12,7 @@ export interface SaldoGastos {
 }
 
 export function saldoGG(c: CtxF01): SaldoGastos {
-  const { r, txt, norma } = c;
+  const { r, txt, norma, mf } = c;
   if (!c.unitarios)
     return {
       monto: 0,
@@ -22,46 +24,47 @@ export function saldoGG(c: CtxF01): SaldoGastos {
   const porValorizar = numero(r.liquidacion.valores.ggPorValorizar);
   if (gg <= 0 || cd <= 0 || porValorizar === null) return { monto: 0, base: "" };
 
-  const articulo = c.privado ? "contrato" : norma("RLGCP 210.8", "RLCE 209.8");
   const valorizado = importeVisible(gg - porValorizar);
-  const parte = importeVisible(c.valor("valorizadoCerrado") + c.mf.difCd) / cd;
-  const pct = `${(parte * 100).toFixed(2)} %`;
+  const sinTope = mayoresConGastos(c.proyecto);
+  const proporcional = valorizado - fijosSinEjecutar(c, gg, cd) + mf.ggMf;
+  const ejecutado = sinTope ? proporcional : Math.min(proporcional, Math.max(gg, valorizado));
+
+  const articulo = c.privado ? "contrato" : norma("RLGCP 210.8", "RLCE 209.8");
+  const hasta = sinTope ? "" : ", hasta el GG vigente";
   const { total = 0, variables = 0 } = r.gastosGenerales ?? {};
-  const conDesagregado = total > 0 && txt("gg_modo") === "Desagregado";
-  const { objetivo, base } = conDesagregado
-    ? porClase(c, { gg, variables: gg * (variables / total), parte, pct, articulo })
-    : {
-        objetivo: gg * parte,
-        base: `GG vigente proporcional al CD final (${pct}), menos lo valorizado (criterio del programa: el ${articulo} define el saldo sin fórmula; sin el desagregado fijo/variable no se distinguen los fijos ni los variables íntegros)`,
-      };
-  const saldo = importeVisible(objetivo - valorizado);
-  // Solo se devuelven cuando el metrado final quedó por debajo de lo valorizado.
-  return { monto: c.mf.difCd >= 0 ? Math.max(0, saldo) : saldo, base };
+  const { integros, base } =
+    total > 0 && txt("gg_modo") === "Desagregado"
+      ? porClase(c, variables / total, `${((ejecutado / gg) * 100).toFixed(2)} %`, articulo)
+      : {
+          integros: 0,
+          base: `GG de cada partida por su metrado final${hasta}, menos lo valorizado (criterio del programa: el ${articulo} define el saldo sin fórmula; sin el desagregado fijo/variable no se distinguen los fijos ni los variables íntegros)`,
+        };
+  const saldo = importeVisible(ejecutado + integros * Math.max(0, gg - ejecutado) - valorizado);
+  // Solo se devuelven los del metrado que se quitó.
+  return { monto: mf.ggMf < 0 ? saldo : Math.max(0, saldo), base };
 }
 
-interface Clases {
-  gg: number;
-  variables: number;
-  /** Costo directo final entre el vigente. */
-  parte: number;
-  pct: string;
-  articulo: string;
+/** Los fijos que un cierre valorizó juntos, antes de ejecutarse la obra a la que corresponden. */
+function fijosSinEjecutar({ sesion, r, cerrados, valor }: CtxF01, gg: number, cd: number): number {
+  const per = periodoDeLosFijos(sesion);
+  if (per === null || !cerrados.has(per)) return 0;
+  return (gastosFijos(sesion, r, gg) ?? 0) * Math.max(0, 1 - valor("valorizadoCerrado") / cd);
 }
 
-function porClase({ r, txt, privado }: CtxF01, { gg, variables, parte, pct, articulo }: Clases) {
+/** Qué parte de los gastos generales se reconoce entera, aunque se ejecute menos. */
+function porClase({ r, txt, privado }: CtxF01, variables: number, pct: string, articulo: string) {
   const culminacion = txt("fecha_culminacion");
   const enPlazo = culminacion !== "" && Boolean(r.config.fin) && culminacion <= r.config.fin!;
   const fijosIntegros = txt("saldo_gg_fijos") === "Íntegro";
-  const fijos = gg - variables;
   const criterio = privado ? "criterio del programa" : "Opinión D000053-2026, 2.1.2";
   const textoFijos = fijosIntegros
     ? "íntegros (GG fijo vigente − valorizado)"
-    : `proporcionales al CD final (${pct}; criterio del programa: el ${articulo} define el saldo sin fórmula)`;
+    : `proporcionales al metrado final de cada partida (${pct}; criterio del programa: el ${articulo} define el saldo sin fórmula)`;
   const textoVariables = enPlazo
     ? `íntegros si la obra terminó en plazo (${criterio})`
-    : `proporcionales al CD final (${pct}; la obra no terminó en plazo)`;
+    : `proporcionales al metrado final de cada partida (${pct}; la obra no terminó en plazo)`;
   return {
-    objetivo: (fijosIntegros ? fijos : fijos * parte) + (enPlazo ? variables : variables * parte),
+    integros: (fijosIntegros ? 1 - variables : 0) + (enPlazo ? variables : 0),
     base: `Fijos ${textoFijos} · variables ${textoVariables}, menos lo valorizado`,
   };
 }

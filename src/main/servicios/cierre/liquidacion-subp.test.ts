@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { importesF01 } from "./liquidacion-f01";
-import { f01PorSubpresupuesto } from "./liquidacion-subp";
+import { f01Subpresupuestos } from "./liquidacion-subp";
 import type { FilaF01, LiquidacionF01 } from "./liquidacion-tipos";
 
 const fila = (clave: FilaF01["clave"], calculado: number, propia: Partial<FilaF01> = {}): FilaF01 => ({
@@ -34,7 +34,8 @@ it("con alzas y bajas a la vez, cada subpresupuesto conserva su reajuste y solo 
       fila("neto", 3776, { tipo: "tot" }),
     ],
   } as unknown as LiquidacionF01;
-  const grupos = f01PorSubpresupuesto(sesion, resultadoDePrueba(), f01);
+  const r = resultadoDePrueba({ calendario: [{ per: 1, neto: 3540 }] });
+  const grupos = f01Subpresupuestos(sesion, r, "2026-07-05", f01);
   expect(grupos.map(({ filas }) => filas[1]!.calculado)).toEqual([13_043.48, -10_043.48]);
   expect(grupos.map(({ filas }) => filas[1]!.pagado)).toEqual([0, 0]);
 });

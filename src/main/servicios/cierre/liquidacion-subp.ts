@@ -2,137 +2,94 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../common/centimos";
 import { repartirConSigno } from "../../../common/repartir";
-import { clave, type Lectura, proyectoDe } from "../filas";
-import { filasContratoSubp, type GrupoSubp, gruposSubp } from "./cierres-subpresupuesto";
-import { repartoCierres } from "./cierres-subpresupuesto-reparto";
+import { type Lectura, proyectoDe } from "../filas";
+import { type GrupoSubp, gruposSubp } from "./cierres-subpresupuesto";
 import { notable, sumar } from "./liquidacion-contexto";
 import { cuadroF01, favorDe, importesF01, totalF01 } from "./liquidacion-f01";
+import { type ColumnaF01, type ConceptoPropio, GRAVADOS, partesF01 } from "./liquidacion-partes";
 import type { F01Subpresupuesto, FilaF01, LiquidacionF01 } from "./liquidacion-tipos";
-import { desgloseMetradoFinal } from "./metrado-final-desglose";
 
 const CRITERIO =
-  "valorización por sus partidas; reajuste con la base de su fórmula; los demás conceptos prorrateados por su valorización (criterio del programa). La suma de los subpresupuestos es el F-01 de la obra.";
-
-export const f01Subpresupuestos = (
-  sesion: Lectura,
-  r: ResultadoMotor,
-  hoy: string,
-  f01: LiquidacionF01 = cuadroF01(sesion, r, hoy),
-): readonly F01Subpresupuesto[] =>
-  f01PorSubpresupuesto(sesion, r, f01, f01.aplica ? desgloseMetradoFinal(sesion, r).porCod : new Map());
-
-// ——— Los pesos de cada grupo ———
+  "valorización por sus partidas; reajuste con la base de su fórmula; los demás conceptos, que son del contrato principal, prorrateados por su valorización (criterio del programa). La suma de los subpresupuestos es el F-01 de la obra.";
 
 type Pesos = readonly number[];
-
-interface PesosSubp {
-  valorizado: Pesos;
-  reajuste: Pesos;
-  metrado: Pesos;
-}
-
-function pesosDe(
-  sesion: Lectura,
-  r: ResultadoMotor,
-  grupos: readonly GrupoSubp[],
-  porCod: ReadonlyMap<string, number>,
-): PesosSubp {
-  const lugar = new Map(grupos.map(({ cod }, i) => [cod, i]));
-  const grupoDe = (subp: string): number => lugar.get(subp) ?? lugar.get("") ?? 0;
-  const ceros = () => grupos.map(() => 0);
-  const pesos = { valorizado: ceros(), reajuste: ceros(), metrado: ceros() };
-  for (const { filas } of repartoCierres(sesion, r))
-    for (const { subp, v, reaj } of filas) {
-      const i = grupoDe(subp);
-      pesos.valorizado[i]! += v;
-      pesos.reajuste[i]! += reaj;
-    }
-  const contrato = filasContratoSubp(sesion, r);
-  for (const [cod, cd] of porCod) pesos.metrado[grupoDe(contrato.get(clave(cod))?.subp ?? "")]! += cd;
-  return pesos;
-}
 
 /** Los primeros pesos que digan algo. */
 const oSiNo = (pesos: Pesos, otros: Pesos): Pesos => (pesos.some(notable) ? pesos : otros);
 
-/**
- * El reajuste de cada grupo es suyo: con alzas y bajas a la vez, prorratear el total las agrandaría. Cada uno
- * conserva el suyo y solo la diferencia se reparte, por su magnitud. De lo pagado es suya la parte cobrada.
- */
-function repartirReajuste(total: number, pesos: Pesos, parte: number): number[] {
-  if (!pesos.some(peso => peso >= 0.005) || !pesos.some(peso => peso <= -0.005))
-    return repartirConSigno(total, pesos);
-  const propios = pesos.map(peso => importeVisible(peso * parte));
-  const resto = repartirConSigno(importeVisible(total - sumar(propios)), pesos.map(Math.abs));
-  return propios.map((propio, i) => importeVisible(propio + resto[i]!));
-}
+const COLUMNAS = ["calculado", "valorizado", "pagado"] as const satisfies ColumnaF01[];
+type Columnas = Record<ColumnaF01, number>;
 
-// ——— El reparto ———
-
-const COLUMNAS = ["calculado", "valorizado", "pagado"] as const;
-type Columnas = Record<(typeof COLUMNAS)[number], number>;
-
-export function f01PorSubpresupuesto(
+export function f01Subpresupuestos(
   sesion: Lectura,
   r: ResultadoMotor,
-  f01: LiquidacionF01,
-  porCod: ReadonlyMap<string, number> = new Map(),
+  hoy: string,
+  f01: LiquidacionF01 = cuadroF01(sesion, r, hoy),
 ): readonly F01Subpresupuesto[] {
   const grupos = gruposSubp(sesion);
   if (!f01.aplica || !grupos.some(({ cod }) => cod !== "")) return [];
-  const pesos = pesosDe(sesion, r, grupos, porCod);
-  const iguales = grupos.map(() => 1);
-
-  const valorizacion = f01.filas.find(({ clave }) => clave === "valorizacion")!;
-  const valorizado = repartirConSigno(valorizacion.valorizado, oSiNo(pesos.valorizado, iguales));
-  const ajuste = repartirConSigno(
-    importeVisible(valorizacion.calculado - valorizacion.valorizado),
-    oSiNo(pesos.metrado, valorizado),
+  const lugar = new Map(grupos.map(({ cod }, i) => [cod, i]));
+  const partes = partesF01(sesion, r, f01);
+  const deGrupo = grupos.map((_, i) =>
+    partes.filter(({ subp }) => (lugar.get(subp) ?? lugar.get("") ?? 0) === i),
   );
-  const calculado = valorizado.map((parte, i) => importeVisible(parte + ajuste[i]!));
-  const prorrata = oSiNo(calculado, iguales);
-  const cobrada =
-    valorizacion.valorizado > 0 ? Math.min(1, Math.max(0, valorizacion.pagado / valorizacion.valorizado)) : 0;
+  /** De cada grupo, lo suyo: todo, o solo lo de sus adicionales o lo del contrato principal. */
+  const importes = (concepto: ConceptoPropio, columna: ColumnaF01, adicional?: boolean): number[] =>
+    deGrupo.map(suyas =>
+      sumar(
+        suyas
+          .filter(({ doc }) => adicional === undefined || (doc !== "") === adicional)
+          .map(parte => parte.importes[concepto][columna]),
+      ),
+    );
+  const prorrata = oSiNo(
+    importes("valorizacion", "calculado", false),
+    grupos.map(() => 1),
+  );
 
   const filasDe: FilaF01[][] = grupos.map(() => []);
   const deSeccion = (i: number, seccion: FilaF01["seccion"]) =>
     filasDe[i]!.filter(fila => fila.seccion === seccion);
   const deClave = (i: number, clave: FilaF01["clave"]) => filasDe[i]!.filter(fila => fila.clave === clave);
-  const porColumna = (repartir: (columna: keyof Columnas) => readonly number[]): Columnas[] => {
-    const partes = COLUMNAS.map(repartir);
-    return grupos.map((_, i) => ({
-      calculado: partes[0]![i]!,
-      valorizado: partes[1]![i]!,
-      pagado: partes[2]![i]!,
-    }));
+
+  /** Cada grupo conserva lo suyo: con alzas y bajas a la vez, prorratear el total las agrandaría. */
+  const conResto = (total: number, suyos: Pesos, pesos: Pesos): number[] => {
+    const resto = repartirConSigno(importeVisible(total - sumar(suyos)), oSiNo(pesos, prorrata));
+    return suyos.map((importe, i) => importeVisible(importe + resto[i]!));
+  };
+  const repartirColumna = ({ clave, ...fila }: FilaF01, columna: ColumnaF01): number[] => {
+    const concepto = GRAVADOS.find(propio => propio === clave);
+    if (concepto)
+      return conResto(
+        fila[columna],
+        importes(concepto, columna),
+        importes(concepto, columna, false).map(Math.abs),
+      );
+    if (clave !== "igv")
+      return repartirConSigno(fila[columna], oSiNo(importes("valorizacion", columna, false), prorrata));
+    const deAdicionales = GRAVADOS.map(propio => importes(propio, columna, true));
+    const bases = grupos.map(
+      (_, i) => totalF01(deSeccion(i, "igv"))[columna] - sumar(deAdicionales.map(suyos => suyos[i]!)),
+    );
+    return conResto(fila[columna], importes("igv", columna, true), bases);
   };
 
   const repartir = (fila: FilaF01): Columnas[] => {
     switch (fila.clave) {
-      case "valorizacion": {
-        const pagado = repartirConSigno(fila.pagado, oSiNo(valorizado, prorrata));
-        const partes = { calculado, valorizado, pagado };
-        return porColumna(columna => partes[columna]);
-      }
-      case "reajuste":
-        return porColumna(columna =>
-          pesos.reajuste.some(notable)
-            ? repartirReajuste(fila[columna], pesos.reajuste, columna === "pagado" ? cobrada : 1)
-            : repartirConSigno(fila[columna], prorrata),
-        );
       case "subtotal":
         return grupos.map((_, i) => totalF01(deSeccion(i, "igv")));
-      case "igv":
-        return porColumna(columna => {
-          const bases = grupos.map((_, i) => totalF01(deSeccion(i, "igv"))[columna]);
-          return repartirConSigno(fila[columna], oSiNo(bases, prorrata));
-        });
       case "total":
         return grupos.map((_, i) => totalF01([...deClave(i, "subtotal"), ...deClave(i, "igv")]));
       case "neto":
         return grupos.map((_, i) => totalF01([...deClave(i, "total"), ...deSeccion(i, "post")]));
-      default:
-        return porColumna(columna => repartirConSigno(fila[columna], prorrata));
+      default: {
+        const [calculado, valorizado, pagado] = COLUMNAS.map(columna => repartirColumna(fila, columna));
+        return grupos.map((_, i) => ({
+          calculado: calculado![i]!,
+          valorizado: valorizado![i]!,
+          pagado: pagado![i]!,
+        }));
+      }
     }
   };
   for (const fila of f01.filas.filter(({ tipo }) => tipo !== "info")) {

@@ -2,6 +2,7 @@
 // valorizaciones cerradas, con la utilidad pactada y su reajuste.
 import { diferenciasPartesFinales } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { importeVisible } from "../../../common/centimos";
 import { clave, type Lectura, leerProyecto, porResultado } from "../filas";
@@ -12,10 +13,18 @@ import { kFormulaLiquidacion } from "./k-liquidacion";
 import { metrado4, metradosValorizados } from "./metrado-final";
 import { siCambia } from "./si-cambia";
 
-interface DifDocumento {
-  difCd: number;
-  ajusteVal: number;
-  reajMf: number;
+/** Lo que vale una parte de las diferencias: con la utilidad, sus gastos generales y su reajuste. */
+interface ValorDiferencia {
+  valorizacion: number;
+  gastos: number;
+  reajuste: number;
+}
+
+/** La de un subpresupuesto, en el contrato principal o en un adicional. */
+interface ParteMetradoFinal extends ValorDiferencia {
+  /** Clave del adicional; vacía en el contrato principal. */
+  doc: string;
+  subp: string;
 }
 
 export interface DesgloseMetradoFinal {
@@ -27,19 +36,20 @@ export interface DesgloseMetradoFinal {
   /** Con la utilidad pactada. */
   ajusteVal: number;
   utMf: number;
+  /** Los gastos generales de esas diferencias, con la tasa de cada una. */
+  ggMf: number;
   reajMf: number;
   hayKDef: boolean;
   /** El K aplicado, cuando fue uno solo. */
   kUnico: number | null;
   /** Diferencia a costo directo por la clave de la partida. */
   porCod: ReadonlyMap<string, number>;
-  /** Por la clave del documento del adicional. */
-  porDocAd: ReadonlyMap<string, DifDocumento>;
+  partes: readonly ParteMetradoFinal[];
 }
 
 const NADA: DesgloseMetradoFinal = {
-  ...{ hay: false, inventario: false, difCd: 0, ajusteVal: 0, utMf: 0, reajMf: 0 },
-  ...{ hayKDef: false, kUnico: null, porCod: new Map(), porDocAd: new Map() },
+  ...{ hay: false, inventario: false, difCd: 0, ajusteVal: 0, utMf: 0, ggMf: 0, reajMf: 0 },
+  ...{ hayKDef: false, kUnico: null, porCod: new Map(), partes: [] },
 };
 
 // ——— Las diferencias ———
@@ -55,7 +65,9 @@ interface Diferencia {
 interface Segmento {
   /** Clave del adicional; vacía en la obra principal. */
   doc: string;
+  subp: string;
   cd: number;
+  tg: number;
   tu: number;
   formula: string | null;
 }
@@ -95,7 +107,20 @@ function comparar(sesion: Lectura, r: ResultadoMotor): Diferencias {
     if (pu === null || dif === 0) return [];
     return [{ clave: cod, cod: linea.cod, final, cd: importeVisible(dif * pu) }];
   });
-  return { inventario, filas, segmentos: segmentar(sesion, r, filas, conDetalle) };
+  const pagadas = filas.filter(seLiquidaPorMetrado(sesion, r));
+  return { inventario, filas, segmentos: segmentar(sesion, r, pagadas, conDetalle) };
+}
+
+/** En un esquema mixto, lo que va a suma alzada ya se valorizó hasta su total. */
+function seLiquidaPorMetrado(sesion: Lectura, r: ResultadoMotor): (diferencia: Diferencia) => boolean {
+  if (leerProyecto(sesion).txt("sistema") !== "Esquema mixto") return () => true;
+  const contrato = filasContratoSubp(sesion, r);
+  const aSumaAlzada = new Set(
+    sesion.db
+      .listado("subpresupuestos")
+      .flatMap(({ cod, sistema }) => (sistema === "Suma alzada" ? clave(cod) : [])),
+  );
+  return partida => !aSumaAlzada.has(contrato.get(partida.clave)?.subp ?? "");
 }
 
 function segmentar(
@@ -112,22 +137,23 @@ function segmentar(
   };
   const partes = conDetalle ? diferenciasPartesFinales(r, filas) : undefined;
   if (!partes) {
-    const { ut } = tasasContrato(sesion, r);
+    const { gg, ut } = tasasContrato(sesion, r);
     return filas.map(({ clave: cod, cd }) => {
-      const partida = contrato.get(cod);
-      return { doc: adicionalDe(cod), cd, tu: partida?.tu ?? ut, formula: partida?.formula ?? null };
+      const { subp = "", tg = gg, tu = ut, formula = null } = contrato.get(cod) ?? {};
+      return { doc: adicionalDe(cod), subp, cd, tg, tu, formula };
     });
   }
   return partes
     .filter(({ cd }) => cd !== 0)
-    .map(({ cod, tipo, doc, cd, tu, formula }) => {
+    .map(({ cod, tipo, doc, cd, tg, tu, formula }) => {
       const partida = contrato.get(clave(cod));
       const adicional = adicionalDe(clave(cod));
-      if (partida && adicional) return { doc: adicional, cd, tu: partida.tu, formula: partida.formula };
+      const suyo = { subp: partida?.subp ?? "", cd, tg };
+      if (partida && adicional) return { ...suyo, doc: adicional, tu: partida.tu, formula: partida.formula };
       const propia = ["", "F1"].includes(clave(formula)) ? null : formula;
       return tipo === "AD" && clave(doc)
-        ? { doc: clave(doc), cd, tu, formula: propia }
-        : { doc: "", cd, tu, formula: propia ?? partida?.formula ?? null };
+        ? { ...suyo, doc: clave(doc), tu, formula: propia }
+        : { ...suyo, doc: "", tu, formula: propia ?? partida?.formula ?? null };
     });
 }
 
@@ -145,33 +171,29 @@ export const desgloseMetradoFinal = porResultado((sesion: Lectura, r): DesgloseM
 
   const ks = new Set<number>();
   const reajustar = reajustador(sesion, r, inventario, ks);
-  const porDocumento = new Map<string, Segmento[]>([["", []]]);
-  for (const segmento of segmentos) {
-    const suyos = porDocumento.get(segmento.doc);
-    if (suyos) suyos.push(segmento);
-    else porDocumento.set(segmento.doc, [segmento]);
-  }
-  let ajusteVal = 0;
-  let reajMf = 0;
-  const porDocAd = new Map<string, DifDocumento>();
-  for (const [doc, suyos] of porDocumento) {
-    const del = {
-      difCd: importeVisible(suyos.reduce((suma, { cd }) => suma + cd, 0)),
-      ajusteVal: importeVisible(suyos.reduce((suma, { cd, tu }) => suma + cd * (1 + tu), 0)),
-      reajMf: reajustar(suyos),
-    };
-    if (doc) porDocAd.set(doc, del);
-    ajusteVal = importeVisible(ajusteVal + del.ajusteVal);
-    reajMf = importeVisible(reajMf + del.reajMf);
-  }
+  const valorar = (suyos: readonly Segmento[]): ValorDiferencia => ({
+    valorizacion: importeVisible(suyos.reduce((suma, { cd, tu }) => suma + cd * (1 + tu), 0)),
+    gastos: importeVisible(suyos.reduce((suma, { cd, tg }) => suma + cd * tg, 0)),
+    reajuste: reajustar(suyos),
+  });
+  const partes = [...agruparPor(segmentos, ({ doc, subp }) => `${doc}|${subp}`).values()].map(suyos => ({
+    ...{ doc: suyos[0]!.doc, subp: suyos[0]!.subp },
+    ...valorar(suyos),
+  }));
+  // El contrato principal se redondea entero.
+  const sumandos = [valorar(segmentos.filter(({ doc }) => !doc)), ...partes.filter(({ doc }) => doc)];
+  const total = (de: keyof ValorDiferencia) =>
+    sumandos.reduce((suma, valor) => importeVisible(suma + valor[de]), 0);
+  const ajusteVal = total("valorizacion");
   return {
     ...comun,
     ajusteVal,
-    utMf: importeVisible(ajusteVal - difCd),
-    reajMf: Math.abs(ajusteVal) >= 0.005 ? reajMf : 0,
+    utMf: importeVisible(ajusteVal - segmentos.reduce((suma, { cd }) => suma + cd, 0)),
+    ggMf: total("gastos"),
+    reajMf: Math.abs(ajusteVal) >= 0.005 ? total("reajuste") : 0,
     hayKDef: ks.size > 0,
     kUnico: ks.size === 1 ? [...ks][0]! : null,
-    porDocAd,
+    partes,
   };
 });
 

@@ -140,9 +140,8 @@ export function kpiGastosGenerales(sesion: Lectura, r: ResultadoMotor): KpiGasto
       criterio: "Sin el desagregado de GG fijos y variables (oferta o expediente) no se separan por tipo",
     };
 
-  const { txt, num } = leerProyecto(sesion);
-  const unaVez = num("ggf_val_per");
-  const juntos = txt("ggf_val") === GGF_VAL_PERIODO && unaVez !== null && tasasPieMotor(sesion) === null;
+  const unaVez = periodoDeLosFijos(sesion);
+  const juntos = unaVez !== null;
   const proporcional = importeVisible((valorizado * fijo) / vigente);
   const fijoValorizado = juntos ? (corte >= unaVez ? fijo : 0) : proporcional;
   return {
@@ -155,8 +154,18 @@ export function kpiGastosGenerales(sesion: Lectura, r: ResultadoMotor): KpiGasto
   };
 }
 
+/** El período que valoriza juntos todos los fijos; null si van en proporción al avance. */
+export function periodoDeLosFijos(sesion: Lectura): number | null {
+  const { txt, num } = leerProyecto(sesion);
+  return txt("ggf_val") === GGF_VAL_PERIODO && tasasPieMotor(sesion) === null ? num("ggf_val_per") : null;
+}
+
 /** La parte fija de los gastos generales vigentes: la de la oferta o la del desagregado. */
-function gastosFijos(sesion: Lectura, { gastosGenerales }: ResultadoMotor, vigente: number): number | null {
+export function gastosFijos(
+  sesion: Lectura,
+  { gastosGenerales }: ResultadoMotor,
+  vigente: number,
+): number | null {
   const { txt, num } = leerProyecto(sesion);
   const [fijos, variables] = [num("oferta_ggf"), num("oferta_ggv")];
   if (fijos !== null && variables !== null && fijos + variables > 0)

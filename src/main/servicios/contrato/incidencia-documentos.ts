@@ -4,6 +4,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveRegimen, mayoresConGastos } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
+import { tasasPieMotor, tasasSinSubp } from "../cierre/cierres-subpresupuesto";
 import {
   clave,
   deCodigo,
@@ -92,9 +93,19 @@ export function documentosDe(sesion: Lectura, r: ResultadoMotor): ConFilas[] {
   const montoDe = ({ id }: FilaModificacion) => Math.abs(numero(calculadas.get(id)?.monto) ?? 0);
   const privada = claveRegimen(proyectoDe(sesion)) === "Privado";
   const partidaDe = ({ par }: FilaModificacion) => deCodigo(db.listado("contrato"), "cod", par)[0];
-  const ggDeFila = (fila: FilaModificacion) => montoDe(fila) * (partidaDe(fila)?.gg_ad ?? tasas.gg);
-  const utDeFila = (fila: FilaModificacion) =>
-    montoDe(fila) * ((privada ? partidaDe(fila)?.ut_ad : null) ?? tasas.ut);
+  const porSubp = tasasPieMotor(sesion);
+  const delSubp = (fila: FilaModificacion) => porSubp?.get(clave(partidaDe(fila)?.subp));
+  // Con el pie por subpresupuesto, las del contrato son un promedio: cada partida suma o quita con las suyas.
+  const general = porSubp ? tasasSinSubp(sesion, r) : tasas;
+  const ggDeFila = (fila: FilaModificacion) => {
+    const propia = fila.tipo === "Mayor metrado" ? null : partidaDe(fila)?.gg_ad;
+    return montoDe(fila) * (propia ?? delSubp(fila)?.gg ?? general.gg);
+  };
+  const utDeFila = (fila: FilaModificacion) => {
+    const adicional = fila.tipo === "Adicional" || partidaDe(fila)?.origen === "Adicional";
+    const propia = adicional ? (privada ? partidaDe(fila)?.ut_ad : null) : delSubp(fila)?.ut;
+    return montoDe(fila) * (propia ?? general.ut);
+  };
   const sumar = (filas: readonly FilaModificacion[], valor: (fila: FilaModificacion) => number) =>
     r2(filas.reduce((s, fila) => s + valor(fila), 0));
 
@@ -107,12 +118,7 @@ export function documentosDe(sesion: Lectura, r: ResultadoMotor): ConFilas[] {
       leer<"modif_docs">(registro).txt("tipo") || TIPO_DE_FILA[texto(filas[0]!.tipo)] || "Adicional";
     const cd = sumar(filas, montoDe);
     const ggPropio = tipo === "Adicional" ? (registro?.gg_monto ?? null) : null;
-    const gg =
-      tipo === "Mayor metrado" && sinGastos
-        ? 0
-        : tipo === "Adicional"
-          ? (ggPropio ?? sumar(filas, ggDeFila))
-          : r2(cd * tasas.gg);
+    const gg = tipo === "Mayor metrado" && sinGastos ? 0 : (ggPropio ?? sumar(filas, ggDeFila));
     const ut = sumar(filas, utDeFila);
     const subtotal = cd + gg + ut;
     const total = r2(subtotal * (1 + tasas.igv));

@@ -1,6 +1,7 @@
+import { r2 } from "@marevia/shared/round";
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
-import { escribir, obraVacia } from "../presupuesto-de-prueba";
+import { calcular, escribir, obraDeMil, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { incidenciaModificaciones } from "./incidencia";
 import { avancesSinAdicional } from "./incidencia-hallazgos";
@@ -72,6 +73,47 @@ describe("el monto de cada documento", () => {
   it("a suma alzada el mayor metrado no suma", () => {
     const { incidencia } = obra({ sistema: "Suma alzada" }, { doc: "MM-01", tipo: "Mayor metrado" });
     expect(incidencia).toMatchObject({ sumaAlzada: true, sumMM: 0, pctExacto: 0 });
+  });
+});
+
+describe("con las tasas de cada subpresupuesto, el documento vale lo que cambia el contrato", () => {
+  const partida = {
+    ...{ desc: "Partida", und: "und", pu: 100, cbase: 1000 },
+    ...{ origen: "Base", doc: "C", fecha: "2026-01-02", estado: "Aprobado" },
+  };
+  const PACTADO = { regimen: "Privado", gg_mm_priv: "Según contrato (CD × % GG)" };
+  // 10,000.00 de costo directo: en A, con 5 % de gastos y 5 % de utilidad; en B, con 20 % y 8 %; en N, con 30 % y 5 %.
+  it.each<[string, string, number, object?]>([
+    ["Deductivo", "A", -12_980],
+    ["Deductivo", "B", -15_104],
+    ["Deductivo vinculante", "B", -15_104],
+    ["Mayor metrado", "B", 12_744],
+    ["Mayor metrado", "B", 15_104, PACTADO],
+    ["Adicional", "B", 14_750],
+    ["Adicional", "N", 15_930],
+  ])("%s de la partida %s: %d", (tipo, par, cambio, proyecto = {}) => {
+    const sesion = obraDeMil({ version_calculo: "2", pie_modo: "Pie por subpresupuesto", ...proyecto });
+    const { id } = sesion.db.listado("partidas").find(({ cod }) => cod === "C-1")!;
+    escribir(sesion, "partidas", { id, subp: "001" });
+    escribir(
+      sesion,
+      "subpresupuestos",
+      { cod: "001", gg_pct: 0.05, ut_pct: 0.05 },
+      { cod: "002", gg_pct: 0.2, ut_pct: 0.08 },
+    );
+    escribir(
+      sesion,
+      "contrato",
+      { ...partida, item: "1", cod: "A", subp: "001" },
+      { ...partida, item: "2", cod: "B", subp: "002" },
+      { ...partida, item: "3", cod: "N", subp: "002", cbase: 0, origen: "Adicional", doc: "D", gg_ad: 0.3 },
+    );
+    const fila = { num: "D", doc: "D", fecha: "2026-02-02", estado: "Aprobado" };
+    escribir(sesion, "modificaciones", { ...fila, tipo, par, cant: 100 });
+    const r = calcular(sesion);
+    const { original, vigente } = r.presupuesto;
+    expect(r2(Number(vigente.tot) - Number(original.tot))).toBe(cambio);
+    expect(incidenciaModificaciones(sesion, r).docs[0]!.total).toBe(Math.abs(cambio));
   });
 });
 

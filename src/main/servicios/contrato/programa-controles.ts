@@ -2,7 +2,6 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { esAcelerado, seAprobo, seReprogramaDesde } from "@marevia/shared/cierres/versiones-programa";
-import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import { cifra, f2 } from "../../../common/formato-num";
 import { fechaPe, Habiles, venceCalendario } from "../../../common/plazos-habiles";
@@ -29,9 +28,8 @@ import {
 } from "./indicadores-80";
 import { dia } from "./observar";
 import { reglaActualizacion, totalOriginal } from "./programa-actualizacion";
+import { versionEnUso } from "./programa-en-uso";
 import {
-  claveTramos,
-  elegirVigentes,
   leerSnapshot,
   programaCongelado,
   programaEntero,
@@ -266,18 +264,8 @@ const sinVersiones = ({ publica, programada, versiones }: Marco): ItemControl[] 
       ]
     : [];
 
-/** Ordenar miles de tramos cuesta: se repite solo si cambia el programa o una versión. */
-const difiereDeLaVigente = memorizar(
-  (programa: readonly Readonly<Fila<"programa">>[], versiones: readonly VersionPrograma[]): boolean => {
-    const { vigente } = elegirVigentes(versiones);
-    const guardado = vigente && leerSnapshot(vigente);
-    const actual = programa.filter(({ par }) => texto(par));
-    return !!guardado && claveTramos(actual) !== claveTramos(guardado.tramos);
-  },
-);
-
-const tablaDistinta = ({ sesion: { db }, versiones, vigente }: Marco): ItemControl[] =>
-  difiereDeLaVigente(db.listado("programa"), versiones)
+const tablaDistinta = ({ sesion, vigente }: Marco): ItemControl[] =>
+  vigente && leerSnapshot(vigente) && !versionEnUso(sesion)
     ? [
         revisar(
           `La tabla Programa no es la versión vigente aprobada (${codigo(vigente)}): guarde los cambios como una versión nueva y apruébela, o restaure la vigente`,

@@ -161,10 +161,6 @@ export function programaSiCambio({ db }: Lectura, guardado: readonly TramoGuarda
   return JSON.stringify(tramos) === JSON.stringify(guardado) ? undefined : tramos;
 }
 
-/** El programa sigue como se guardó en esa versión. */
-export const esElDeLaVersion = ({ db }: Lectura, version: VersionPrograma): boolean =>
-  claveTramos(leerSnapshot(version)?.tramos ?? []) === claveTramos(db.listado("programa"));
-
 // ——— Cuál rige ———
 
 export interface VersionesVigentes {

@@ -3,7 +3,8 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../../db/apertura";
 import type { ObraSesion } from "../../db/sesion";
-import { abrirObra } from "../../puente/obra-de-prueba";
+import { cerrarObra } from "../../puente/obra-cerrada-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { calcular, escribir } from "../presupuesto-de-prueba";
 import { controlesSupervisor, operarSupervisor, vistaSupervisor } from "./supervisor";
 
@@ -47,6 +48,40 @@ describe("lo que se verifica de cada partida", () => {
     const sesion = abrir();
     revisar(sesion, "A", { cant_verif: 20 });
     expect(ver(sesion)).toMatchObject({ cdConforme: 0, cdObservado: 0, porRevisar: 2 });
+  });
+
+  it("lo que se ejecutó antes de aprobarse se revisa en el mes que lo paga", () => {
+    // 130 unidades de A con 100 contratadas: las otras 30 se aprueban en abril, con 100 de B.
+    const avance = {
+      ref: "A",
+      fecha: "2024-03-20",
+      par: "A",
+      cant: 130,
+      estado: "Aprobado",
+      doc: "Planilla",
+    };
+    const mayor = {
+      num: "MM-1",
+      doc: "MM-1",
+      tipo: "Mayor metrado",
+      par: "A",
+      cant: 30,
+      fecha: "2024-03-05",
+    };
+    const tablas = {
+      proyecto: [{ regimen: "Ley 32069" }],
+      avances: [avance, { ...avance, ref: "B", fecha: "2024-04-20", par: "B", cant: 100 }],
+      modif_docs: [{ cod: "MM-1", tipo: "Mayor metrado", as_aut: "12" }],
+      modificaciones: [{ ...mayor, estado: "Autorizado" }],
+    };
+    const { sesion } = cerrarObra(ctx, tablas as Tablas, 1);
+    const { id } = sesion.db.listado("modificaciones")[0]!;
+    sesion.guardarFilas("modificaciones", [{ id, estado: "Aprobado", fecha: "2024-04-05" }]);
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+    operar(sesion, "conforme");
+    const { lineas, cd, cdConforme } = ver(sesion);
+    expect([lineas.length, cd, cdConforme]).toEqual([2, 4833, 4833]);
+    expect(controlesSupervisor(sesion, calcular(sesion), HOY)).toEqual([]);
   });
 
   it("se marcan conformes las del período nombrado, aunque el de corte sea otro", () => {

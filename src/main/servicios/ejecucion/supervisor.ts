@@ -20,7 +20,7 @@ import {
   type RespuestaConfirmable,
 } from "../operaciones";
 import { tramiteDelPeriodo } from "./expediente-documentos";
-import { resultadoDelPeriodo } from "./resultado-periodo";
+import { esDelPeriodo, resultadoDelPeriodo } from "./resultado-periodo";
 import {
   CHECKLIST_SUPERVISOR,
   guardarInformeSupervisor,
@@ -115,10 +115,11 @@ function lineasDe(sesion: Lectura, { valorizacion }: ResultadoMotor, per: number
   const revisiones = new Map(
     deCodigo(sesion.db.listado("sup_revision"), "per", per).map(fila => [clave(fila.par), fila]),
   );
-  return valorizacion.lineas.flatMap(({ cod, desc, und, pu: precio, cant_act, m_act }) => {
+  return valorizacion.lineas.flatMap(linea => {
+    const { cod, desc, und, pu: precio, cant_act, m_act } = linea;
     const revision = revisiones.get(clave(cod));
+    if (!esDelPeriodo(linea) && !revision) return [];
     const cant = numero(cant_act) ?? 0;
-    if (cant === 0 && !revision) return [];
     const [pu, monto] = [numero(precio), numero(m_act) ?? 0];
     const estado = revision?.estado || "Por revisar";
     const verif = numero(revision?.cant_verif) ?? (estado === "Conforme" ? cant : null);
@@ -263,7 +264,7 @@ export function controlesSupervisor(sesion: Lectura, r: ResultadoMotor, hoy: str
         "Valorización",
       ),
     );
-  const conAvance = new Set(vista.lineas.filter(({ cant }) => cant !== 0).map(({ cod }) => clave(cod)));
+  const conAvance = new Set(r.valorizacion.lineas.filter(esDelPeriodo).map(({ cod }) => clave(cod)));
   const sinAvance = deCodigo(sesion.db.listado("sup_revision"), "per", per).filter(
     ({ par }) => !conAvance.has(clave(par)),
   );

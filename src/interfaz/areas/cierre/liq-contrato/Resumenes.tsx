@@ -40,9 +40,9 @@ export function SubpresupuestosF01({ datos: { f01, f01Subp, _cab } }: { datos: D
     <Bloque titulo="F-01 por subpresupuesto" simbolo={simboloMoneda(_cab)}>
       <TablaResumen columnas={PARTES} filas={f01Subp} total={total} />
       <p className="bloque-nota">
-        Valorización por sus partidas, reajuste con la base de su fórmula y los demás conceptos prorrateados
-        por su valorización (criterio del programa); la suma de los subpresupuestos es el F-01 de la obra al
-        céntimo.
+        Valorización por sus partidas, reajuste con la base de su fórmula y los demás conceptos, que son del
+        contrato principal, prorrateados por su valorización (criterio del programa); la suma de los
+        subpresupuestos es el F-01 de la obra al céntimo.
       </p>
     </Bloque>
   );

@@ -36,17 +36,20 @@ export interface PropsAvance {
   fila: FilaCurvaS | null;
   /** El capítulo que más atrasa la obra. */
   capitulo: ImpactoCapitulo | undefined;
+  /** Con cuál se compara lo valorizado. */
+  programa: string | null;
   kpis: HojaPanel["kpis"];
   moneda: string;
 }
 
-export const AvanceAlCorte = ({ fila, capitulo, kpis, moneda }: PropsAvance) => (
+export const AvanceAlCorte = ({ fila, capitulo, programa, kpis, moneda }: PropsAvance) => (
   <section className="avance-corte">
     <h3>
       Avance al corte <span>{fila?.etiqueta}</span>
     </h3>
     <Barra rotulo="Programado" pct={fila?.progPct ?? null} />
     <Barra rotulo="Valorizado" pct={fila?.valPct ?? null} ejecutado />
+    {programa && <p className="tenue">{programa}</p>}
     {typeof fila?.desvPtsPct === "number" && <Desviacion puntos={fila.desvPtsPct} capitulo={capitulo} />}
     <KpiMotor id="cpi" etq="Índice de costo (CPI)" formato="indice" kpis={kpis} moneda={moneda} />
     <button type="button" className="enlace" onClick={() => navegarA("calendario")}>

@@ -110,7 +110,17 @@ function Asistente({ atrasado }: { atrasado: ImpactoCapitulo | undefined }) {
 }
 
 function Indicadores({ datos }: { datos: DatosPanel }) {
-  const { _cab, panel, calendarioCurva, cdVigente, subpPanel, impactoCapitulos, contractual, kpiGg } = datos;
+  const {
+    _cab,
+    panel,
+    calendarioCurva,
+    cdVigente,
+    subpPanel,
+    impactoCapitulos,
+    contractual,
+    kpiGg,
+    programa,
+  } = datos;
   const { moneda } = _cab;
   const simbolo = simboloMoneda({ moneda });
   const corte = _cab.corte ?? 0;
@@ -162,7 +172,13 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
         ) : (
           <Grafico id="avance" tipo="linea" datos={avance} unidad={simbolo} corte={posicionCorte} />
         )}
-        <AvanceAlCorte fila={filaCorte} capitulo={atrasado} kpis={panel.kpis} moneda={moneda} />
+        <AvanceAlCorte
+          fila={filaCorte}
+          capitulo={atrasado}
+          programa={programa}
+          kpis={panel.kpis}
+          moneda={moneda}
+        />
       </div>
       {!subpPanel && <ImpactoCapitulos capitulos={capitulos} moneda={moneda} />}
       <Asistente atrasado={atrasado} />

@@ -5,16 +5,13 @@ import { simboloMoneda } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { refAvanceVisible } from "../../../../common/ref-avance";
 import type { Fila } from "../../../../common/schema/index";
-import { numero, porId, texto } from "../../../servicios/filas";
+import { esDelPeriodo } from "../../../servicios/ejecucion/resultado-periodo";
+import { porId, texto } from "../../../servicios/filas";
 import { type BloqueInforme, num, pct, type TablaInforme } from "../bloques";
 import type { Contexto } from "../contexto";
 
-/** Las partidas con algo valorizado en el período. */
-export const lineasPeriodo = ({ valorizacion }: ResultadoMotor) =>
-  valorizacion.lineas.filter(({ cant_act }) => numero(cant_act));
-
 const valorizados = memorizar((r: ResultadoMotor, proyecto: object): TablaInforme => {
-  const lineas = lineasPeriodo(r);
+  const lineas = r.valorizacion.lineas.filter(esDelPeriodo);
   return {
     tipo: "tabla",
     titulo: "Metrados valorizados en el período",

@@ -195,7 +195,7 @@ function porSubpresupuesto(f01: LiquidacionF01, grupos: readonly F01Subpresupues
   return (
     lista(SUBPRESUPUESTO, grupos, `<tr class="tot"><td>Obra (F-01)</td>${obra.join("")}</tr>`) +
     nota(
-      "Valorización por sus partidas (lo valorizado en los cierres, con el GG y la utilidad de cada cierre repartidos con las tasas del cálculo); reajuste con la base de su fórmula; los demás conceptos prorrateados por su valorización (criterio del programa). La suma de los subpresupuestos es el F-01 de la obra al céntimo.",
+      "Valorización por sus partidas (lo valorizado en los cierres, con el GG y la utilidad de cada cierre repartidos con las tasas del cálculo); reajuste con la base de su fórmula; los demás conceptos, que son del contrato principal, prorrateados por su valorización (criterio del programa). La suma de los subpresupuestos es el F-01 de la obra al céntimo.",
     )
   );
 }

@@ -20,6 +20,7 @@ import {
   type PieCaov,
   pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
+import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
 import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
@@ -35,7 +36,7 @@ import { curvaS } from "../gestion/curva-s";
 export function cabeceraContractual(sesion: Lectura, r: ResultadoMotor): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const { contrato_num, contrato_fecha, plazo_orig, plazo } = proyecto;
-  const { vigente, acelerado } = versionesVigentes(sesion);
+  const { acelerado } = versionesVigentes(sesion);
   const fecha = fechaPe(contrato_fecha);
   return pares(
     filasFicha(
@@ -47,9 +48,7 @@ export function cabeceraContractual(sesion: Lectura, r: ResultadoMotor): string 
         ...filaSuspension(sesion),
         [
           "Versión del programa",
-          vigente
-            ? `${vigente.cod} · ${vigente.tipo} (aprobada el ${fechaPe(vigente.f_aprobacion)})`
-            : "Programa vigente sin versión aprobada registrada",
+          nombreDelPrograma(sesion, ({ f_aprobacion }) => ` (aprobada el ${fechaPe(f_aprobacion)})`),
         ],
         ...(acelerado
           ? [

@@ -1,66 +1,41 @@
 // F-12: el F-01 en un bloque por adicional y otro con el resto, que es del contrato principal.
-import { modoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { importeVisible } from "../../../../common/centimos";
-import { repartoCierres } from "../../../servicios/cierre/cierres-subpresupuesto-reparto";
 import { sumar } from "../../../servicios/cierre/liquidacion-contexto";
+import { type ConceptoPropio, GRAVADOS, partesF01 } from "../../../servicios/cierre/liquidacion-partes";
 import type { ClaveF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
-import { desgloseMetradoFinal } from "../../../servicios/cierre/metrado-final-desglose";
-import { clave, type Lectura, leerProyecto, proyectoDe } from "../../../servicios/filas";
-import { cierresCerrados } from "../../../servicios/periodos-cerrados";
+import { clave, type Lectura } from "../../../servicios/filas";
 import type { FilaFormato, FormatoLiquidacion } from "../formatos-tipos";
 
-interface Bloque {
-  doc: string;
-  valorizacion: number;
-  reajuste: number;
-  subtotal: number;
-  igv: number;
-}
+type Bloque = { doc: string; subtotal: number } & Record<ConceptoPropio, number>;
 
-function bloques(sesion: Lectura, r: ResultadoMotor): Bloque[] {
-  const tasa = leerProyecto(sesion).monto("igv");
-  const proyecto = proyectoDe(sesion);
-  const cierres = cierresCerrados(sesion);
-  const periodos = repartoCierres(sesion, r);
-  const { porDocAd } = desgloseMetradoFinal(sesion, r);
-  const tasaDe = (per: number): number => {
-    const cierre = cierres.get(per);
-    return (cierre && proyecto ? modoDelCierre(cierre, proyecto).igv : null) ?? tasa;
-  };
+function bloques(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF01): Bloque[] {
+  const partes = agruparPor(partesF01(sesion, r, f01), ({ doc }) => doc);
   const documentos = new Set([
     ...sesion.db
       .listado("contrato")
       .filter(({ origen }) => origen === "Adicional")
       .map(({ doc }) => clave(doc)),
-    ...periodos.flatMap(({ filas }) => filas.map(({ doc }) => clave(doc))),
-    ...porDocAd.keys(),
+    ...partes.keys(),
   ]);
   documentos.delete("");
   return [...documentos].map(doc => {
-    const { ajusteVal, reajMf } = porDocAd.get(doc) ?? { ajusteVal: 0, reajMf: 0 };
-    const suyos = periodos.map(({ per, filas }) => {
-      const propias = filas.filter(fila => clave(fila.doc) === doc);
-      return { per, v: sumar(propias.map(({ v }) => v)), reaj: sumar(propias.map(({ reaj }) => reaj)) };
-    });
-    const valorizacion = sumar([...suyos.map(({ v }) => v), ajusteVal]);
-    const reajuste = sumar([...suyos.map(({ reaj }) => reaj), reajMf]);
-    const igv = [
-      ...suyos.map(({ per, v, reaj }) => importeVisible((v + reaj) * tasaDe(per))),
-      ...[ajusteVal, reajMf].map(importe => importeVisible(importe * tasa)),
-    ];
+    const de = (concepto: ConceptoPropio) =>
+      sumar((partes.get(doc) ?? []).map(({ importes }) => importes[concepto].calculado));
     return {
       doc,
-      valorizacion,
-      reajuste,
-      subtotal: importeVisible(valorizacion + reajuste),
-      igv: sumar(igv),
+      valorizacion: de("valorizacion"),
+      reajuste: de("reajuste"),
+      saldoGG: de("saldoGG"),
+      subtotal: sumar(GRAVADOS.map(de)),
+      igv: de("igv"),
     };
   });
 }
 
 export function formatoF12(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF01): FormatoLiquidacion {
-  const adicionales = bloques(sesion, r);
+  const adicionales = bloques(sesion, r, f01);
   const de = (campo: Exclude<keyof Bloque, "doc">) => sumar(adicionales.map(bloque => bloque[campo]));
   const calculado = (cual: ClaveF01) => f01.filas.find(fila => fila.clave === cual)?.calculado ?? 0;
   const resto = (cual: ClaveF01, campo: Exclude<keyof Bloque, "doc">) =>
@@ -74,7 +49,9 @@ export function formatoF12(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
   const conceptos = (seccion: "igv" | "post") =>
     f01.filas
       .filter(fila => fila.seccion === seccion && fila.clave !== "valorizacion" && fila.clave !== "reajuste")
-      .map(fila => principal(fila.concepto, fila.calculado));
+      .map(fila =>
+        principal(fila.concepto, fila.clave === "saldoGG" ? resto("saldoGG", "saldoGG") : fila.calculado),
+      );
   const subtotal = resto("subtotal", "subtotal");
   const igv = resto("igv", "igv");
   return {
@@ -106,11 +83,11 @@ export function formatoF12(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
         _tot: true,
       },
     ],
-    nota: "Cada adicional: los importes por documento que el cálculo guardó en los cierres (su CD, GG propio, utilidad y fórmula), también si comparte una partida con la obra principal, la diferencia con su metrado final (con la utilidad) y el reajuste de sus partidas con la base de su fórmula (la propia o la del contrato). El contrato principal lleva el resto de cada fila del F-01, con la amortización de los adelantos, los mayores gastos generales y demás conceptos: los bloques suman el F-01.",
+    nota: "Cada adicional: los importes por documento que el cálculo guardó en los cierres (su CD, GG propio, utilidad y fórmula), también si comparte una partida con la obra principal, la diferencia con su metrado final (con la utilidad y sus gastos generales) y el reajuste de sus partidas con la base de su fórmula (la propia o la del contrato). El contrato principal lleva el resto de cada fila del F-01, con la amortización de los adelantos, los mayores gastos generales y demás conceptos: los bloques suman el F-01.",
   };
 }
 
-function filasDelBloque({ doc, valorizacion, reajuste, subtotal, igv }: Bloque): FilaFormato[] {
+function filasDelBloque({ doc, valorizacion, reajuste, saldoGG, subtotal, igv }: Bloque): FilaFormato[] {
   const bloque = `Adicional ${doc}`;
   return [
     {
@@ -123,6 +100,9 @@ function filasDelBloque({ doc, valorizacion, reajuste, subtotal, igv }: Bloque):
       concepto: "Reajuste de sus partidas (con su fórmula propia o la del contrato)",
       importe: reajuste,
     },
+    ...(saldoGG === 0
+      ? []
+      : [{ bloque, concepto: "Gastos generales de su metrado final", importe: saldoGG }]),
     { bloque, concepto: "Subtotal sin IGV", importe: subtotal, _tot: true },
     { bloque, concepto: "IGV de los períodos y del ajuste final", importe: igv },
     { bloque, concepto: "Total con IGV", importe: importeVisible(subtotal + igv), _tot: true },

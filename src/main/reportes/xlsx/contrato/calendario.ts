@@ -22,7 +22,8 @@ import {
   indicadores80,
   rotuloBase80,
 } from "../../../servicios/contrato/indicadores-80";
-import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
+import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { type Lectura, numero, proyectoDe } from "../../../servicios/filas";
 import { enFormula, firmasHoja, fx, montoEn, nota, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -165,14 +166,10 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
 }
 
 function notaIndicador(lectura: Lectura, indicador: Indicador80 | undefined): string {
-  const { vigente } = versionesVigentes(lectura);
-  const version = vigente
-    ? `${vigente.cod} · ${vigente.tipo}`
-    : "programa vigente sin versión aprobada registrada";
   const { base = BASE80_CD, factor = 1 } = indicador ?? {};
   const conPie =
     base === BASE80_VALORIZACION
       ? `; lo programado es el CD programado × ${factor.toFixed(6)}, el pie del contrato vigente`
       : "";
-  return `Versión del programa: ${version}. IA: valorizado acumulado ÷ programado acumulado (${rotuloBase80(base)}${conPie}); si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyectoDe(lectura))}. ${notaAcumulado(lectura)}`.trim();
+  return `Versión del programa: ${nombreDelPrograma(lectura)}. IA: valorizado acumulado ÷ programado acumulado (${rotuloBase80(base)}${conPie}); si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyectoDe(lectura))}. ${notaAcumulado(lectura)}`.trim();
 }

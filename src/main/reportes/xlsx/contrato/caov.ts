@@ -14,7 +14,7 @@ import {
   type PieCaov,
   pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
-import { versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import {
   listaSubpresupuestos,
@@ -133,11 +133,7 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
 }
 
 function identidad(lectura: Lectura, { contrato_num, plazo_orig, plazo }: Proyecto): string {
-  const { vigente } = versionesVigentes(lectura);
-  const version = vigente
-    ? `${vigente.cod} · ${vigente.tipo}`
-    : "programa vigente sin versión aprobada registrada";
-  return `Contrato: ${contrato_num || "—"} · Plazo original / vigente: ${plazo_orig ?? "—"} / ${plazo ?? "—"} días · Versión del programa: ${version}`;
+  return `Contrato: ${contrato_num || "—"} · Plazo original / vigente: ${plazo_orig ?? "—"} / ${plazo ?? "—"} días · Versión del programa: ${nombreDelPrograma(lectura)}`;
 }
 
 // ——— El pie ———
