@@ -181,11 +181,9 @@ export function otrosConceptos(papeles: readonly Papel[]): string[] {
 export async function revisarLibros(motor: PuenteMotor, hoy: string): Promise<string[]> {
   const { sesion } = motor;
   const iguales = seguidos(motor);
-  const faltas: string[] = [];
-  for (const vista of VISTAS_XLSX) {
-    const datos = { ident: "Obra", np: 3, tipos: new Map(), sesion, hoy, opciones: { doc: "AD-01" } };
+  const revisar = async (vista: (typeof VISTAS_XLSX)[number]): Promise<string[]> => {
     const bytes = await libroXlsx(vista, motor.resultado(), {
-      ...datos,
+      ...{ ident: "Obra", np: 3, tipos: new Map(), sesion, hoy, opciones: { doc: "AD-01" } },
       filasTabla: tabla => sesion.db.listado(tabla),
     });
     const libro = await abrirLibro(bytes);
@@ -199,10 +197,8 @@ export async function revisarLibros(motor: PuenteMotor, hoy: string): Promise<st
         }),
       ),
     );
-    faltas.push(
-      ...recalcular(libro).distintas.map(celda => `${vista}: ${celda}`),
-      ...casiIguales(montos, iguales),
-    );
-  }
-  return faltas;
+    const distintas = recalcular(libro).distintas.map(celda => `${vista}: ${celda}`);
+    return [...distintas, ...casiIguales(montos, iguales)];
+  };
+  return (await Promise.all(VISTAS_XLSX.map(revisar))).flat();
 }
