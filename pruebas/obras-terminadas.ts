@@ -157,6 +157,7 @@ function preparar(guardar: Guardar, subps: readonly Campos<"subpresupuestos">[])
   const formulas = [null, ...subps.flatMap(({ formula = null }) => formula ?? [])];
   guardar({
     programa: PARTIDAS.map(([, , par], i) => ({ par, ini: 1 + (i % 2), dur: 3 - (i % 2) })),
+    penalidades: [{ tipo: "Otra penalidad", fecha: "2024-03-20", per: 1, monto: 85.5, doc: "Carta 2" }],
     adelantos: [{ tipo: "Directo", numero: "1", fecha: "2024-02-28", monto: 5000 }],
     proyecto: [{ id: "proyecto", ad_dir: 5000, fecha_ad_dir: "2024-02-28" }],
     reajuste_monomio: formulas.flatMap(formula => MONOMIOS.map(m => ({ ...m, formula }))),

@@ -172,6 +172,7 @@ const REAJUSTE_DIFERIDO = suelta(
 );
 /** Con él, las filas de las valorizaciones cerradas suman su total. */
 const PARA_LA_LIQUIDACION = suelta("reajusteSinPagar", CERRADAS, "Reajuste que se paga en la liquidación");
+const PENALIDAD_ANTES = suelta("penalidadesAntesIgv", CERRADAS, "Penalidades descontadas antes del IGV");
 const INCENTIVO = suelta(
   "incentivo",
   INFORMATIVO,
@@ -261,6 +262,8 @@ export interface OpcionesLiquidacion {
   reajDif: boolean;
   /** Los índices definitivos cambiaron la retención por atraso después del último cierre. */
   retenidoPorIndices?: boolean;
+  /** Alguna valorización cerrada descontó su penalidad antes del impuesto. */
+  penAntesIgv?: boolean;
   /** El cliente retuvo parte del IGV al pagar. */
   igvRetenido?: boolean;
   /** La obra viene de un libro de la edición anterior y conserva su hoja. */
@@ -287,6 +290,7 @@ export function filasLiquidacion(o: OpcionesLiquidacion): readonly FilaLiquidaci
   };
   const base = LIQ_FILAS.filter(f => f.seccion !== RESULTADO).flatMap(f => {
     if (f.clave === "regularizaciones" && o.reajDif) return [f, PARA_LA_LIQUIDACION];
+    if (f.clave === "igv" && o.penAntesIgv) return [PENALIDAD_ANTES, f];
     if (f.clave === "cobrado" && o.igvRetenido) return [{ ...f, rotulo: COBRADO_CON_RETENCION }];
     return f.clave === "saldoPorCobrar" && !o.v2
       ? [{ ...f, rotulo: "Saldo antes de adelantos" }, ...ADELANTOS_V1.map(adaptar)]
