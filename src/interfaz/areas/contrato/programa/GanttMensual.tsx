@@ -2,7 +2,6 @@
 
 import { useEffect, useMemo, useState } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
-import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
@@ -141,7 +140,7 @@ function Gantt({ datos }: { datos: DatosPrograma }) {
         claseFila={claseFilaTitulo}
         total={pie as Partial<Fila>[]}
       />
-      {datos.reprogramada && <p className="bloque-nota">{ACUMULADO_REPROGRAMADO}</p>}
+      {datos.notaAcumulado && <p className="bloque-nota">{datos.notaAcumulado}</p>}
     </Bloque>
   );
 }

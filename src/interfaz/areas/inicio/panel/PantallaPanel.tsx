@@ -169,6 +169,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
             tablaInicial={false}
             barrasInicial={false}
             planes={datos.planes}
+            notaAcumulado={datos.notaAcumulado}
             compacto
           />
         ) : (
