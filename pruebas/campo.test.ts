@@ -56,6 +56,27 @@ it("un parte se escribe con coma, y antes de sumar lo que ya está a mano se pre
   await hasta("No se pudo deshacer.", () => sesion.historial.siguienteDeshacer === "Escribir un avance");
 });
 
+it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async () => {
+  await u.ir("Panel");
+  await u.clic('css:.regla [data-per="4"]');
+  await u.ve("Período 4");
+  await u.ir("Producción");
+  await u.clic("Partes de campo");
+  await anotarParte("A02", "3");
+  await expect.poll(() => u.leer(`document.activeElement.matches("[data-fila]")`)).toBe(true);
+  // Tras «Confirmar», Intro sigue en lo que viene, y no en el menú que anula.
+  await u.teclas("Tab", "Enter");
+  await u.ve("Parte confirmado");
+  await expect.poll(() => u.leer("document.activeElement.innerText")).toBe("Enviar a Avances");
+  await u.teclas("Enter");
+  await u.clic("Ver en Avances");
+  await u.ve("Período 2 · May-26");
+  await expect
+    .poll(() => u.leer(`document.querySelector(".ava-nombre")?.innerText`))
+    .toContain("Muro de ladrillo");
+  await u.ir("Producción");
+});
+
 it("«Cancelar» responde al primer clic, aunque al salir del campo aparezca su aviso", async () => {
   await u.clic("+ Nuevo registro");
   await u.escribir("xyz");

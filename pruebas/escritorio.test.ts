@@ -9,6 +9,7 @@ import type {
   Escritorio,
   Fuente,
   Invocacion,
+  OpcionesVentanaNativa,
   Pagina,
   RespuestaPagina,
   VentanaNativa,
@@ -55,10 +56,11 @@ async function enPagina<T>(expression: string): Promise<T> {
   return result.value as T;
 }
 
-async function abrirVentana(): Promise<VentanaNativa> {
+const MARCO = { x: 40, y: 30, w: 1200, h: 700 };
+async function abrirVentana(marco: OpcionesVentanaNativa["marco"] = MARCO): Promise<VentanaNativa> {
   const nueva = escritorio.crearVentana({
     titulo: "Marevia",
-    marco: { x: 40, y: 30, w: 1200, h: 700 },
+    marco,
     minimo: { w: 1024, h: 640 },
     fondo: "#eef1f6",
   });
@@ -120,7 +122,17 @@ it("la página habla con el programa y no alcanza nada más", async () => {
   const permiso = (name: string) =>
     enPagina(`navigator.permissions.query({ name: "${name}" }).then(p => p.state)`);
   expect([await permiso("clipboard-write"), await permiso("camera")]).toEqual(["granted", "denied"]);
-  expect(ventana.marco).toEqual({ x: 40, y: 30, w: 1200, h: 700 });
+  expect(ventana.marco).toEqual(MARCO);
+});
+
+it("una ventana más grande que la pantalla cabe en ella", async () => {
+  const grande = await abrirVentana({ w: 9000, h: 5000 });
+  const dentro = () => {
+    const { x, y, w, h } = grande.marco;
+    return x >= 0 && y >= 0 && w > 800 && w < 9000 && h > 500 && h < 5000;
+  };
+  await expect.poll(dentro).toBe(true);
+  grande.destruir();
 });
 
 it("un mensaje grande no es adelantado por uno pequeño posterior", async () => {

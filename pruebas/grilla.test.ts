@@ -145,6 +145,46 @@ it("Ctrl+S dentro de una celda guarda también lo que se está escribiendo", asy
   expect(precio).toBe(4.99);
 });
 
+it("mientras se escribe ninguna columna se mueve, y al salir cada una mide lo que sus datos", async () => {
+  const bordes = () =>
+    u.leer<string>(
+      `[...document.querySelectorAll("[data-grid=recursos] .slick-header-column")].map(t => t.offsetLeft).join()`,
+    );
+  const antes = await bordes();
+  await u.escribir("123456789.12");
+  await u.teclas("Enter");
+  await u.ve("123,456,789.12");
+  expect(await bordes()).toBe(antes);
+  await u.clic("Buscar (Ctrl+F)");
+  await expect.poll(bordes).not.toBe(antes);
+  await u.celda("recursos", "R1", "precio");
+  await u.teclas("Control+z");
+});
+
+it("el primer registro deja lugar al segundo, y un estado que no cabe se lee entero con el ratón", async () => {
+  const filas = () =>
+    u.leer<string>(
+      `[...document.querySelectorAll("[data-grid=garantias] .gr-numfila")].slice(1).map(n => n.innerText).join()`,
+    );
+  await u.ir("Garantías");
+  await u.celda("garantias", "+", "tipo");
+  await u.escribir("Fiel cumplimiento");
+  await u.teclas("Tab");
+  await u.celda("garantias", "Fiel cumplimiento", "est");
+  const elegida = (dato: "innerText" | "title") =>
+    u.leer<string>(`document.querySelector("[data-grid=garantias] .gr-activa").${dato}`);
+  await expect.poll(() => elegida("title")).toMatch(/^Revisar: /);
+  expect(await elegida("innerText")).toBe("Revisar");
+  await u.teclas("ArrowDown");
+  await expect.poll(filas).toBe("1,+");
+  await u.escribir("Adelanto directo");
+  await u.teclas("Tab");
+  await u.clic("css:h1");
+  await expect.poll(filas).toBe("1,2,+");
+  await u.teclas("Control+z", "Control+z");
+  await u.ir("Recursos");
+});
+
 it("al desplazar una hoja ancha, cada título sigue sobre su columna", async () => {
   await u.ir("Modificaciones");
   await u.celda("modif-docs", "+", "cod");

@@ -151,13 +151,19 @@ function arbolDe(items: readonly string[], titulos: readonly Titulo[]): Arbol {
   return arbol;
 }
 
+const itemDeFila = (fila: Fila): string => itemAgrupar(campoDe(fila, "item"), campoDe(fila, "subp"));
+
+/** En el orden del presupuesto; lo que no tiene ítem, al final. */
+export const enOrden = <F extends Fila>(filas: readonly F[]): F[] =>
+  arbolDe(filas.map(itemDeFila), []).orden.map(i => filas[i]!);
+
 export function conTitulos<F extends Fila>(
   filas: readonly F[],
   titulos: readonly Titulo[],
   opciones: OpcionesTitulos<F> = {},
 ): FilaAgrupada<F>[] {
   const { campoItem = "item", campoDesc = "desc", sumas, extra } = opciones;
-  const itemDe = opciones.item ?? (f => itemAgrupar(campoDe(f, "item"), campoDe(f, "subp")));
+  const itemDe = opciones.item ?? itemDeFila;
   const { cadenas, orden } = arbolDe(filas.map(itemDe), titulos);
   const debajo = new Map<Titulo, F[]>();
   filas.forEach((fila, i) => {

@@ -20,8 +20,9 @@ export const sumarAnchos = (anchos: readonly number[]): number => ANCHO_NUMERO +
 
 const SIN_TOPE = 1e6;
 
-/** Hasta dónde se ensanchan, por turnos: que todo se lea, que nada se apriete, y lo que sobra. */
+/** Hasta dónde se ensanchan, por turnos: que todo se lea, los motivos al final; que nada se apriete, y lo que sobra. */
 const TOPES: readonly ((columna: Medidas) => number)[] = [
+  ({ entero, resumido }) => (resumido ? 0 : entero),
   ({ entero }) => entero,
   ({ ancho }) => ancho,
   ({ crece }) => (crece ? SIN_TOPE : 0),

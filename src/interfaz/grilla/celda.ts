@@ -19,6 +19,10 @@ import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA, type TipoColumna } 
 export const esTipoNumerico = (tipo: TipoColumna): boolean =>
   tipo === "num" || tipo === "int" || tipo === "pct" || tipo === "mix";
 
+/** Cifras, códigos y fechas: a medias dirían otra cosa. */
+export const esExacta = (tipo: TipoColumna): boolean =>
+  esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
+
 /** Un título u opción con la cita del régimen de la obra y el impuesto de su país. */
 export const rotuloOpcion = (texto: string, regimen: string): string =>
   conImpuesto(rotuloLista(texto, regimen));

@@ -3,7 +3,7 @@
 import { conImpuesto } from "../../common/internacional";
 import { MOTIVO_REVISAR } from "../../common/valor-motivo";
 import { medir, medirMayor } from "../nucleo/medir";
-import { columnaEditable, esTipoNumerico, estaVacio } from "./celda";
+import { columnaEditable, esExacta, esTipoNumerico, estaVacio } from "./celda";
 import { medirDatos } from "./medidas";
 import { ANCHO_MIN_COLUMNA, type ColumnaGrilla, type FilaGrilla } from "./tipos";
 
@@ -19,8 +19,6 @@ export interface ColumnaDibujada {
   /** El que toma donde hay lugar. */
   ancho: number;
   crece: boolean;
-  /** Cifras, códigos y fechas: a medias dirían otra cosa. */
-  exacta: boolean;
   /** El de un estado sin su causa: cambia sola con lo que se escribe en otras. */
   resumido?: number;
   /** Vacía en todas las filas: le basta el ancho de su título. */
@@ -36,6 +34,9 @@ const MINIMO_CRECE = 200;
 const MINIMO_CRECE_CON_DATOS = 130;
 const MAXIMO_CRECE = 460;
 const ANCHO = 100;
+// En él caben 999,999.99 y una fecha.
+const IMPORTE = 90;
+const LISTA = 72;
 // Márgenes y borde; la letra dibujada mide hasta un píxel más que la suma de las suyas.
 export const RELLENO = 12;
 const LETRA_TITULO = 11;
@@ -64,10 +65,6 @@ function claseColumna(columna: ColumnaGrilla, editable: boolean): string {
   return uso + (esTipoNumerico(columna.tipo) ? " gr-num" : (CLASE_TIPO[columna.tipo] ?? ""));
 }
 
-const sinDatos = ({ campo, formato }: ColumnaGrilla, filas: readonly FilaGrilla[]): boolean =>
-  // Lo que se escribe puede salir de otros campos de la fila.
-  filas.length > 0 && filas.every(fila => estaVacio(formato ? formato(fila[campo], fila) : fila[campo]));
-
 export function columnaDibujada(
   columna: ColumnaGrilla,
   editable: boolean,
@@ -75,20 +72,27 @@ export function columnaDibujada(
   filas: readonly FilaGrilla[],
   letra: number,
 ): ColumnaDibujada {
-  const { campo, tipo, ayuda, crecer = false } = columna;
+  const { campo, tipo, ayuda, formato, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
   // Al escribir, un estado pasa de «OK» a «Revisar», y su columna no se mueve; tampoco con la primera fila.
   const deLista = columna.clase || filas.length === 0;
   const cambiante =
     tipo === "estado" ? medir(MOTIVO_REVISAR) : deLista ? medirMayor(columna.opciones ?? []) : 0;
   const dato = Math.max(medirDatos(columna, filas), cambiante) * letra + RELLENO;
-  const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
-  const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
+  const exacto = esExacta(tipo);
+  const entero = exacto ? dato : Math.min(dato, crecer || tipo === "estado" ? MAXIMO_CRECE : TEXTO_LARGO);
   const palabra = medirMayor(titulo.split(/\s+/));
-  const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO;
+  // Lo que se lee puede salir de otros campos de la fila.
+  const vacia = filas.every(fila => estaVacio(formato ? formato(fila[campo], fila) : fila[campo]));
+  // Donde se va a escribir, lo que se escriba ya tiene su lugar.
+  const reserva = !vacia || !editable || !columnaEditable(columna) ? 0 : exacto ? IMPORTE : LISTA;
+  const rotulo = Math.max(
+    Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO,
+    Math.min(preferido, reserva),
+  );
   const minimo =
     filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
-  const estrecha = !crecer && sinDatos(columna, filas);
+  const estrecha = !crecer && vacia && filas.length > 0;
   const justo = estrecha
     ? rotulo
     : Math.max(
@@ -103,7 +107,6 @@ export function columnaDibujada(
     entero: Math.ceil(estrecha ? rotulo : Math.max(justo, entero)),
     ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, dato, crecer ? 0 : preferido)),
     crece: crecer,
-    exacta: exacto,
     ...(tipo === "estado" && { resumido: Math.ceil(Math.max(rotulo, cambiante * letra + RELLENO)) }),
     estrecha,
     aLaVista: columna.aLaVista,

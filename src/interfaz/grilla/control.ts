@@ -4,14 +4,14 @@
 import { medir } from "../nucleo/medir";
 import { registrarPendiente } from "../nucleo/pendientes";
 import { fueBorrada } from "../nucleo/peticiones";
-import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
+import { celdaEditable, columnaEditable, escribirCelda, esExacta, textoCelda } from "./celda";
 import { columnaDibujada, RELLENO } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
-import { crear, escribirTexto } from "./dom";
+import { crear, escribirTexto, type TextoEnAncho } from "./dom";
 import type { EditorCelda } from "./editor";
 import { textoTotal } from "./filas";
 import { lugarDe, type Posicion } from "./lugar";
-import { altoMemo } from "./medidas";
+import { altoMemo, cabeMemo } from "./medidas";
 import { type Celda, Eleccion, limitesDe, type Rango, unaCelda } from "./seleccion";
 import {
   type ApiGrilla,
@@ -39,6 +39,9 @@ const CAMBIAN_FILAS = [
 ] as const satisfies (keyof PropsGrilla)[];
 
 const SIN_COINCIDENCIAS = "Ninguna fila coincide con la búsqueda o los filtros.";
+/** En altos de letra: con menos, de un motivo no se entendería nada. */
+const MOTIVO_LEGIBLE = 4;
+const LETRA_MINIMA = 0.6;
 const SIN_ELECCION = "Elija una celda para ver la fila completa aquí.";
 
 export class ControlGrilla implements Modelo, ApiGrilla {
@@ -56,6 +59,8 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private filtrosPropios = false;
   /** Las filas con que se dieron sus anchos a las columnas. */
   private medidas: readonly FilaGrilla[] = [];
+  /** Mientras se escribe en la hoja, sus columnas no cambian. */
+  private quieta = false;
   /** Se pidió buscar y los filtros aún no se ven. */
   private porFiltrar = false;
   private viva = true;
@@ -86,6 +91,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       this.editor?.colocar();
       this.datos.props.onScrollX?.(this.widget.visor.scrollLeft);
     });
+    document.addEventListener("focusin", this.alSalir);
     raiz.append(this.vacio, this.contexto);
     raiz.classList.add("gr-sin-eleccion");
     this.densidad.observe(document.documentElement, { attributeFilter: ["class"] });
@@ -109,6 +115,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     // Lo que aún se guarda sigue pendiente: sin eso, el archivo podría escribirse antes.
     void this.datos.terminarGuardados().then(this.retirarPendiente);
     this.densidad.disconnect();
+    document.removeEventListener("focusin", this.alSalir);
     this.widget.destruir();
     this.vacio.remove();
     this.contexto.remove();
@@ -177,7 +184,8 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   refrescar(): void {
     if (!this.viva || this.editor) return;
     const { datos, widget } = this;
-    datos.componer();
+    this.quieta = !this.hayOtrasFilas() && datos.escribiendo;
+    datos.componer(this.quieta);
     this.fijarColumnas();
     const antes = this.rango;
     const lugar = datos.filas.length > 0 ? this.porRetomar : null;
@@ -188,10 +196,12 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     }
     if (datos.borradaPorOtro) this.eleccion.eraDe(datos.borradaPorOtro);
     this.eleccion.seguir(datos, id => !fueBorrada(id) || datos.props.filas.some(fila => fila.id === id));
-    widget.fijarFilas(this.altos());
+    widget.fijarFilas(this.altos(), datos.filaEnCurso !== null);
     widget.encabezado.fijarTotales(
-      datos.columnas.map(({ campo, total, dec }) =>
-        total ? textoTotal(campo, datos.filas, dec) : undefined,
+      datos.columnas.map((columna, i) =>
+        columna.total
+          ? this.enSuAncho(columna, textoTotal(columna.campo, datos.filas, columna.dec), i)
+          : { texto: "" },
       ),
     );
     this.escribirVacio();
@@ -243,20 +253,16 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       filtros,
       pie,
     ]);
-    const otras = this.hayOtrasFilas();
     if (firma !== this.firma) {
       this.firma = firma;
       if (datos.filtrosActivos > 0) {
         datos.quitarFiltros();
-        datos.componer();
+        datos.componer(this.quieta);
         datos.props.onFiltros?.(0);
       }
       widget.fijarColumnas(columnas, filtros, pie);
-      widget.encabezado.repartir(columnas);
-    } else if (otras) {
-      widget.encabezado.repartir(columnas);
-    } else {
-      widget.encabezado.conservar(columnas, datos.filaEnCurso !== null);
+    } else if (!this.quieta) {
+      widget.encabezado.ensanchar(columnas);
     }
   }
 
@@ -347,14 +353,17 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     return { ...escrita, ...this.enSuAncho(columna, escrita.texto, col), bloqueada };
   }
 
-  /** Un estado que no cabe dice entera su primera palabra: «Revisar», y no «Revisar: rec…». */
-  private enSuAncho(
-    { tipo }: ColumnaGrilla,
-    texto: string,
-    col: number,
-  ): Pick<CeldaDibujada, "texto" | "globo"> {
-    const cabe = medir(texto) * this.letra + RELLENO <= this.widget.encabezado.ancho(col);
-    return cabe ? { texto } : { texto: tipo === "estado" ? texto.split(":", 1)[0]! : texto, globo: texto };
+  private enSuAncho({ tipo }: ColumnaGrilla, texto: string, col: number): TextoEnAncho {
+    const celda = this.widget.encabezado.ancho(col) / this.letra;
+    const ancho = celda - RELLENO / this.letra;
+    const mide = medir(texto);
+    if (mide <= ancho || (tipo === "memo" && cabeMemo(texto, celda))) return { texto };
+    // Media cifra diría otra: se lee entera hasta que su columna se ensanche.
+    if (esExacta(tipo)) return { texto, globo: texto, letra: Math.max(LETRA_MINIMA, ancho / mide) };
+    if (tipo !== "estado") return { texto, globo: texto };
+    // «Revisar», y no «Revisar: rec…»; donde hay lugar, también lo que quepa del motivo.
+    const corto = texto.split(":", 1)[0]!;
+    return { texto: ancho < medir(corto) + MOTIVO_LEGIBLE ? corto : texto, globo: texto };
   }
 
   // Selección
@@ -427,6 +436,16 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.datos.terminarFilaNueva();
     return true;
   }
+
+  /** Al pasar a otra parte de la página, lo que se escribía en la línea nueva ya es una fila, y sigue elegida. */
+  private readonly alSalir = ({ target }: FocusEvent): void => {
+    const { datos, eleccion } = this;
+    if (this.editor || !datos.escribiendo || this.raiz.contains(target as Node)) return;
+    datos.escribiendo = false;
+    if (datos.filaEnCurso) eleccion.eraDe(datos.filaEnCurso.cola.id);
+    datos.terminarFilaNueva();
+    this.refrescar();
+  };
 
   // Órdenes de la pantalla
 

@@ -8,7 +8,7 @@ import { DatosGrilla } from "./datos";
 import { moverCelda } from "./edicion";
 import { camposSinDatos } from "./filas";
 import { pegarTexto } from "./portapapeles";
-import { unaCelda } from "./seleccion";
+import { type Paso, unaCelda } from "./seleccion";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial, PropsGrilla } from "./tipos";
 
 const columnas: ColumnaGrilla[] = [
@@ -207,29 +207,36 @@ describe("DatosGrilla", () => {
     const refrescar = () => void (control.rango = unaCelda({ fila: 2, col: 1 }));
     const scrollX = vi.fn();
     const control = { datos, rango, seleccionar, refrescar, scrollX };
-    moverCelda(control as unknown as ControlGrilla, "abajo", true);
+    moverCelda(control as unknown as ControlGrilla, "abajo");
     expect(seleccionar).toHaveBeenCalledWith(unaCelda({ fila: 2, col: 0 }));
     expect(scrollX).toHaveBeenCalledWith(0);
   });
 
-  it("Intro baja a la siguiente fila en que se escribe, por encima de los títulos", () => {
+  it("Intro y las flechas pasan por encima de los títulos", () => {
     const titulo = (id: string) => ({ id, _tipo: "titulo", _bloq: true });
     const filas = [{ id: "a" }, titulo("t1"), titulo("t2"), { id: "b" }, titulo("t3")];
-    const bajar = (fila: number) => {
+    const mover = (fila: number, direccion: Paso) => {
       const seleccionar = vi.fn();
       const datos = { filas, columnas: [cod] };
-      const control = { datos, rango: unaCelda({ fila, col: 0 }), seleccionar, esEditable: () => false };
-      moverCelda(control as unknown as ControlGrilla, "abajo", true);
+      const widget = { mostrar: () => {} };
+      const control = {
+        datos,
+        widget,
+        rango: unaCelda({ fila, col: 0 }),
+        seleccionar,
+        esEditable: () => false,
+      };
+      moverCelda(control as unknown as ControlGrilla, direccion);
       return seleccionar.mock.lastCall![0].ancla.fila;
     };
-    expect([bajar(0), bajar(3)]).toEqual([3, 4]);
+    expect([mover(0, "abajo"), mover(3, "abajo")]).toEqual([3, 3]);
+    expect([mover(3, "arriba"), mover(0, "arriba")]).toEqual([0, 0]);
   });
 
   it("una columna sin datos no aparece bajo lo que se escribe", async () => {
-    void datos.guardarCelda(linea(), cod, "M2");
-    poner([{ id: "a", aprob: "Ana" }]);
+    datos.fijar({ ...props, filas: [{ id: "a", aprob: "Ana" }] }, "");
+    datos.componer(true);
     expect(datos.columnas).toHaveLength(2);
-    datos.terminarFilaNueva();
     datos.componer();
     expect(datos.columnas).toHaveLength(3);
   });

@@ -40,6 +40,8 @@ export class DatosGrilla {
   columnas: ColumnaGrilla[] = [];
   props!: PropsGrilla;
   regimen = "";
+  /** Desde que se guarda algo hasta que se sale de la hoja. */
+  escribiendo = false;
   private readonly nuevas = sesionesFilaNueva();
   private readonly enCurso = new Map<string, ValoresEnCurso>();
   /** Filas nuevas, escritas o pegadas, que la vista aún no trae: se ven y se corrigen mientras tanto. */
@@ -103,7 +105,8 @@ export class DatosGrilla {
   /** La que se llenaba en la línea nueva. */
   borradaPorOtro: string | null = null;
 
-  componer(): void {
+  /** `quieta`: se escribe en la hoja, y en ella no aparece ni se va ninguna columna. */
+  componer(quieta = false): void {
     this.borradaPorOtro = null;
     // Si el recálculo tarda, lo guardado se sigue viendo hasta que llega: nada de lo escrito vence antes.
     const llegada = Math.max(this.llegada, ultimoRecalculo());
@@ -112,8 +115,7 @@ export class DatosGrilla {
     this.agregarTerminadas(todas, ahora);
     const linea = this.admiteNuevas ? this.lineaNueva(todas, ahora) : null;
 
-    // Con una fila a medio escribir no aparece ni se va ninguna columna.
-    if (!this.nuevas.enCurso()) this.sinDatos = camposSinDatos(this.props.columnas, this.props.filas);
+    if (!quieta) this.sinDatos = camposSinDatos(this.props.columnas, this.props.filas);
     const privada = this.regimen === "Privado";
     const columnas = this.props.columnas.filter(
       ({ campo, oculta, soloPublica }) => !oculta && !(privada && soloPublica) && !this.sinDatos.has(campo),
@@ -307,6 +309,7 @@ export class DatosGrilla {
   }
 
   private seguir(guardado: Promise<boolean>): Promise<boolean> {
+    this.escribiendo = true;
     this.guardados.add(guardado);
     return guardado.finally(() => this.guardados.delete(guardado));
   }

@@ -18,57 +18,54 @@ import {
 } from "./celda";
 import type { ControlGrilla } from "./control";
 import { abrirEditor } from "./editor";
-import { type Celda, type Direccion, destino, unaCelda } from "./seleccion";
+import { type Celda, destino, type Paso, unaCelda } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 
 export const lectorDe = ({ datos }: ControlGrilla, columna: ColumnaGrilla): LectorColumna =>
   lectorDeColumna(campoDeColumna(datos.props.tabla, columna), datos.props.opciones, datos.regimen);
 
-/** Al escribir hacia abajo se pasa por encima de los títulos: no reciben la cantidad de la partida siguiente. */
-function filasHastaEscribible(control: ControlGrilla, { fila, col }: Celda): number {
+/** Un título se salta: lo que se tecleara en él se perdería, y lo siguiente caería una fila más arriba. */
+function filasHastaEscribible(control: ControlGrilla, { fila, col }: Celda, direccion: Paso): number {
   const { filas } = control.datos;
-  const siguiente = filas.findIndex(
-    (candidata, i) => i > fila && !(esSintetica(candidata) && !control.esEditable({ fila: i, col })),
-  );
-  return siguiente < 0 ? 1 : siguiente - fila;
+  const paso = direccion === "abajo" ? 1 : -1;
+  for (let n = 1; filas[fila + n * paso]; n++) {
+    const i = fila + n * paso;
+    if (!esSintetica(filas[i]!) || control.esEditable({ fila: i, col })) return n;
+  }
+  return 0;
 }
 
 /** Lo calculado se salta: lo que se tecleara ahí se perdería. Si ya no queda dónde escribir, se va a la de al lado. */
-function columnasHastaEscribible(
-  control: ControlGrilla,
-  { fila, col }: Celda,
-  direccion: "derecha" | "izquierda",
-): number {
+function columnasHastaEscribible(control: ControlGrilla, { fila, col }: Celda, direccion: Paso): number {
   const paso = direccion === "derecha" ? 1 : -1;
   for (let n = 1; control.datos.columnas[col + n * paso]; n++)
     if (control.esEditable({ fila, col: col + n * paso })) return n;
   return 1;
 }
 
-/** Mueve la celda activa; `conIntro`: lo pidió la tecla Intro, que en la fila nueva la da por terminada. */
-export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntro = false): void {
+/** Mueve la celda activa; hacia abajo, en la fila nueva, la da por terminada. */
+export function moverCelda(control: ControlGrilla, direccion: Paso): void {
   const { filas, columnas } = control.datos;
   if (filas.length === 0 || columnas.length === 0) return;
   const origen = control.rango?.ancla;
   // La fila que se escribía ya no está a la vista: lo que siga no es para otra.
   if (!origen) return;
-  if (conIntro && direccion === "abajo" && filas[origen.fila]!.id === ID_FILA_NUEVA) {
-    const habiaFila = control.datos.filaEnCurso !== null;
+  if (direccion === "abajo" && control.datos.filaEnCurso && filas[origen.fila]!.id === ID_FILA_NUEVA) {
     control.datos.terminarFilaNueva();
     control.refrescar();
     // La fila siguiente se empieza por su código, no por la cantidad en que terminó la anterior.
-    const { fila, col } = control.rango!.ancla;
-    if (habiaFila) control.scrollX(0);
-    control.seleccionar(unaCelda({ fila, col: habiaFila ? 0 : col }));
+    control.scrollX(0);
+    control.seleccionar(unaCelda({ fila: control.rango!.ancla.fila, col: 0 }));
   } else {
     const tamano = { filas: filas.length, columnas: columnas.length };
     const pasos =
-      conIntro && direccion === "abajo"
-        ? filasHastaEscribible(control, origen)
-        : direccion === "derecha" || direccion === "izquierda"
-          ? columnasHastaEscribible(control, origen, direccion)
-          : 1;
+      direccion === "arriba" || direccion === "abajo"
+        ? filasHastaEscribible(control, origen, direccion)
+        : columnasHastaEscribible(control, origen, direccion);
     control.seleccionar(unaCelda(destino(origen, direccion, tamano, pasos)));
+    // Los títulos de la primera partida se ven aunque no se pase por ellos.
+    if (pasos === 0)
+      control.widget.mostrar({ fila: direccion === "arriba" ? 0 : filas.length - 1, col: origen.col });
   }
 }
 
@@ -124,7 +121,7 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
       control.editor = null;
       if (devolverFoco) control.enfocar();
       control.refrescar();
-      if (direccion) moverCelda(control, direccion, direccion === "abajo");
+      if (direccion) moverCelda(control, direccion);
     },
   });
 }

@@ -5,7 +5,7 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { partesMensaje, textoNoGuardado } from "../nucleo/formato";
 import { sesionEdicion } from "../nucleo/pendientes";
 import { crear } from "./dom";
-import type { Direccion } from "./seleccion";
+import type { Paso } from "./seleccion";
 import { abrirSugerencias } from "./sugerencias";
 
 interface PedidoEditor {
@@ -28,7 +28,7 @@ interface PedidoEditor {
   /** `escribio`: el usuario tocó el texto, aunque haya quedado igual. */
   confirmar: (valor: string | number | null, escribio: boolean) => void;
   /** Sin dirección, la celda se queda donde está. */
-  terminar: (direccion: Direccion | null, devolverFoco: boolean) => void;
+  terminar: (direccion: Paso | null, devolverFoco: boolean) => void;
 }
 
 export interface EditorCelda {
@@ -59,7 +59,7 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
   raiz.append(marco, mensaje);
 
   let escribio = pedido.tecla !== null;
-  let direccion: Direccion | null = null;
+  let direccion: Paso | null = null;
   let conFoco = false;
   let ultimaCaja = new DOMRect();
 
@@ -111,7 +111,7 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
     terminar: () => pedido.terminar(direccion, conFoco),
   });
 
-  function salir(hacia: Direccion | null): boolean {
+  function salir(hacia: Paso | null): boolean {
     direccion = hacia;
     conFoco = true;
     const salio = sesion.confirmar();

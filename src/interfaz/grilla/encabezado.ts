@@ -3,7 +3,7 @@
 import type { Column, SlickGrid } from "slickgrid";
 import { ANCHO_NUMERO, columnasDeBorde, medirBordes, repartirAncho, sumarAnchos } from "./anchos";
 import type { ColumnaDibujada } from "./columna-dibujada";
-import { crear, escribirTexto } from "./dom";
+import { crear, escribirTexto, fijarLetra, type TextoEnAncho } from "./dom";
 
 // Una columna fija que tape media hoja no deja leer el resto.
 const PARTE_FIJA = 0.5;
@@ -57,16 +57,13 @@ function columnaDeHoja(
   };
 }
 
+const MEDIDAS = ["justo", "entero", "ancho"] as const;
+
 /** Con otros datos, como el análisis de la partida siguiente, las columnas no bailan. */
-const sinEstrechar = (hoy: ColumnaDibujada, antes: ColumnaDibujada | undefined): ColumnaDibujada =>
-  antes?.campo === hoy.campo
-    ? {
-        ...hoy,
-        justo: Math.max(hoy.justo, antes.justo),
-        entero: Math.max(hoy.entero, antes.entero),
-        ancho: Math.max(hoy.ancho, antes.ancho),
-      }
-    : hoy;
+const sinEstrechar = (hoy: ColumnaDibujada, antes: ColumnaDibujada): ColumnaDibujada =>
+  MEDIDAS.some(medida => hoy[medida] > antes[medida])
+    ? { ...hoy, ...Object.fromEntries(MEDIDAS.map(medida => [medida, Math.max(hoy[medida], antes[medida])])) }
+    : antes;
 
 export interface OrdenesFiltro {
   filtrar: (columna: number, texto: string) => void;
@@ -111,6 +108,7 @@ export class Encabezado {
     for (const titulo of this.marco.querySelectorAll(".slick-header-column")) {
       titulo.removeAttribute("tabindex");
     }
+    this.repartir();
   }
 
   /** Sus celdas ya traen la clase: faltan su título, su filtro y su total. */
@@ -128,11 +126,12 @@ export class Encabezado {
     });
   }
 
-  fijarTotales(totales: readonly (string | undefined)[]): void {
-    totales.forEach((total, i) => {
+  fijarTotales(totales: readonly TextoEnAncho[]): void {
+    totales.forEach(({ texto, letra }, i) => {
       const celda = this.hoja.getFooterRowColumn(i + 1);
-      escribirTexto(celda, total ?? "");
-      if (celda.title !== (total ?? "")) celda.title = total ?? "";
+      escribirTexto(celda, texto);
+      if (celda.title !== texto) celda.title = texto;
+      fijarLetra(celda, letra);
     });
   }
 
@@ -163,33 +162,18 @@ export class Encabezado {
     visor.scrollLeft = Math.min(x, izquierda - fijo);
   }
 
-  /**
-   * Tras una edición ninguna columna se mueve bajo lo que se escribe. Solo se ensancha, a costa de la
-   * descripción, la que cortaría una cifra o un código. La del estado que ahora dice su causa espera a que
-   * termine la fila nueva, donde cambia con cada celda.
-   */
-  conservar(columnas: readonly ColumnaDibujada[], escribiendo: boolean): void {
-    const cortas = new Map(
-      columnas.flatMap((columna, i) => {
-        const antes = this.columnas[i]!;
-        const dice = columna.resumido !== undefined && !escribiendo && columna.entero > antes.entero;
-        const justo = dice ? columna.entero : columna.exacta || antes.estrecha ? columna.justo : 0;
-        return justo > this.ancho(i) ? [[i, { ...columna, justo }] as const] : [];
-      }),
-    );
-    if (cortas.size === 0) return;
-    const quietas = columnas.flatMap(({ campo, crece }, i) =>
-      crece || cortas.has(i) ? [] : [[campo, this.ancho(i)] as const],
-    );
-    this.columnas = this.columnas.map((antes, i) => cortas.get(i) ?? antes);
-    this.repartir(this.columnas, new Map([...quietas, ...this.ajustados]));
+  /** Otros datos: se reparte de nuevo si alguno pide más ancho. */
+  ensanchar(columnas: readonly ColumnaDibujada[]): void {
+    const hoy = columnas.map((columna, i) => sinEstrechar(columna, this.columnas[i]!));
+    if (hoy.every((columna, i) => columna === this.columnas[i])) return;
+    this.columnas = hoy;
+    this.repartir();
   }
 
   /** Reparte el ancho de la hoja entre las columnas. */
-  repartir(columnas: readonly ColumnaDibujada[] = this.columnas, fijos = this.ajustados): void {
-    this.columnas = columnas.map((columna, i) => sinEstrechar(columna, this.columnas[i]));
-    if (columnas.length === 0) return;
-    const anchos = this.anchos(fijos);
+  repartir(): void {
+    if (this.columnas.length === 0) return;
+    const anchos = this.anchos();
     const [, ...deHoja] = this.hoja.getColumns();
     if (deHoja.some(({ width }, i) => width !== anchos[i])) {
       deHoja.forEach((columna, i) => {
@@ -224,8 +208,8 @@ export class Encabezado {
     style.setProperty("--gr-tapado", `${tapado}px`);
   }
 
-  private anchos(fijos = this.ajustados): number[] {
-    return repartirAncho(this.columnas, this.visor.clientWidth, fijos, this.alBorde);
+  private anchos(): number[] {
+    return repartirAncho(this.columnas, this.visor.clientWidth, this.ajustados, this.alBorde);
   }
 
   /** La hoja también estrecha las columnas vecinas: aquí solo cambia la que se arrastra. */

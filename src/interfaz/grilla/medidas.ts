@@ -53,11 +53,16 @@ const ALTO_LINEA = 17;
 const ANCHO_LETRA = 0.54;
 const RELLENO = 1.3;
 
+const lineasDe = (texto: string, ancho: number): number => {
+  const caben = Math.max(1, (ancho - RELLENO) / ANCHO_LETRA);
+  return texto.split("\n").reduce((n, parrafo) => n + Math.max(1, Math.ceil(parrafo.length / caben)), 0);
+};
+
+/** Un texto largo se lee entero en las líneas que le da su fila. */
+export const cabeMemo = (texto: string, ancho: number): boolean => lineasDe(texto, ancho) <= MAX_LINEAS;
+
 /** Alto de una fila en que caben sus textos largos, hasta tres líneas; los anchos van en altos de letra. */
 export function altoMemo(textos: readonly string[], anchos: readonly number[], base: number): number {
-  const lineas = textos.map((texto, i) => {
-    const caben = Math.max(1, (anchos[i]! - RELLENO) / ANCHO_LETRA);
-    return texto.split("\n").reduce((n, parrafo) => n + Math.max(1, Math.ceil(parrafo.length / caben)), 0);
-  });
+  const lineas = textos.map((texto, i) => lineasDe(texto, anchos[i]!));
   return base + (Math.min(MAX_LINEAS, Math.max(...lineas)) - 1) * ALTO_LINEA;
 }

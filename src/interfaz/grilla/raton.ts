@@ -1,7 +1,7 @@
 // El ratón sobre la hoja: elegir, arrastrar un rango y abrir el editor.
 
 import type { ControlGrilla } from "./control";
-import { editorCelda } from "./edicion";
+import { editorCelda, moverCelda } from "./edicion";
 import { type Celda, unaCelda } from "./seleccion";
 
 const CADA_MS = 40;
@@ -48,10 +48,18 @@ export function atenderRaton(control: ControlGrilla): void {
     window.addEventListener("mouseup", soltar);
   }
 
+  /** Bajo la fila que se escribe está el lugar de la siguiente. */
+  function elegirSiguiente() {
+    control.editor?.cerrar();
+    control.enfocar();
+    if (datos.filaEnCurso) moverCelda(control, "abajo");
+  }
+
   marco.addEventListener("mousedown", evento => {
     const celda = widget.celdaDe(evento.target);
-    if (!celda || evento.button !== 0) return;
+    if (evento.button !== 0 || !(celda || widget.esFondo(evento.target))) return;
     evento.preventDefault();
+    if (!celda) return elegirSiguiente();
     // Cerrar el editor puede traer datos que esperaban: la celda apuntada es la misma, no su lugar.
     const { id } = datos.filas[celda.fila]!;
     const campo = datos.columnas[celda.col]?.campo;
@@ -67,14 +75,5 @@ export function atenderRaton(control: ControlGrilla): void {
   marco.addEventListener("dblclick", evento => {
     const celda = widget.celdaDe(evento.target);
     if (celda && celda.col >= 0) editorCelda(control, celda);
-  });
-
-  // El texto entero solo hace falta cuando no cabe.
-  marco.addEventListener("mouseover", ({ target }) => {
-    const celda = target instanceof Element ? target.closest<HTMLElement>(".slick-cell") : null;
-    if (!celda) return;
-    const cortada = celda.scrollWidth > celda.clientWidth || celda.scrollHeight > celda.clientHeight + 1;
-    if (cortada) celda.title = celda.textContent ?? "";
-    else celda.removeAttribute("title");
   });
 }

@@ -26,7 +26,8 @@ export interface Tamano {
   columnas: number;
 }
 
-export type Direccion = "arriba" | "abajo" | "izquierda" | "derecha" | "inicio" | "fin";
+export type Paso = "arriba" | "abajo" | "izquierda" | "derecha";
+export type Direccion = Paso | "inicio" | "fin";
 
 export const limitesDe = ({ ancla, foco }: Rango): Limites => ({
   arriba: Math.min(ancla.fila, foco.fila),

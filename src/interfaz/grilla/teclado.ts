@@ -52,6 +52,10 @@ function desplazar(control: ControlGrilla, evento: KeyboardEvent, conCtrl: boole
   if (datos.filas.length === 0 || datos.columnas.length === 0) return;
   const simple = !conCtrl && !evento.shiftKey && evento.key.startsWith("Arrow");
   if (!control.rango && simple) return volver(control);
+  if (simple && (evento.key === "ArrowUp" || evento.key === "ArrowDown")) {
+    moverCelda(control, evento.key === "ArrowUp" ? "arriba" : "abajo");
+    return control.widget.asomar(control.rango!.ancla);
+  }
   const rango = control.rango ?? unaCelda(dondeEstaba(control));
   const foco = hasta(control, evento.shiftKey ? rango.foco : rango.ancla, evento.key, conCtrl);
   control.seleccionar({ ancla: evento.shiftKey ? rango.ancla : foco, foco });
@@ -143,7 +147,7 @@ function atender(control: ControlGrilla, evento: KeyboardEvent, sinLugar: SinLug
     case "F2":
     case "Enter":
       if (editable) editorCelda(control, activa);
-      else if (key === "Enter") moverCelda(control, "abajo", true);
+      else if (key === "Enter") moverCelda(control, "abajo");
       return true;
   }
   if (!editable) {

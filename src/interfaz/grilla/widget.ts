@@ -4,14 +4,12 @@
 import { SlickGrid } from "slickgrid";
 import type { TextoCelda } from "../nucleo/formato";
 import type { ColumnaDibujada } from "./columna-dibujada";
-import { crear, escribirTexto } from "./dom";
+import { crear, escribirTexto, fijarLetra, type TextoEnAncho } from "./dom";
 import { Encabezado, type OrdenesFiltro } from "./encabezado";
 import { type Celda, limitesDe, type Rango } from "./seleccion";
 
-export interface CeldaDibujada extends TextoCelda {
+export interface CeldaDibujada extends TextoCelda, TextoEnAncho {
   bloqueada?: boolean;
-  /** El texto entero, si en la celda no cabe. */
-  globo?: string;
 }
 
 export interface FilaDibujada {
@@ -49,6 +47,8 @@ export class Widget {
   private altos: readonly number[] = [];
   /** Lo que ocupan el encabezado, el pie y los bordes. */
   private resto = 0;
+  /** El lugar de la fila que sigue a la que se escribe: al llegar no mueve lo que hay debajo. */
+  private siguiente = 0;
   /**
    * A qué altura volver tras cambiar las columnas. Mientras tanto la hoja no tiene filas: con ellas,
    * cada medida de la biblioteca tardaría mucho más.
@@ -126,10 +126,14 @@ export class Widget {
   }
 
   /** Datos nuevos: la hoja se queda donde estaba y solo cambian las celdas distintas. */
-  fijarFilas(altos: readonly number[]): void {
+  fijarFilas(altos: readonly number[], conSiguiente: boolean): void {
+    const siguiente = conSiguiente ? altos.at(-1)! : 0;
+    const otroFin = siguiente !== this.siguiente;
+    this.siguiente = siguiente;
     const otrosAltos = altos.some((alto, i) => alto !== (this.altos[i] ?? ALTO_FILA));
     const { volverA } = this;
     if (volverA === null && !otrosAltos && altos.length === this.altos.length) {
+      if (otroFin) this.anotarAlto();
       this.dibujar();
       return;
     }
@@ -199,6 +203,11 @@ export class Widget {
       : null;
   }
 
+  /** Donde terminan las filas; la barra de desplazamiento no lo es. */
+  esFondo(nodo: EventTarget | null): boolean {
+    return nodo === this.cuerpo;
+  }
+
   /** La celda bajo el puntero, o la más próxima si está fuera de la hoja. */
   celdaEnPunto(x: number, y: number): Celda | null {
     const { left, top } = this.visor.getBoundingClientRect();
@@ -246,7 +255,7 @@ export class Widget {
 
   /** El alto con que se verían todas las filas: la hoja de estilos decide si lo toma. */
   private anotarAlto(): void {
-    const filas = this.altos.reduce((suma, alto) => suma + alto, 0);
+    const filas = this.altos.reduce((suma, alto) => suma + alto, this.siguiente);
     this.raiz.style.setProperty("--gr-entera", `${filas + this.resto}px`);
   }
 
@@ -284,14 +293,15 @@ export class Widget {
         escribirTexto(celda, numero);
         continue;
       }
-      const { texto, clase: estado, bloqueada = false, globo = "" } = this.modelo.celda(fila, col);
+      const { texto, clase: estado, bloqueada = false, globo = "", letra = 1 } = this.modelo.celda(fila, col);
       const enRango = elegida && col >= l.izquierda && col <= l.derecha;
       const activa = enRango && rango!.ancla.fila === fila && rango!.ancla.col === col;
-      const escrita = `${bloqueada}${enRango}${activa}${estado}\n${globo}\n${texto}`;
+      const escrita = `${bloqueada}${enRango}${activa}${estado}${letra}\n${globo}\n${texto}`;
       if (this.escritas.get(celda) === escrita) continue;
       this.escritas.set(celda, escrita);
       escribirTexto(celda, texto);
       if (celda.title !== globo) celda.title = globo;
+      fijarLetra(celda, letra);
       if (estado) celda.dataset.est = estado;
       else delete celda.dataset.est;
       celda.classList.toggle("gr-cortada", globo !== "");

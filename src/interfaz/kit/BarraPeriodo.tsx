@@ -38,9 +38,12 @@ const estadoConocido = (estado: string | null) => (estado && estado !== "#N/A" ?
 const globoPeriodo = ({ per, mes, estado }: PeriodoCabecera) =>
   [`Período ${per}`, abreviaturaMes(mes) && mes, estadoConocido(estado)].filter(Boolean).join(" · ");
 
+/** El de la obra; quien no puede cambiarla mira el suyo, solo en su ventana. */
+export function useElegirPeriodo(): (per: number) => Promise<unknown> {
+  return usePermisoEdicion("proyecto") ? guardarCorte : mirarPeriodo;
+}
 const guardarCorte = (per: number) =>
   guardarEnTabla("proyecto", [{ id: "proyecto", corte: per }], "Período de corte");
-/** Quien no puede cambiar la obra mira el suyo, solo en su ventana. */
 const mirarPeriodo = (per: number) => invocarConAviso("calc:periodo", { per });
 
 interface PropsRegla {
@@ -50,7 +53,7 @@ interface PropsRegla {
 
 function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
   const cab = useEstado(e => e.cab);
-  const editaObra = usePermisoEdicion("proyecto");
+  const elegirPeriodo = useElegirPeriodo();
   const grupo = useRef<HTMLDivElement>(null);
   const elegido = actual ?? cab?.corte ?? null;
   // El corte pedido que la regla aún no muestra: la siguiente tecla o pulsación parte de él.
@@ -73,7 +76,7 @@ function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
     if (per === (pedido.current ?? elegido)) return;
     if (onCambiar) return onCambiar(per);
     pedido.current = per;
-    if (!(await (editaObra ? guardarCorte : mirarPeriodo)(per))) pedido.current = null;
+    if (!(await elegirPeriodo(per))) pedido.current = null;
   };
 
   const alPulsar = (evento: KeyboardEvent) => {
@@ -189,7 +192,7 @@ export function BarraPeriodo({ periodo: propio }: { periodo?: PeriodoPropio }) {
             type="button"
             className={`insignia ${bloqueos > 0 ? "est-rev" : "neutra"}`}
             title="Ir a Revisión"
-            onClick={() => navegarA("revision")}
+            onClick={() => navegarA("revision", { bloqueos })}
           >
             {bloqueos > 0
               ? `${formatoNumero(bloqueos, 0)} ${bloqueos === 1 ? "bloqueo" : "bloqueos"} en Revisión`

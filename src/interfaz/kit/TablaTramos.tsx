@@ -95,6 +95,12 @@ type Forma<F> = Pick<PropsTablaTramos<F>, "columnas" | "claseFila" | "abarca" | 
   izquierdas: readonly (number | undefined)[];
 };
 
+/** El ancho de las celdas vacías hasta la primera que dice algo. */
+function libreTras<F>(columnas: readonly ColumnaTramos<F>[], fila: F): number {
+  const dice = columnas.findIndex(columna => contenidoCelda(columna, fila) !== null);
+  return columnas.slice(0, Math.max(0, dice)).reduce((suma, { ancho }) => suma + ancho, 0);
+}
+
 const clases = (...nombres: (string | false | undefined)[]) => nombres.filter(Boolean).join(" ") || undefined;
 
 function Celdas<F>({ forma, fila }: { forma: Forma<F>; fila: F }) {
@@ -106,6 +112,7 @@ function Celdas<F>({ forma, fila }: { forma: Forma<F>; fila: F }) {
     const estilo: CSSProperties = {
       ...(izquierda !== undefined && { left: izquierda }),
       ...(i === 0 && primera > 1 && { gridColumn: `span ${primera}` }),
+      ...(columna.crecer && { "--tramos-libre": `${libreTras(columnas.slice(i + 1), fila)}px` }),
     };
     return (
       <td

@@ -17,8 +17,11 @@ const SANGRIA_PX = 10;
 export const COLUMNAS_FIJAS = 3;
 
 const itemDe = ({ item }: Partida): string => textoCadena(item);
-/** Muchas obras usan el ítem como código: se escribe una sola vez. */
-const codigoDe = ({ item, cod }: Partida): string => (cod === item ? "" : textoCadena(cod));
+/** Muchas obras usan el ítem como código, y al importar se forma con él: se escribe una sola vez. */
+const codigoDe = ({ item, cod }: Partida): string => {
+  const codigo = textoCadena(cod);
+  return cod === item || codigo.replace(/^P-|-\d+$/g, "") === item ? "" : codigo;
+};
 
 export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
   { titulo: "Ítem", campo: "item", texto: itemDe, ancho: 92 },
@@ -28,7 +31,11 @@ export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
     ancho: 190,
     crecer: true,
     celda: ({ desc, _nivel = 1 }) => (
-      <div className="tramos-desc" style={{ paddingLeft: (_nivel - 1) * SANGRIA_PX }}>
+      <div
+        className="tramos-desc"
+        style={{ paddingLeft: (_nivel - 1) * SANGRIA_PX }}
+        title={textoCadena(desc)}
+      >
         {textoCadena(desc)}
       </div>
     ),

@@ -70,7 +70,7 @@ const PANTALLAS_POR_ICONO: Readonly<Record<string, string>> = {
   calendario: "cierres programa ampliaciones",
   calculadora: "liquidacion gastos presupuesto reajuste costos liq_contrato",
   nube: "nube",
-  sync: "actualizaciones",
+  bajar: "actualizaciones",
   biblioteca: "biblioteca",
   ajustes: "preferencias equipos_hm",
   ayuda: "ayuda",

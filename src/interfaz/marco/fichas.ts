@@ -123,6 +123,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "calendario",
     pdf: "calendario",
     ayuda: "Curva S unificada (mensual contractual y semanal de campo) y calendario valorizado",
+    palabras: "curva semanal",
   }),
   control("gestion_direccion", "Dirección de obra"),
   control("iu", "Índices IU", { ia: "indices" }),
@@ -178,7 +179,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   ficha("consulta")("normativa", "Normativa", { ia: "general", sinObra: true, icono: "libro" }),
 
   sistema("nube", "Nube y sincronización", { ia: "general", icono: "nube" }),
-  sistema("actualizaciones", "Actualizaciones", { ia: "general", icono: "sync" }),
+  sistema("actualizaciones", "Actualizaciones", { ia: "general", icono: "bajar" }),
   sistema("biblioteca", "Biblioteca", { ia: "biblioteca", icono: "biblioteca" }),
   sistema("preferencias", "Preferencias", {
     ia: "general",

@@ -5,7 +5,6 @@ import {
   fechaDeValor,
   fechaHora,
   fechasEnTexto,
-  formatoMiles,
   formatoMoneda,
   formatoNumero,
   formatoPorcentaje,
@@ -61,12 +60,6 @@ it("lleva las fechas al orden día, mes y año sin moverlas de día", () => {
   );
   expect(mesAnio("2025-09-30")).toBe("setiembre 2025");
 });
-
-it.each([
-  [[90_000, null, "x"], "12.3 mil"],
-  [[250_000], "12 mil"],
-  [[9_000, -1e9], "12,345"],
-])("escala el eje por el mayor de %j", (serie, texto) => expect(formatoMiles(serie)(12_345)).toBe(texto));
 
 it.each([
   ["#N/A", "Falta índice", { texto: "Falta índice", clase: "est-rev" }],

@@ -59,14 +59,6 @@ export function valorKpi(valor: unknown, formato: string, moneda: string): strin
   return formato === "pct" ? formatoPorcentaje(valor) : formatoNumero(valor);
 }
 
-/** Para el eje de un gráfico: todos los valores en la misma escala, la del mayor. */
-export function formatoMiles(serie: readonly unknown[]): (valor: number) => string {
-  const mayor = serie.reduce<number>((m, v) => (esNumeroFinito(v) && v > m ? v : m), 0);
-  if (mayor < 10_000) return valor => escribirNumero(valor, 0);
-  const dec = mayor < 100_000 ? 1 : 0;
-  return valor => `${escribirNumero(valor / 1000, dec)} mil`;
-}
-
 const KIB = 1024;
 const MIB = KIB * KIB;
 

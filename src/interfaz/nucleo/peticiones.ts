@@ -125,7 +125,8 @@ export async function vaciarConAviso(): Promise<boolean> {
     }
     const rotulo = rotuloDe(campo);
     const cual = rotulo ? `Corrija «${rotulo}»` : "Corrija lo escrito";
-    mostrarAviso("error", `${cual} para continuar: no se pudo guardar. Con Escape vuelve a como estaba.`);
+    const aviso = `${cual} para continuar: no se pudo guardar. Con Escape vuelve a como estaba.`;
+    campo.addEventListener("input", mostrarAviso("error", aviso), { once: true });
     campo.scrollIntoView({ block: "center" });
     campo.focus();
     return false;

@@ -157,12 +157,11 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
     const { windowId } = await conexion.send("Browser.getWindowForTarget", { targetId: objetivo });
     this.#idVentana = windowId;
     const { left, top, width = 0, height = 0 } = this.#limites;
-    await this.#cambiarLimites({ width, height });
     const { screenInfos } = await sesion
       .send("Emulation.getScreenInfos")
       .catch(() => ({ screenInfos: [] as Protocol.Emulation.ScreenInfo[] }));
     // El marco guardado puede ser de un monitor que ya no está.
-    const alaVista = screenInfos.some(
+    const suya = screenInfos.find(
       pantalla =>
         left !== undefined &&
         top !== undefined &&
@@ -171,7 +170,19 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
         top >= pantalla.availTop &&
         top + ASIDERO < pantalla.availTop + pantalla.availHeight,
     );
-    if (alaVista) await this.#cambiarLimites({ left, top });
+    const pantalla = suya ?? screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
+    const { availWidth = width, availHeight = height } = pantalla ?? {};
+    if (width > availWidth || height > availHeight) {
+      // Lo que quedara fuera de una pantalla chica no se podría leer ni pulsar.
+      await this.#cambiarLimites({
+        ...{ left: pantalla!.availLeft, top: pantalla!.availTop },
+        ...{ width: Math.min(width, availWidth), height: Math.min(height, availHeight) },
+      });
+      await this.#cambiarLimites({ windowState: "maximized" });
+    } else {
+      await this.#cambiarLimites({ width, height });
+      if (suya) await this.#cambiarLimites({ left, top });
+    }
     if (this.opciones.mostrar === false) await this.#cambiarLimites({ windowState: "minimized" });
   }
 

@@ -112,9 +112,14 @@ async function exportarPropuesta(p: Pedido): Promise<{ ruta: string } | null> {
 
 const FILTRO_XML = ["MS Project XML", "xml"] as const;
 
+/** El último que se analizó, para analizarlo otra vez sobre el cronograma de ese momento. */
+const analizados = new WeakMap<ObraSesion, string>();
+
 async function importarXML(p: Pedido): Promise<PlanImportado | null> {
   const { app, v, s, datos } = p;
   exigirEditable(p, "Se requiere una obra editable y un rol confirmado.");
+  const previo = datos.otraVez === true ? analizados.get(s) : undefined;
+  if (previo !== undefined) return analizar(p, previo);
   const ruta =
     app.rutaDelRenderer(datos.ruta) ??
     (await elegirArchivo(app, v, { titulo: "Importar cronograma MS Project XML", filtro: FILTRO_XML }));
@@ -125,12 +130,18 @@ async function importarXML(p: Pedido): Promise<PlanImportado | null> {
   exigirExtension(ruta, ".xml", "Seleccione un archivo XML de hasta 8 MB.");
   const bytes = await leerLimitado(ruta, 8, "seleccione un archivo XML de hasta 8 MB.");
   exigirMismaObra(p);
+  const texto = new TextDecoder().decode(bytes);
+  analizados.set(s, texto);
+  return analizar(p, texto);
+}
+
+function analizar({ s, datos }: Pedido, texto: string): PlanImportado {
   const g = leerGestion(s);
   const asignar = {
     frente: soloTexto(datos.frente) || (g.frentes[0]?.id ?? ""),
     responsable: soloTexto(datos.responsable) || (g.personas[0]?.id ?? ""),
   };
-  return importarProject(new TextDecoder().decode(bytes), g, asignar, hoyGestion());
+  return importarProject(texto, g, asignar, hoyGestion());
 }
 
 async function exportarXML(p: Pedido): Promise<{ ruta: string } | null> {

@@ -4,11 +4,11 @@ import { extname, join } from "node:path";
 import { base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { CON_AVANCES } from "@marevia/shared/gestion/avances";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import type { DocumentoGestion, PlanGestion } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { idSembrado } from "@marevia/shared/gestion/sembrados";
-import { soloTexto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { conPlazo } from "../nube/antes-de-cerrar";
@@ -67,26 +67,29 @@ interface Pedido extends ObraDeVentana {
 }
 
 /** En un mes cerrado, lo que dicen el panel y sus papeles. */
-const vista = (p: Pedido, aviso?: string) => ({
+const vista = (p: Pedido, aviso?: string, sinRed = false) => ({
   ...vistaGestion(p.s, p.motor.resultado(), p.app.usuarioEn(p.s), aviso),
   /** Puntos que la obra va por encima del programa valorizado. */
   segunContrato: segunContrato(p.motor.resultado()),
+  /** La gestión de una obra compartida se registra en el servidor, y ahora no responde. */
+  sinRed,
 });
 
 async function ejecutar(
   { s, compartida, autor }: Pedido,
   operacion: OperacionGestion,
-  enSerie = false,
-): Promise<DocumentoGestion> {
+  opciones?: Parameters<typeof gestionNube.operar>[2],
+) {
   const completa = conVersionPrograma(s, operacion);
-  return compartida ? gestionNube.operar(s, completa, enSerie) : ejecutarGestion(s, completa, autor);
+  if (compartida) return gestionNube.operar(s, completa, opciones);
+  return { previo: leerGestion(s), documento: ejecutarGestion(s, completa, autor) };
 }
 
 /** Una de muchas seguidas: entre una y otra, las ventanas siguen respondiendo. */
 async function ejecutarEnSerie(p: Pedido, operacion: OperacionGestion): Promise<DocumentoGestion> {
   await cederTurno();
   exigirMismaObra(p);
-  return ejecutar(p, operacion, true);
+  return (await ejecutar(p, operacion, { enSerie: true })).documento;
 }
 
 const exigirTabla = (tabla: unknown): TablaG => {
@@ -113,6 +116,7 @@ function ponerAlDiaAparte({ app, s, v }: Pedido): void {
 async function leer(p: Pedido) {
   const { app, s, v } = p;
   let aviso = "";
+  let sinRed = false;
   if (p.compartida && !s.soloLectura && app.nube && !llegaron.delete(s)) {
     const registros = gestionNube.traer(s);
     const seguir = () => ponerAlDiaAparte(p);
@@ -121,6 +125,7 @@ async function leer(p: Pedido) {
       await conPlazo(registros, ESPERA_MS, "La nube tarda en responder.");
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
+      sinRed = error instanceof ErrorUsuario && error.codigo === "red";
       const alLlegar = () => {
         if (v.sesion !== s) return;
         llegaron.add(s);
@@ -130,18 +135,24 @@ async function leer(p: Pedido) {
     }
     exigirMismaObra(p);
   }
-  return vista(p, aviso);
+  // Quien solo pregunta si hay conexión ya tiene lo demás.
+  return p.datos.revision === leerGestion(p.s).revision ? { aviso, sinRed } : vista(p, aviso, sinRed);
 }
 
+/** Solo para planificar: lo demás ya va sin lo que no se escribió. */
+const planVisto = (accion: unknown, plan: unknown): PlanGestion | undefined =>
+  accion === "planificar" && esRegistro(plan) && Array.isArray(plan.actividades) && esRegistro(plan.config)
+    ? (plan as unknown as PlanGestion)
+    : undefined;
+
 async function operar(p: Pedido) {
-  const { etiqueta, ...datos } = p.datos;
+  const { etiqueta, antes, ...datos } = p.datos;
   const operacion = datos as unknown as OperacionGestion;
   exigirRolGestion(p.v, operacion);
   if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.ponerAlDia(p.s, p.v);
-  const antes = leerGestion(p.s);
-  const despues = await ejecutar(p, operacion);
+  const { previo, documento } = await ejecutar(p, operacion, { antes: planVisto(operacion.accion, antes) });
   exigirMismaObra(p);
-  registrarPasoPlan(p.s, operacion, antes, despues, soloTexto(etiqueta));
+  registrarPasoPlan(p.s, operacion, previo, documento, soloTexto(etiqueta));
   return vista(p);
 }
 

@@ -105,7 +105,7 @@ table.val { table-layout: fixed; font-size: 8pt; }
 table.val th { font-size: 7.4pt; line-height: 1.15; white-space: normal; text-align: center; }
 table.val th.izq { text-align: left; }
 table.val td { padding: 1.7pt 3pt .5pt; line-height: 1.15; overflow-wrap: anywhere; }
-table.val td:first-child { white-space: nowrap; }
+table.val td:nth-child(-n+2), table.ancha td:first-child:not([colspan]) { white-space: nowrap; }
 table.pares :is(th, td) { border: 0; border-bottom: .5pt solid ${REGLA_CLARA}; }
 table.pares th { padding-block: 1.9pt; background: none; font-size: inherit; vertical-align: top; white-space: nowrap; }
 table.pares :is(th, td:first-child, .etq) { font-weight: 600; color: ${GRIS}; }

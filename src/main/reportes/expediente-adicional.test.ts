@@ -106,9 +106,7 @@ it("anulado con sus partidas en el contrato, no dice que está en trámite, y el
   const filas = filasDe(cuerpo);
   const desde = filas.findIndex(([rotulo]) => rotulo === "Contrato original (con IGV)");
   const hasta = filas.findIndex(([rotulo]) => rotulo?.startsWith("Contrato vigente"));
-  const cuadro = filas
-    .slice(desde, hasta)
-    .filter(([rotulo]) => !rotulo!.startsWith("Mayores ") || rotulo!.includes("metrados"));
+  const cuadro = filas.slice(desde, hasta).filter(([rotulo]) => !rotulo!.includes("fuera del total"));
   const monto = (texto = "") => Math.round(Number(texto.replaceAll(",", "").replace("−", "-")) * 100);
   expect(cuadro).toContainEqual(["AD-01, anulado: sigue en el contrato", "6,855.25"]);
   expect(cuadro.reduce((suma, [, importe]) => suma + monto(importe), 0)).toBe(monto(filas[hasta]![1]));

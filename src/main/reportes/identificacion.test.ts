@@ -9,5 +9,12 @@ it("la identificación dice qué falta con una raya", () => {
     "Cliente: —     ·     Lugar: Cusco · Km 4",
     "Costo al: —     ·     Moneda: Dólares (US$)",
   ]);
+  const lugar = {
+    dpto: "Cajamarca",
+    prov: "Celendín",
+    dist: "Celendín",
+    ubic: "CAJAMARCA - CELENDIN - CELENDIN",
+  };
+  expect(identPresupuesto(obraDeMil(lugar))).toContain("Lugar: Cajamarca - Celendín - Celendín\n");
   expect(identMetrados(obraDeMil()).split("\n")[0]).toBe("Proyecto: Sin nombre");
 });

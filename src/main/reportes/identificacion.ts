@@ -1,6 +1,7 @@
 // Las líneas que identifican el presupuesto y la planilla de metrados.
 import { identificar } from "@marevia/engine/compute/configuracion";
 import { leerParametros } from "@marevia/engine/compute/parametros";
+import { normaliza } from "@marevia/shared/leer";
 import { monedaConSimbolo } from "../../common/moneda";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { SesionLectura } from "../db/lectura";
@@ -16,8 +17,11 @@ const unir = (valores: readonly unknown[], con: string): string =>
 const codigoYNombre = ({ codigo, nombre }: Proyecto): string => unir([codigo, nombre], " ") || "Sin nombre";
 const fecha = (valor: unknown): string => fechaPe(valor) || texto(valor) || "—";
 
-const lugarObra = ({ dpto, prov, dist, ubic }: Proyecto): string =>
-  unir([unir([dpto, prov, dist], " - "), ubic], " · ");
+/** Un presupuesto importado puede traer el mismo lugar también en su ubicación. */
+function lugarObra({ dpto, prov, dist, ubic }: Proyecto): string {
+  const lugar = unir([dpto, prov, dist], " - ");
+  return normaliza(texto(ubic)) === normaliza(lugar) ? lugar : unir([lugar, ubic], " · ");
+}
 
 const clienteYLugar = (proyecto: Proyecto): string =>
   `Cliente: ${texto(proyecto.cliente) || "—"}${SEPARADOR}Lugar: ${lugarObra(proyecto) || "—"}`;

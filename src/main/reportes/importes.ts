@@ -8,7 +8,7 @@ const numeros = (valores: readonly unknown[]): number[] => valores.filter(v => t
 
 /** Lo que falta a las partes impresas para dar el total impreso. */
 export const ajusteVisible = (partes: readonly unknown[], total: unknown): number =>
-  typeof total === "number" ? importeVisible(total - sumaVisible(numeros(partes))) : 0;
+  typeof total === "number" ? importeVisible(importeVisible(total) - sumaVisible(numeros(partes))) : 0;
 
 export const insumosVisibles = ({ insumos }: Pick<ResultadoMotor, "insumos">): InsumoCalculado[] =>
   insumos

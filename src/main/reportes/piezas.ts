@@ -39,4 +39,4 @@ export const seccion = (titulo: string, html: string, clase = ""): string =>
   `<section${clase && ` class="${clase}"`}><h2>${esc(conImpuesto(titulo))}</h2>${html}</section>`;
 
 export const nota = (texto: string, porRevisar = false): string =>
-  `<div class="nota${porRevisar ? " rev" : ""}">${esc(conImpuesto(texto))}</div>`;
+  texto && `<div class="nota${porRevisar ? " rev" : ""}">${esc(conImpuesto(texto))}</div>`;

@@ -61,6 +61,7 @@ function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidac
     reajDif: ctx.reajDif || hayReajusteDiferido(ctx),
     igvRetenido: control.liquidacion.igvRetenido.length > 0,
     retenidoPorIndices: siNumero(control.liquidacion.valores.retenidoPorIndices ?? null) !== 0,
+    penAntesIgv: siNumero(control.liquidacion.valores.penalidadesAntesIgv ?? null) !== 0,
     libro050: !modeloActual(ctx),
     adSinIgv: soloTexto(proyecto.ad_con_igv) === "No",
     regimen,

@@ -22,11 +22,12 @@ export function cuaderno(input: EntradaParcial, ref: string): DatosCuaderno {
   const filas = leerRows(input.bitacora ?? [], "bitacora");
   const f = filas[new Matcher(filas.map(x => x.ref)).pos(ref) - 1];
   if (!f) return { ...hoja, fecha: SIN_FECHA };
+  const rol = cat(f.rol);
   return {
     ref,
     fecha: blank(f.fecha) ? "" : iferror(() => dma(f.fecha), SIN_FECHA),
     frente: cat(f.frente),
-    tipoResp: cat(f.tipo, " / ", f.resp, " (", f.rol, ")"),
+    tipoResp: [cat(f.tipo), cat(f.resp)].filter(Boolean).join(" / ") + (rol && ` (${rol})`),
     hechos: cat(f.hechos),
     sust: cat(f.sust),
     accion: iferror(() => cat(f.accion) + (nb(f.fobj) ? ` (fecha objetivo ${dma(f.fobj)})` : ""), ""),

@@ -50,7 +50,7 @@ describe("filas de la liquidación", () => {
 
   it("la versión 2 agrega las suyas antes del resultado, sin repetir ninguna", () => {
     const claves = filas({ v2: true, reajDif: true, regimen: "Ley 32069" }).map(f => f.clave);
-    expect(claves.slice(22, 23)).toEqual(["regularizacionFinal"]);
+    expect(claves.slice(23, 24)).toEqual(["regularizacionFinal"]);
     expect(claves.slice(-6)).toEqual([
       "reajusteRetenido",
       "reajusteDiferido",
@@ -60,7 +60,7 @@ describe("filas de la liquidación", () => {
       "margen",
     ]);
     expect(new Set(claves).size).toBe(claves.length);
-    expect(claves).toHaveLength(22 + 19 + 2 + 3);
+    expect(claves).toHaveLength(23 + 19 + 2 + 3);
   });
 
   it.each([

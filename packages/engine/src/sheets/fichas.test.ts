@@ -47,7 +47,7 @@ it("el asiento del cuaderno", () => {
       rol: "Residente",
       hechos: "Falta plano",
     },
-    { ref: "A-8", fecha: "06/03/2026", accion: "Responder", fobj: "2026-03-09" },
+    { ref: "A-8", fecha: "06/03/2026", tipo: "Actividad", accion: "Responder", fobj: "2026-03-09" },
   ]);
   expect(cuaderno({ bitacora }, "a-7")).toMatchObject({
     fecha: "05/03/2026",
@@ -56,6 +56,7 @@ it("el asiento del cuaderno", () => {
   });
   expect(cuaderno({ bitacora }, "A-8")).toMatchObject({
     fecha: "Seleccione un registro válido",
+    tipoResp: "Actividad",
     accion: "Responder (fecha objetivo 09/03/2026)",
   });
   expect(cuaderno({ bitacora }, "Z")).toMatchObject({ fecha: "Seleccione un registro válido", hechos: "" });

@@ -15,6 +15,7 @@ const POR_AVANCE = "ADELANTO POR AVANCE Y OBRAS ATRASADAS";
 const REGULARIZACION = "REGULARIZACIÓN DE REAJUSTES";
 const PENALIDADES = "PENALIDADES";
 const INFORMATIVO = "INFORMATIVO";
+const CERRADAS = "VALORIZACIONES CERRADAS";
 const SALDOS = "SALDOS";
 const RESULTADO_INTERNO = "RESULTADO ECONÓMICO — USO INTERNO (NO FORMA PARTE DE LA LIQUIDACIÓN DEL CONTRATO)";
 
@@ -32,7 +33,7 @@ const SECCIONES: readonly [seccion: string, filas: readonly (readonly [clave: st
       ],
     ],
     [
-      "VALORIZACIONES CERRADAS",
+      CERRADAS,
       [
         ["valorizacionAcum", "Valorización acumulada (sin IGV)"],
         ["reajustes", "Reajustes"],
@@ -169,6 +170,9 @@ const REAJUSTE_DIFERIDO = suelta(
   REGULARIZACION,
   "Reajuste que se paga en la liquidación (RLGCP 209.4), sin IGV: Σ reajuste de cada período con los índices vigentes − deducciones por adelantos − retención por atraso",
 );
+/** Con él, las filas de las valorizaciones cerradas suman su total. */
+const PARA_LA_LIQUIDACION = suelta("reajusteSinPagar", CERRADAS, "Reajuste que se paga en la liquidación");
+const PENALIDAD_ANTES = suelta("penalidadesAntesIgv", CERRADAS, "Penalidades descontadas antes del IGV");
 const INCENTIVO = suelta(
   "incentivo",
   INFORMATIVO,
@@ -258,6 +262,8 @@ export interface OpcionesLiquidacion {
   reajDif: boolean;
   /** Los índices definitivos cambiaron la retención por atraso después del último cierre. */
   retenidoPorIndices?: boolean;
+  /** Alguna valorización cerrada descontó su penalidad antes del impuesto. */
+  penAntesIgv?: boolean;
   /** El cliente retuvo parte del IGV al pagar. */
   igvRetenido?: boolean;
   /** La obra viene de un libro de la edición anterior y conserva su hoja. */
@@ -283,6 +289,8 @@ export function filasLiquidacion(o: OpcionesLiquidacion): readonly FilaLiquidaci
     return rotuloRegimen(fila, texto(o.regimen), o.penPactada);
   };
   const base = LIQ_FILAS.filter(f => f.seccion !== RESULTADO).flatMap(f => {
+    if (f.clave === "regularizaciones" && o.reajDif) return [f, PARA_LA_LIQUIDACION];
+    if (f.clave === "igv" && o.penAntesIgv) return [PENALIDAD_ANTES, f];
     if (f.clave === "cobrado" && o.igvRetenido) return [{ ...f, rotulo: COBRADO_CON_RETENCION }];
     return f.clave === "saldoPorCobrar" && !o.v2
       ? [{ ...f, rotulo: "Saldo antes de adelantos" }, ...ADELANTOS_V1.map(adaptar)]

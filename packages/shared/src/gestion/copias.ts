@@ -75,21 +75,10 @@ function operacionesSobre(deNube: DocumentoGestion, local: DocumentoGestion) {
   // Lo que ya se perdió en un registro al juntar otras copias no es lo que hoy dice.
   const perdidas = perdidasAlJuntar(lados.flat());
   return (lista: ListaG | "plan", id = ""): readonly (readonly AuditoriaGestion[])[] => {
-    const creados = lista === "plan" ? [] : [deNube, local].map(g => porId<ConId>(g[lista]));
-    const pudo = (operacion: AuditoriaGestion): boolean => {
-      const { id: suya, accion, detalle, correccion, cambiados, planDespues } = operacion;
+    const pudo = ({ id: suya, accion, cambiados = [], planDespues }: AuditoriaGestion): boolean => {
       if (lista === "plan") return !!planDespues;
       if (accion === "adjuntar_evidencia" || perdidas.has(`${id} ${suya}`)) return false;
-      if (suya === id) return true;
-      if (cambiados) return cambiados.includes(id);
-      // Las que se hicieron antes de que la auditoría lo dijera.
-      if (lista === "actividades") return !!planDespues;
-      return (
-        correccion?.registro === id ||
-        detalle === id ||
-        (detalle === lista && !creados.some(ids => ids.has(suya))) ||
-        (lista === "reservas" && accion === "movimiento")
-      );
+      return suya === id || cambiados.includes(id);
     };
     return lados.map(operaciones => operaciones.filter(pudo));
   };

@@ -104,6 +104,11 @@ export function enlacesActividad(
       );
     }
     if (!previa) {
+      const escrita = leerEnlace(entrada);
+      if (escrita)
+        throw new ErrorUsuario(
+          `${codigo} depende de «${escrita.codigo}», y el cronograma no tiene una actividad con ese código.`,
+        );
       throw new ErrorUsuario(`Predecesora inválida en ${codigo}. Ejemplo: A01:FC+2d, A02:CC-4h.`);
     }
     if (esResumen(a) || esResumen(previa)) {

@@ -4,11 +4,35 @@ import { addDays, diffDays } from "../dates";
 import { ErrorUsuario } from "../errores";
 import { memorizar } from "../memorizar";
 import { cronograma } from "./cronograma";
-import { buscar, type DocumentoGestion, type MovimientoAlmacen, porId, type ReservaMaterial } from "./modelo";
+import {
+  buscar,
+  type DocumentoGestion,
+  type FilaCronograma,
+  type MovimientoAlmacen,
+  porId,
+  type ReservaMaterial,
+} from "./modelo";
 import { inventario, recibido, saldo } from "./modelo-almacen";
 import { esFecha, redondear } from "./modelo-lectores";
-import { producidoCompromiso } from "./modelo-partes";
+import { producidoActividad, producidoCompromiso } from "./modelo-partes";
 import type { RegistroG } from "./modelo-tablas";
+
+/** Debió terminar antes de ese día y le falta producción. */
+const atrasada = (g: DocumentoGestion, { id, fin, cantidad }: FilaCronograma, desde: string): boolean =>
+  fin < desde && !porId(g.actividades).get(id)?.finReal && redondear(producidoActividad(g, id)) < cantidad;
+
+/** Las tareas que se trabajan entre esas fechas, en el orden del cronograma; antes, las que ya debieron terminar. */
+export function actividadesEntre(
+  g: DocumentoGestion,
+  desde: string,
+  hasta: string,
+): readonly (FilaCronograma & { readonly atrasada?: true })[] {
+  const tareas = cronograma(g).filter(({ resumen }) => !resumen);
+  return [
+    ...tareas.filter(fila => atrasada(g, fila, desde)).map(fila => ({ ...fila, atrasada: true as const })),
+    ...tareas.filter(({ inicio, fin }) => inicio <= hasta && fin >= desde),
+  ];
+}
 
 type Destino = Pick<RegistroG<"necesidades">, "actividad" | "material" | "almacen">;
 const claveDe = ({ actividad, material, almacen }: Destino) => `${actividad}\n${material}\n${almacen}`;

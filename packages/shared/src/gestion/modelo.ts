@@ -120,6 +120,8 @@ export interface AuditoriaGestion {
   readonly autor: string;
   readonly accion: string;
   readonly detalle: string;
+  /** Qué registro fue, o qué cambió del plan, como se llamaba entonces. */
+  readonly sobre?: string;
   readonly huella: string;
   readonly planAntes?: string;
   readonly planDespues?: string;

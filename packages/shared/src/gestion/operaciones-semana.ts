@@ -11,6 +11,14 @@ import { type AplicarAccion, cambiar, corregir, pedido } from "./operaciones-bor
 /** El último de los siete días del plan. */
 export const finSemana = ({ inicio }: RegistroG<"semanas">): string => addDays(inicio, 6);
 
+/** El último que se trabaja: desde él se puede cerrar. */
+function ultimoDia({ config }: DocumentoGestion, plan: RegistroG<"semanas">): string {
+  const dias = [6, 5, 4, 3, 2, 1].map(n => addDays(plan.inicio, n));
+  const seTrabaja = (dia: string) =>
+    config.laborables.includes(new Date(dia).getUTCDay()) && !config.feriados.includes(dia);
+  return dias.find(seTrabaja) ?? finSemana(plan);
+}
+
 const compromisosDe = (g: DocumentoGestion, semana: string) => g.compromisos.filter(c => c.semana === semana);
 
 export const comprometer: AplicarAccion = (g, { datos }, { ahora, autor }) => {
@@ -55,7 +63,7 @@ export const causa: AplicarAccion = (g, { datos }) => {
 export const cerrarSemana: AplicarAccion = (g, { datos }, { ahora, hoy }) => {
   const plan = pedido(g, "semanas", datos);
   if (plan.estado !== "Comprometida") throw new ErrorUsuario("Primero comprometa el plan semanal.");
-  if (hoy < finSemana(plan)) throw new ErrorUsuario("La semana todavía no ha terminado.");
+  if (hoy < ultimoDia(g, plan)) throw new ErrorUsuario("La semana todavía no ha terminado.");
   if (compromisosDe(g, plan.id).some(c => !c.causa && !cumplido(g, c))) {
     throw new ErrorUsuario(
       "Registre la causa y acción de cada compromiso incumplido: en Compromisos, botón «Causa / mejora».",

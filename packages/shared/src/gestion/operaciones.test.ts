@@ -64,6 +64,7 @@ test("una operación repetida no hace nada, una tardía se rechaza y ninguna toc
     autor: "Ana",
     accion: "guardar",
     detalle: "frentes",
+    sobre: "Frentes y sectores: F2 · Torre B",
     huella: "h",
   });
   expect(aplicarGestion(despues, operacion, contexto)).toBe(despues);
@@ -98,6 +99,27 @@ test("el plan semanal se compromete, se cumple a tiempo o con causa, se cierra y
     partes: 2,
     semanas: [{ ppc: 50 }],
   });
+
+  // El sábado es su último día de trabajo, si no es feriado.
+  const cerrarEl = (hoy: string, feriados: string[] = []) => {
+    const plan = structuredClone(obra.g);
+    obra.operar("reabrir_semana", { id: semana, motivo: "Revisar" });
+    obra.operar("configurar", { ...obra.g.config, feriados });
+    obra.hoy = hoy;
+    try {
+      obra.operar("cerrar_semana", { id: semana });
+      return "Cerrada";
+    } catch (error) {
+      return (error as Error).message;
+    } finally {
+      obra.g = plan;
+    }
+  };
+  expect([cerrarEl("2026-03-06"), cerrarEl("2026-03-07"), cerrarEl("2026-03-06", ["2026-03-07"])]).toEqual([
+    "La semana todavía no ha terminado.",
+    "Cerrada",
+    "Cerrada",
+  ]);
 
   obra.hoy = "2026-04-08";
   obra.operar("reabrir_semana", { id: semana, motivo: "Faltó un parte" });

@@ -21,6 +21,7 @@ import * as plan from "./operaciones-plan";
 import { guardar } from "./operaciones-registro";
 import * as semana from "./operaciones-semana";
 import { validarGestion } from "./operaciones-validar";
+import { sobreQue } from "./rotulos";
 
 /** El archivo se guarda aparte: aquí solo queda constancia de a qué registro acompaña. */
 const adjuntarEvidencia: AplicarAccion = (g, { tabla, datos }) => {
@@ -97,7 +98,8 @@ export function aplicarGestion(
   const planes = cambiaPlan ? { planAntes: huellaPlan(previo), planDespues: huellaPlan(g) } : {};
   const cambiados = cambiadosEntre(previo, g);
   const cuales = (cambiaPlan || cambiados.length > 0) && { cambiados };
-  agregar(g, "auditoria", filaAuditoria(operacion, contexto, { ...planes, ...cuales, ...nota }));
+  const notas = { sobre: sobreQue(previo, g, operacion, cambiados), ...planes, ...cuales, ...nota };
+  agregar(g, "auditoria", filaAuditoria(operacion, contexto, notas));
   exigirTamano(previo, g);
   return Object.freeze(g);
 }
@@ -105,7 +107,7 @@ export function aplicarGestion(
 function filaAuditoria(
   { id, accion, tabla, datos }: OperacionGestion,
   { ahora, autor, huella }: ContextoGestion,
-  notas: NotaAuditoria & Pick<AuditoriaGestion, "planAntes" | "planDespues" | "cambiados">,
+  notas: NotaAuditoria & Pick<AuditoriaGestion, "sobre" | "planAntes" | "planDespues" | "cambiados">,
 ): AuditoriaGestion {
   const { correccion } = notas;
   const detalle = correccion

@@ -94,7 +94,7 @@ function Cierre({ datos }: { datos: DatosCierre }) {
         bloqueados.
       </NotaAyuda>
       <nav className="banda" aria-label="Comprobar antes del cierre">
-        <Boton onClick={() => navegarA("revision")}>1. Revisar observaciones</Boton>
+        <Boton onClick={() => navegarA("revision", { bloqueos: true })}>1. Revisar observaciones</Boton>
         <Boton onClick={() => navegarA("valorizacion")}>2. Contrastar valorización</Boton>
         <Boton onClick={() => navegarA("galeria", { destino: { documento: "valorizacion", per: per ?? 1 } })}>
           3. Revisar fotos

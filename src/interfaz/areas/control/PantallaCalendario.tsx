@@ -136,6 +136,7 @@ function Curva({ datos, compacta }: { datos: DatosCalendario; compacta: boolean 
           simboloMoneda={simboloMoneda(datos._cab)}
           cdVigente={datos.cdVigente}
           planes={datos.planes}
+          notaAcumulado={datos.notaAcumulado}
           compacto={compacta}
           tablaInicial={!compacta}
         />
@@ -171,6 +172,7 @@ export function PantallaCalendario() {
         <BotonMostrarAyuda />
       </CabeceraPantalla>
       <NotaAyuda>{notaDe(datos)}</NotaAyuda>
+      {modo === "tabla" && datos.notaAcumulado && <p className="bloque-nota">{datos.notaAcumulado}</p>}
       {modo !== "tabla" && <Curva datos={datos} compacta={modo === "combinada"} />}
       {modo !== "curva" && <TablaCalendario datos={datos} filas={filas} suelta={modo === "tabla"} />}
     </>

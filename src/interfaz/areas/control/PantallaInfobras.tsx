@@ -112,6 +112,7 @@ export function PantallaInfobras() {
       </CabeceraPantalla>
       {aplica ? <NotaAyuda>{notaDe(datos.datos)}</NotaAyuda> : <p className="bloque-nota">{motivo}</p>}
       <AvanceMensual datos={datos} conPlazos={aplica} />
+      {datos.notaAcumulado && <p className="bloque-nota">{datos.notaAcumulado}</p>}
       <Bloque titulo="Modificaciones y ampliaciones aprobadas (registre las fechas en Modificaciones y en Ampliaciones de plazo)">
         <TablaResumen
           columnas={sinPlazos(EVENTOS, aplica)}

@@ -52,7 +52,7 @@ export function PantallaInforme() {
 }
 
 function Informe({ datos }: { datos: DatosInforme }) {
-  const { _cab, informe, pen, reajDif } = datos;
+  const { _cab, informe, notaAcumulado, pen, reajDif } = datos;
   const { izquierda, derecha } = informe;
   const destino = { documento: "informe", per: _cab.corte ?? 1 };
   const conIa = () => {
@@ -80,6 +80,7 @@ function Informe({ datos }: { datos: DatosInforme }) {
               <Indicador key={clave} rotulo={rotulo} valor={izquierda[clave]} pct={clave === "avance"} />
             ))}
           </dl>
+          {notaAcumulado && <p className="bloque-nota">{notaAcumulado}</p>}
         </Bloque>
         <Bloque titulo="Valorización del período" simbolo={simboloMoneda(_cab)}>
           <dl className="lineas-importe">

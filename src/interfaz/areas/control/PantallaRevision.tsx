@@ -1,9 +1,10 @@
+import { useEffect } from "react";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { Icono } from "../../kit/Icono";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
-import { pedirIa } from "../../nucleo/estado";
+import { pedirIa, useEstado } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
 import { textoPantalla } from "../../nucleo/palabras";
 import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
@@ -27,6 +28,11 @@ export function PantallaRevision() {
 function Revision({ datos }: { datos: DatosRevision }) {
   const { filas, revision } = datos;
   const { texto, correcto } = lineaEstado(datos);
+  const pedido = useEstado(e => e.params);
+  useEffect(() => {
+    // Lo que impide cerrar está arriba, aunque se haya dejado la lista por otro lugar.
+    if ("bloqueos" in pedido) document.querySelector(".pantalla")!.scrollTop = 0;
+  }, [pedido]);
   const correctas = revision.checks.filter(({ estado }) => estado === "OK");
   return (
     <>

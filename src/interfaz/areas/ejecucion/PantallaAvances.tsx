@@ -7,8 +7,10 @@ import { RegistrosAvances } from "./avances/RegistrosAvances";
 
 export function PantallaAvances() {
   // Quien viene a corregir un registro lo busca por su id, y eso solo está en «Registros».
-  const pedido = useEstado(e => typeof e.params.fila === "string");
-  const [vista, fijarVista] = useState<VistaAvances>(pedido ? "registros" : vistaAvancesRecordada.actual);
+  const { fila, fecha } = useEstado(e => e.params);
+  const [vista, fijarVista] = useState<VistaAvances>(
+    typeof fila === "string" ? "registros" : fecha ? "periodo" : vistaAvancesRecordada.actual,
+  );
   const alElegir = (elegida: VistaAvances) => {
     vistaAvancesRecordada.actual = elegida;
     fijarVista(elegida);

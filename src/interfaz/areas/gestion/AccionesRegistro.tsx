@@ -22,12 +22,14 @@ function BotonAccion({
   gestion,
 }: Omit<PropsAcciones, "alPedirMas"> & { accion: AccionRegistro }) {
   const motivo = motivoDe(accion, tabla, registro, gestion);
+  const { lectura } = accion;
   return (
     <Boton
       chico
-      disabled={!accion.lectura && (!gestion.libre || motivo !== "")}
+      disabled={!lectura && (!gestion.editable || motivo !== "")}
       title={motivo || undefined}
-      onClick={() => accion.hacer(registro, gestion)}
+      // Mientras algo está en marcha no se apaga: el foco pasaría a «Más», y no a lo que sigue en la fila.
+      onClick={() => (lectura || gestion.libre) && accion.hacer(registro, gestion)}
     >
       {accion.rotulo}
     </Boton>

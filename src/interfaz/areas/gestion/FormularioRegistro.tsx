@@ -6,6 +6,8 @@ import { Modal } from "../../kit/Modal";
 import { useDescarte } from "../../kit/useDescarte";
 import { igualJson } from "../../nucleo/pendientes";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
+import { comoHito, conPartida } from "./actividad-nueva";
+import { CampoPartida } from "./CampoPartida";
 import {
   type CampoRegistro,
   escritoFuera,
@@ -36,7 +38,8 @@ interface PropsCampo {
   intacto: boolean;
   /** Recibe el foco al abrirse. */
   primero: boolean;
-  alCambiar: (valor: unknown) => void;
+  /** Con lo demás que se sabe al elegirlo. */
+  alCambiar: (valor: unknown, conPartidas?: Parameters<typeof conPartida>[0]) => void;
 }
 
 function opcionesCampo(
@@ -128,7 +131,9 @@ function Campo({
         {l}
         {opcional && !l.endsWith("(opcional)") && <span className="campo-marca"> · opcional</span>}
       </label>
-      {opciones && seBusca(campo, opciones) ? (
+      {campo.contrato ? (
+        <CampoPartida {...marcas} valor={valor} alCambiar={alCambiar} />
+      ) : opciones && seBusca(campo, opciones) ? (
         <Buscador marcas={marcas} opciones={opciones} valor={valor} alCambiar={alCambiar} />
       ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>
@@ -171,15 +176,19 @@ export interface PropsFormulario {
   ocupado: boolean;
   /** Por qué no se pudo guardar. */
   error: string;
+  /** Por qué no se podrá, se escriba lo que se escriba. */
+  impedimento: string;
   cerrar: () => void;
   guardar: (valores: ValoresRegistro) => Promise<unknown>;
 }
 
 export function FormularioRegistro(props: PropsFormulario) {
-  const { pedido, g, hoy, inicioObra, ocupado, error, cerrar, guardar } = props;
+  const { pedido, g, hoy, inicioObra, ocupado, error, impedimento, cerrar, guardar } = props;
   const { titulo, campos, nota } = pedido;
   const [limpio] = useState(() => valoresIniciales(pedido, { hoy, inicioObra }));
   const [valores, fijarValores] = useState(limpio);
+  /** El que ya se está corrigiendo. */
+  const [atendido, atender] = useState("");
   const [problema, fijarProblema] = useState<{ k: string; mensaje: string } | null>(null);
   // En lo que ya viene puesto, lo primero que se teclea lo borraría.
   const porLlenar = pedido.datos.id ? undefined : campos.find(({ k, opcional }) => !opcional && !limpio[k]);
@@ -197,12 +206,14 @@ export function FormularioRegistro(props: PropsFormulario) {
   const enviar = async (evento: FormEvent) => {
     evento.preventDefault();
     if (enviando.current || ocupado) return;
-    const hallado = validarFormularioRegistro(campos, valores);
+    const completos = pedido.tabla === "actividades" ? comoHito(valores) : valores;
+    const hallado = validarFormularioRegistro(campos, completos);
     fijarProblema(hallado);
     if (hallado) return formulario.current?.querySelector<HTMLElement>(`[name="${hallado.k}"]`)?.focus();
+    atender("");
     enviando.current = true;
     try {
-      await guardar(valores);
+      await guardar(completos);
     } finally {
       enviando.current = false;
     }
@@ -230,9 +241,9 @@ export function FormularioRegistro(props: PropsFormulario) {
       }
     >
       {nota && <p className="dlg-explicacion">{nota}</p>}
-      {error && (
+      {(impedimento || (error && error !== atendido)) && (
         <p className="dlg-errores" role="alert">
-          {error}
+          {impedimento || error}
         </p>
       )}
       <form ref={formulario} id={idFormulario} className="campos dos-columnas" noValidate onSubmit={enviar}>
@@ -247,9 +258,14 @@ export function FormularioRegistro(props: PropsFormulario) {
             ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
             intacto={valores[campo.k] === limpio[campo.k]}
             primero={campo === porLlenar}
-            alCambiar={valor => {
-              fijarValores(antes => ({ ...antes, ...alElegir(campo, valor), [campo.k]: valor }));
+            alCambiar={(valor, partidas) => {
+              fijarValores(antes =>
+                partidas
+                  ? { ...antes, ...conPartida(partidas, String(valor), antes, limpio) }
+                  : { ...antes, ...alElegir(campo, valor), [campo.k]: valor },
+              );
               fijarProblema(null);
+              atender(error);
             }}
           />
         ))}

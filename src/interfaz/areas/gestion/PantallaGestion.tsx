@@ -152,6 +152,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           inicioObra={vista.inicioObra}
           ocupado={ocupado}
           error={error}
+          impedimento={gestion.impedimento}
           cerrar={pantalla.cerrarEditor}
           guardar={async valores => {
             const datos = datosEscritos(editor, valores, g);

@@ -12,6 +12,7 @@ import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
 import { anchoAcciones } from "./acciones";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import { columnasDe, textoCampo } from "./columnas-registro";
+import { useFocoInicial } from "./foco-inicial";
 import type { PropsGestion } from "./gestion";
 import { TablaVentana } from "./TablaVentana";
 
@@ -67,6 +68,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
   const { g, permite, abrirFormulario } = gestion;
   const { pantalla } = NOMBRES_G[tabla];
   const filas = useMemo(() => enOrden(tabla, filtrarRegistros(g, tabla, buscado)), [g, tabla, buscado]);
+  const banda = useFocoInicial();
   const { dibujo, abrir } = useMenuAcciones(tabla, gestion);
   const columnas = useMemo(
     () => [
@@ -84,7 +86,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
   );
   return (
     <>
-      <div className="banda">
+      <div ref={banda} className="banda">
         <input
           type="search"
           className="ges-buscador"

@@ -246,8 +246,12 @@ export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion)
 
 /** Por qué una acción visible no se puede pulsar; vacío si se puede. */
 export const motivoDe = (
-  { permiso, impide }: AccionRegistro,
+  { permiso, impide, lectura }: AccionRegistro,
   tabla: TablaG,
   registro: RegistroG,
   gestion: Gestion,
-): string => (permiso && permisoGestion(gestion.rol, permiso, tabla)) || impide?.(registro, gestion) || "";
+): string =>
+  (permiso && permisoGestion(gestion.rol, permiso, tabla)) ||
+  (!lectura && gestion.impedimento) ||
+  impide?.(registro, gestion) ||
+  "";

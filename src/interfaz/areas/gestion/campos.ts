@@ -15,6 +15,8 @@ export interface CampoRegistro {
   t?: "text" | "number" | "date" | "textarea" | "checkbox";
   /** Se elige un registro de esta lista. */
   ref?: TablaG;
+  /** Se elige una partida del contrato. */
+  contrato?: true;
   /** Se elige uno de estos textos. */
   op?: readonly string[];
   /** Se elige entre lo que la pantalla halló. */
@@ -73,7 +75,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     CODIGO,
     texto("nombre", "Actividad"),
     de("frentes", "frente", "Frente"),
-    opcional("partida", "Código de partida del contrato"),
+    campoRegistro("partida", "Código de partida del contrato", { opcional: true, contrato: true }),
     CAMPO_RESPONSABLE,
     CAMPO_CANTIDAD,
     UNIDAD,
@@ -200,7 +202,7 @@ export function camposMovimiento(tipo: TipoMovimiento, g: DocumentoGestion): rea
 
 // ——— Valores y comprobación ———
 
-interface Momento {
+export interface Momento {
   hoy: string;
   /** Puede faltar. */
   inicioObra: string;

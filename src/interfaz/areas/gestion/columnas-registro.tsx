@@ -2,6 +2,7 @@
 import { porId } from "@marevia/shared/gestion/modelo";
 import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { faltantes } from "@marevia/shared/gestion/modelo-lean";
+import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { Insignia } from "../../kit/Insignia";
 import { fechaCorta } from "../../nucleo/formato";
@@ -15,7 +16,6 @@ const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 }
 const ANCHO_PRINCIPAL = 280;
 const ANCHO_COMPARTIDO = 240;
 const ANCHO_ANGOSTO = 230;
-const ANCHO_SIN_DATOS = 76;
 const ANCHO_REFERENCIA = 140;
 /** «Semana del 25/05/2026», entera. */
 const ANCHO_SEMANA = 172;
@@ -39,7 +39,9 @@ const unirPalabras = (...palabras: readonly string[]): string => palabras.filter
 
 /** Como se lee en la tabla, y como se busca. */
 export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo: CampoRegistro): string {
-  const valor = valorDe(registro, campo);
+  // De un parte corregido cuenta la corregida; la reportada la dice su estado.
+  const valor =
+    campo.k === "cantidad" && "horas" in registro ? cantidadParte(registro) : valorDe(registro, campo);
   if (campo.ref) return valor ? rotuloCompleto(g, campo.ref, String(valor)) : "";
   if (campo.k === "cantidad") return unirPalabras(numeroGestion(valor), unidadDe(g, registro));
   return typeof valor === "number" ? numeroGestion(valor) : fechaCorta(String(valor ?? ""));
@@ -72,15 +74,7 @@ const TONOS: readonly (readonly [RegExp, string])[] = [
 export const tonoEstado = (texto: string): string | undefined =>
   TONOS.find(([forma]) => forma.test(texto))?.[1];
 
-/** Ninguno de los registros lo usa: a su columna le basta el título. */
-const sinDatos = (registros: readonly RegistroG[], campo: CampoRegistro): boolean =>
-  registros.every(registro => !valorDe(registro, campo));
-
-function columnaCampo(
-  gestion: Pick<Gestion, "g">,
-  campo: CampoRegistro,
-  registros: readonly RegistroG[],
-): ColumnaVentana<RegistroG> {
+function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): ColumnaVentana<RegistroG> {
   const { k, l, t = "text", ref } = campo;
   const titulo = l.replace(/:.*| \(.*| \/ .*/, "");
   const ancho = ref
@@ -93,7 +87,7 @@ function columnaCampo(
   return {
     titulo,
     ayuda: l,
-    ancho: sinDatos(registros, campo) ? ANCHO_SIN_DATOS : ancho,
+    ancho,
     crecer: t === "textarea",
     num: t === "number",
     celda: registro => textoCampo(gestion, registro, campo),
@@ -110,11 +104,21 @@ function principalesDe(campos: readonly CampoRegistro[]): readonly CampoRegistro
 }
 
 function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaVentana<RegistroG>[] {
-  const campos = CAMPOS_COLECCION[tabla].filter(({ k }) => k !== "estado");
-  const principales = principalesDe(campos);
+  const registros: readonly RegistroG[] = gestion.g[tabla];
+  const usados = CAMPOS_COLECCION[tabla].filter(
+    (campo, i) => campo.k !== "estado" && (i === 0 || registros.some(registro => valorDe(registro, campo))),
+  );
+  const principales = principalesDe(usados);
+  // Las cifras van antes que los textos: en una ventana angosta, el estado taparía la mitad de un número.
+  const alFinal = (campo: CampoRegistro) =>
+    campo !== usados[0] &&
+    !principales.includes(campo) &&
+    !["number", "date"].includes(campo.t ?? "") &&
+    campo.k !== "unidad";
+  const campos = [...usados.filter(campo => !alFinal(campo)), ...usados.filter(alFinal)];
   const ancho = principales.length > 1 ? ANCHO_COMPARTIDO : ANCHO_PRINCIPAL;
   return campos.map(campo => {
-    const columna = columnaCampo(gestion, campo, gestion.g[tabla]);
+    const columna = columnaCampo(gestion, campo);
     return principales.includes(campo)
       ? { ...columna, ancho, angosto: ANCHO_ANGOSTO, crecer: true }
       : columna;

@@ -1,13 +1,16 @@
 // Lo que se dice después de cada operación: qué pasó y, si lo hay, el paso que sigue.
+import { buscar } from "@marevia/shared/gestion/modelo";
 import { inventario, recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { ppc } from "@marevia/shared/gestion/modelo-lean";
 import { NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { navegarA } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
 import type { Gestion } from "./gestion";
 import { enviarAvance } from "./partes";
-import { numeroGestion, rotuloRegistro } from "./rotulos";
+import { numeroGestion } from "./rotulos";
+import { porRecibir } from "./sugeridos";
 
 export interface Confirmacion {
   texto: string;
@@ -66,8 +69,10 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
     if (!m) return { texto: "Movimiento registrado." };
     const { nombre = "", unidad = "" } = g.materiales.find(material => material.id === m.material) ?? {};
     const saldo = inventario(g).find(s => s.material === m.material && s.almacen === m.almacen);
+    const en = (cantidad: number) => `${numeroGestion(cantidad)} ${unidad}`;
+    const falta = m.compra ? porRecibir(g, m.compra) : 0;
     return {
-      texto: `${m.tipo}: ${numeroGestion(Math.abs(m.cantidad))} ${unidad} de ${nombre}. Quedan ${numeroGestion(saldo?.cantidad ?? 0)} ${unidad}.`,
+      texto: `${m.tipo}: ${en(Math.abs(m.cantidad))} de ${nombre}.${falta > 0 ? ` De la orden faltan ${en(falta)}.` : ""} En el almacén hay ${en(saldo?.cantidad ?? 0)}.`,
     };
   },
   reservar: () => ({ texto: "Material reservado." }),
@@ -113,10 +118,14 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
   },
   anular_parte: () => ({ texto: "Parte anulado. Se conserva con su motivo." }),
   corregir_parte: () => ({ texto: "Producción corregida." }),
-  marcar_avance: () => ({
-    texto: "El avance quedó en Avances, en borrador.",
-    sigue: { rotulo: "Ver en Avances", hacer: () => navegarA("avances") },
-  }),
+  marcar_avance(g, id) {
+    const { fecha, actividad } = buscar(g, "partes", id);
+    const par = buscar(g, "actividades", actividad).partida;
+    return {
+      texto: "El avance quedó en Avances, en borrador.",
+      sigue: { rotulo: "Ver en Avances", hacer: () => navegarA("avances", { fecha, par }) },
+    };
+  },
   reconciliar_avance: () => ({ texto: "El parte quedó vinculado a su avance." }),
   desvincular_avance: () => ({ texto: "Parte desvinculado: se puede enviar otra vez a Avances." }),
   linea_base: () => ({ texto: "Línea base guardada.", sigue: pestana("Ver líneas base", "bases") }),

@@ -33,6 +33,8 @@ export interface Gestion {
   g: DocumentoGestion;
   /** La obra y el rol admiten cambios. */
   editable: boolean;
+  /** Por qué ahora nadie puede registrar nada, aunque la obra lo admita; vacío si se puede. */
+  impedimento: string;
   /** Hay una operación en marcha. */
   ocupado: boolean;
   /** Se puede pulsar lo que escribe: editable y sin nada en marcha. */

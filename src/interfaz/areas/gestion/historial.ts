@@ -1,8 +1,5 @@
 // Cómo se leen las operaciones que la obra recuerda.
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { esTablaG, NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { fechaCorta } from "../../nucleo/formato";
-import { rotuloRegistro } from "./rotulos";
 
 export const ROTULOS_ACCION: Readonly<Record<string, string>> = {
   guardar: "Guardar registro",
@@ -47,15 +44,4 @@ export function fechaHoraLima(valor: string): string {
   const fecha = new Date(valor);
   if (Number.isNaN(fecha.getTime())) return valor || "—";
   return HORA_LIMA.format(fecha).replace(",", "");
-}
-
-/** El historial guarda la lista o el id del registro: se lee su nombre, mientras exista. */
-export function lectorDetalles(g: DocumentoGestion): (detalle: string) => string {
-  const tablas = new Map<string, TablaG>();
-  for (const tabla of TABLAS_G) for (const { id } of g[tabla]) tablas.set(id, tabla);
-  return detalle => {
-    if (esTablaG(detalle)) return NOMBRES_G[detalle].pantalla;
-    const tabla = tablas.get(detalle);
-    return tabla ? `${NOMBRES_G[tabla].pantalla}: ${rotuloRegistro(g, tabla, detalle)}` : detalle;
-  };
 }

@@ -3,6 +3,8 @@ import { useVista } from "../../nucleo/vistas";
 
 type Metas = Omit<Vistas["gestion_metas"], "_cab">;
 
+export type MetaPartida = Metas["metasPartida"][string];
+
 const SIN_METAS: Metas = {
   metasPartida: {},
   disponible: { partidasConMetrado: 0, capitulos: 0, recursosMo: 0, recursosEq: 0 },

@@ -1,5 +1,8 @@
+import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { expect, test } from "vitest";
+import { CAMPOS_COLECCION } from "./campos";
+import { textoCampo } from "./columnas-registro";
 import { motivoSinAnular, pedidoAnular, pedidoReconciliar, textoEstadoParte, type Vinculo } from "./partes";
 
 const parte = (datos: Partial<ParteGestion> = {}) =>
@@ -36,6 +39,12 @@ test.each<[Partial<ParteGestion>, Vinculo | undefined, string]>([
   ],
 ])("el parte %j con %j se lee «%s»", (datos, suyo, texto) => {
   expect(textoEstadoParte(parte(datos), suyo)).toBe(texto);
+});
+
+test("de un parte corregido la tabla muestra la cantidad que cuenta", () => {
+  const cantidad = CAMPOS_COLECCION.partes.find(({ k }) => k === "cantidad")!;
+  const leida = (datos: object) => textoCampo({ g: gestionVacia() }, parte({ horas: 8, ...datos }), cantidad);
+  expect([leida({}), leida({ cantidadCorregida: 0 })]).toEqual(["10", "0"]);
 });
 
 test("un avance aprobado no se retira con su parte; uno en borrador sí, aunque su mes ya cerró", () => {

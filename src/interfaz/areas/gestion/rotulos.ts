@@ -6,13 +6,12 @@ import {
   type TipoMovimiento,
 } from "@marevia/shared/gestion/modelo";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { leerEstado } from "../../nucleo/estado";
 import { fechaCorta, formatoMoneda, unirPuntos } from "../../nucleo/formato";
 
 /** Lo que no venga al caso se deja fuera. */
 export const unirSi = (...partes: unknown[]): string => unirPuntos(...partes.filter(Boolean));
-
-type Suelto = Readonly<Record<string, unknown>> & { readonly id: string };
 
 const enTexto = (valor: unknown): string => (valor === null || valor === undefined ? "" : String(valor));
 
@@ -41,18 +40,6 @@ export const montoAlmacen = (centimos: number): string => montoGestion(centimos 
 /** "MOV-001": el lugar del registro en el documento, que no cambia aunque la tabla se ordene. */
 export const referenciaCorrelativa = (prefijo: string, lugar: number): string =>
   `${prefijo}-${String(lugar + 1).padStart(3, "0")}`;
-
-function nombreDe(g: DocumentoGestion, registro: Suelto): string {
-  const { nombre, proveedor, detalle, actividad, documento, inicio } = registro;
-  const suya = actividad ? porId(g.actividades).get(enTexto(actividad))?.nombre : "";
-  return enTexto([nombre, proveedor, detalle, suya, documento, inicio].find(Boolean));
-}
-
-export function rotuloRegistro(g: DocumentoGestion, tabla: TablaG, id: unknown): string {
-  const registro = porId<RegistroG>(g[tabla]).get(enTexto(id)) as Suelto | undefined;
-  if (!registro) return enTexto(id) || "—";
-  return unirPuntos(registro.codigo, nombreDe(g, registro)) || registro.id.slice(0, 8);
-}
 
 const material = (g: DocumentoGestion, id: string) => porId(g.materiales).get(id)?.nombre;
 

@@ -4,13 +4,14 @@ import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
-import type { CampoRegistro, ValoresRegistro } from "./campos";
+import { primerDia } from "./actividad-nueva";
+import type { CampoRegistro, Momento, ValoresRegistro } from "./campos";
 import type { PedidoEditor } from "./gestion";
 import { numeroGestion, opcionesDe } from "./rotulos";
 
 const id = (valores: ValoresRegistro, campo: string): string => String(valores[campo] ?? "");
 
-const porRecibir = (g: DocumentoGestion, compra: string): number =>
+export const porRecibir = (g: DocumentoGestion, compra: string): number =>
   Math.max(0, redondear((porId(g.compras).get(compra)?.cantidad ?? 0) - recibido(g, compra)));
 
 /** Lo que se sabe de otros campos al elegir un registro en uno. */
@@ -46,7 +47,7 @@ function semanaSiguiente({ semanas }: DocumentoGestion, hoy: string): ValoresReg
 export function sugeridos(
   g: DocumentoGestion,
   { campos, datos, tabla }: PedidoEditor,
-  hoy: string,
+  { hoy, inicioObra }: Momento,
 ): ValoresRegistro {
   if (datos.id) return datos;
   const unicos = campos.flatMap(({ k, ref, opcional }) => {
@@ -55,7 +56,12 @@ export function sugeridos(
   });
   const pedidos = { ...Object.fromEntries(unicos), ...datos };
   const propios = campos.filter(({ k }) => pedidos[k]).map(({ k }) => derivados(g, k, pedidos[k]));
-  const deTabla = tabla === "semanas" ? semanaSiguiente(g, hoy) : {};
+  const deTabla =
+    tabla === "semanas"
+      ? semanaSiguiente(g, hoy)
+      : tabla === "actividades"
+        ? { desde: primerDia(g, inicioObra), duracion: 1 }
+        : {};
   const deCampos = Object.assign({}, deTabla, ...propios) as ValoresRegistro;
   const pide = new Set(campos.map(({ k }) => k));
   const conLugar = Object.entries(deCampos).filter(([k]) => pide.has(k));

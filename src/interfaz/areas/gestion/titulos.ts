@@ -76,8 +76,8 @@ export const tituloPestana = (id: string): string =>
 const PALABRAS: Readonly<Record<string, string>> = {
   cronograma: "gantt ms project ruta crítica",
   calendario: "feriados días laborables turnos",
-  semana: "plan semanal last planner",
-  semanas: "plan semanal",
+  semana: "plan semanal last planner cerrar",
+  semanas: "plan semanal cerrar comprometer reabrir",
   partes: "parte diario producción",
   ppc_cnc: "cumplimiento causas",
   existencias: "kárdex stock inventario saldos almacén",

@@ -1,5 +1,6 @@
 // El estado de una pantalla de gestión y las operaciones que pide al proceso principal.
 import { mensajeDe } from "@marevia/shared/errores";
+import { planDe } from "@marevia/shared/gestion/modelo";
 import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
@@ -24,11 +25,16 @@ import { hoyDe } from "./vistas/fecha-base";
 /** Para leer el aviso y alcanzar su botón. */
 const CON_PASO_MS = 9000;
 
+const SIN_RED =
+  "Sin conexión con el servidor: los registros de una obra compartida se guardan allí. Podrá registrar cuando vuelva.";
+/** Al volver la conexión, la pantalla lo sabe sola. */
+const REINTENTO_MS = 10_000;
+
 const SIN_DESHACER =
   "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
 export function useGestion(seccion: Seccion) {
-  const { vista, error: errorLectura, leer, poner } = useVistaGestion();
+  const { vista, error: errorLectura, leer, comprobar, poner } = useVistaGestion();
   const admite = usePermisoEdicion();
   const rol = useEstado(({ obra }) => obra.rol);
   const moneda = useEstado(({ obra }) => obra.moneda) ?? "PEN";
@@ -50,6 +56,13 @@ export function useGestion(seccion: Seccion) {
   const vigente = useRef<Gestion | null>(null);
   const retirar = useRef(() => {});
   const editable = admite && rol !== "lector";
+
+  const impedimento = vista?.sinRed ? SIN_RED : "";
+  useEffect(() => {
+    if (!impedimento) return;
+    const reloj = setInterval(comprobar, REINTENTO_MS);
+    return () => clearInterval(reloj);
+  }, [impedimento, comprobar]);
 
   const operaciones = useMemo(() => {
     function decir({ texto, sigue }: Confirmacion): void {
@@ -114,21 +127,27 @@ export function useGestion(seccion: Seccion) {
     if (!vista) return null;
     const { gestion: g, historial } = vista;
     const { pedir, sembrar } = operaciones;
-    const libre = editable && !ocupado;
+    const libre = editable && !ocupado && !impedimento;
     const abrirEditor = (pedido: PedidoEditor) => {
       terminarIntento(true);
       fijarError("");
-      fijarEditor({ ...pedido, datos: sugeridos(g, pedido, hoyDe({ vista })) });
+      // Si la conexión se cortó, se sabe antes de llenar nada.
+      if (vista.compartida) void comprobar();
+      fijarEditor({
+        ...pedido,
+        datos: sugeridos(g, pedido, { hoy: hoyDe({ vista }), inicioObra: vista.inicioObra }),
+      });
     };
     return {
       vista,
       g,
       editable,
+      impedimento,
       ocupado,
       libre,
       rol,
       permite(accion, tabla) {
-        const motivo = permisoGestion(rol, accion, tabla);
+        const motivo = permisoGestion(rol, accion, tabla) ?? (impedimento || null);
         return { disabled: !libre || motivo !== null, title: motivo ?? undefined };
       },
       moneda,
@@ -153,7 +172,9 @@ export function useGestion(seccion: Seccion) {
             const { revision } = accion === "guardar" ? gestionVigente() : g;
             const operacion = intentar(pedida, gestionVigente());
             suyo = String(operacion.datos.id || operacion.id);
-            return invocar("gestion:operar", { ...operacion, revision, etiqueta });
+            // Con el plan que se vio: si otro cambió algo entre tanto, se sabe qué es de cada uno.
+            const antes = accion === "planificar" ? planDe(g) : undefined;
+            return invocar("gestion:operar", { ...operacion, revision, etiqueta, antes });
           },
           ({ gestion: nuevo }) => {
             if (accion === "guardar") mostrarRegistro(suyo);
@@ -192,7 +213,20 @@ export function useGestion(seccion: Seccion) {
         });
       },
     };
-  }, [vista, operaciones, leer, editable, ocupado, rol, moneda, pestana, reciente, fijarPestana]);
+  }, [
+    vista,
+    operaciones,
+    leer,
+    comprobar,
+    editable,
+    impedimento,
+    ocupado,
+    rol,
+    moneda,
+    pestana,
+    reciente,
+    fijarPestana,
+  ]);
 
   useTeclasHistorial(que => {
     if (!gestion) return;

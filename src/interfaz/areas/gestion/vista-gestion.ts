@@ -7,7 +7,7 @@ import { escuchar, invocar } from "../../nucleo/puente";
 import { recuerdoDeObra } from "../../nucleo/recuerdo";
 import { crearLector } from "./lector";
 
-export type VistaGestion = Respuestas["gestion:leer"];
+export type VistaGestion = Respuestas["gestion:operar"];
 
 /** Volver a una pantalla de gestión la muestra al instante, mientras se lee de nuevo. */
 const ultima = recuerdoDeObra<{ vista: VistaGestion | null }>(() => ({ vista: null }));
@@ -20,6 +20,8 @@ interface Lectura {
   /** Por qué falló la última lectura. */
   error: string;
   leer: () => Promise<void>;
+  /** Si se podrá registrar, sin traer de nuevo lo que ya está. */
+  comprobar: () => Promise<void>;
   /** Lo que respondió una operación, que vale más que una lectura empezada antes. */
   poner: (vista: VistaGestion) => void;
 }
@@ -36,7 +38,10 @@ export function useVistaGestion(): Lectura {
       fijarError("");
     };
     const fallar = (fallo: unknown) => fijarError(mensajeDe(fallo));
-    return { guardar, lector: crearLector(() => invocar("gestion:leer"), guardar, fallar) };
+    return {
+      guardar,
+      lector: crearLector(() => invocar("gestion:leer") as Promise<VistaGestion>, guardar, fallar),
+    };
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: otra obra es otro documento.
@@ -59,5 +64,11 @@ export function useVistaGestion(): Lectura {
     },
     [lector, guardar],
   );
-  return { vista, error, leer: lector.pedir, poner };
+  const comprobar = useCallback(async () => {
+    const { revision } = gestionVigente();
+    const leida = await invocar("gestion:leer", { revision }).catch(() => null);
+    if (leida && "gestion" in leida) return lector.pedir();
+    if (leida) fijar(antes => antes && (antes.sinRed === leida.sinRed ? antes : { ...antes, ...leida }));
+  }, [lector]);
+  return { vista, error, leer: lector.pedir, comprobar, poner };
 }

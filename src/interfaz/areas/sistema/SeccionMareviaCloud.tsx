@@ -60,7 +60,13 @@ function Conexion({ ultimo = "" }: { ultimo?: string }) {
   const conectar = () =>
     invocarConAviso("sync:configurar", { servidor, clave }, ({ usuario }) => `Conectado como ${usuario}.`);
   return (
-    <>
+    <form
+      noValidate
+      onSubmit={evento => {
+        evento.preventDefault();
+        if (completo) void conectar();
+      }}
+    >
       <div className="campo">
         <label htmlFor="nube-servidor">Dirección del servidor</label>
         <input
@@ -83,13 +89,13 @@ function Conexion({ ultimo = "" }: { ultimo?: string }) {
       </div>
       <div className="pref-acciones">
         <Boton
-          onClick={conectar}
+          tipo="submit"
           disabled={!completo}
           title={completo ? undefined : "Escriba la dirección del servidor y su clave de acceso."}
         >
           Conectar
         </Boton>
       </div>
-    </>
+    </form>
   );
 }

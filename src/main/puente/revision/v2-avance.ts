@@ -5,6 +5,7 @@ import type { FilaCalendario } from "@marevia/engine/tipos";
 import { diaDe } from "@marevia/shared/cierres/calendario";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../common/formato-num";
+import { fechaPe } from "../../../common/plazos-habiles";
 import { claveRegimen, enNoPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { numero } from "../../servicios/filas";
@@ -90,11 +91,11 @@ function fueraDelPlazo(obra: ObraV2, entrega: string, enPlazo: readonly FilaCale
   const observaciones: string[] = [];
   if (inicio && entrega < inicio)
     observaciones.push(
-      `la fecha de entrega (${entrega}) es anterior al inicio de la obra (${inicio}): el adelanto por avance se otorga durante la ejecución (${citaAvance(obra, "RLGCP 178.5")})`,
+      `la fecha de entrega (${fechaPe(entrega)}) es anterior al inicio de la obra (${fechaPe(inicio)}): el adelanto por avance se otorga durante la ejecución (${citaAvance(obra, "RLGCP 178.5")})`,
     );
   if (fin && entrega > fin)
     observaciones.push(
-      `la fecha de entrega (${entrega}) es posterior al fin del plazo (${fin}): no se amortiza en ninguna valorización y queda pendiente para la liquidación`,
+      `la fecha de entrega (${fechaPe(entrega)}) es posterior al fin del plazo (${fechaPe(fin)}): no se amortiza en ninguna valorización y queda pendiente para la liquidación`,
     );
   return observaciones;
 }

@@ -83,7 +83,7 @@ examinar([
     { calendario: meses({ estado: "Cerrado", adir: 5 }, { adir: 5 }, { adir: 0 }, { adir: 5 }) },
     [
       [
-        "Amortización del adelanto directo en P2: ese período termina antes de su fecha de pago (2025-04-10). Es un monto escrito: el programa no amortiza antes del pago (criterio del programa). Revise si corresponde",
+        "Amortización del adelanto directo en P2: ese período termina antes de su fecha de pago (10/04/2025). Es un monto escrito: el programa no amortiza antes del pago (criterio del programa). Revise si corresponde",
         1,
         "Revisar",
         "Calendario",
@@ -186,7 +186,7 @@ examinar([
       calendario: meses({}, {}, { aav: 40 }),
     },
     [
-      [contiene("(2025-09-01) es posterior al fin del plazo (2025-03-31)"), 1, "Revisar", "Proyecto"],
+      [contiene("(01/09/2025) es posterior al fin del plazo (31/03/2025)"), 1, "Revisar", "Proyecto"],
       [
         contiene("al último período quedan 60.00 sin amortizar. Ingrese ese monto"),
         60,

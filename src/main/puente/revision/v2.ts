@@ -4,6 +4,7 @@ import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { diaDe } from "@marevia/shared/cierres/calendario";
 import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../../common/amortizacion-materiales";
+import { fechaPe } from "../../../common/plazos-habiles";
 import { cita, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
@@ -111,7 +112,7 @@ function fechasDePago({ r, txt, monto }: ObraV2): ItemControl[] {
     if (antes.length > 0)
       filas.push(
         revisar(
-          `Amortización del ${nombre} en ${etiquetas(antes)}: ${segun(antes.length, "ese período termina", "esos períodos terminan")} antes de su fecha de pago (${pago}). Es un monto escrito: el programa no amortiza antes del pago (criterio del programa). Revise si corresponde`,
+          `Amortización del ${nombre} en ${etiquetas(antes)}: ${segun(antes.length, "ese período termina", "esos períodos terminan")} antes de su fecha de pago (${fechaPe(pago)}). Es un monto escrito: el programa no amortiza antes del pago (criterio del programa). Revise si corresponde`,
           antes.length,
           "0",
           "Calendario",

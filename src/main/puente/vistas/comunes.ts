@@ -14,11 +14,13 @@ import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { cierreConPlanos } from "../../servicios/cierre/recepcion-planos";
+import { notaAcumulado } from "../../servicios/contrato/programa-versiones";
 import { alineadas, numero, type Proyecto, proyectoDe } from "../../servicios/filas";
 import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { horizonte, periodoDeLaObra, topeHorizonte } from "../../servicios/horizonte";
 import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
 import { proyectoDelPeriodo } from "../../servicios/periodos-cerrados";
+import type { ObraDelMes } from "../al-cerrar";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import { datosExpediente } from "../expediente";
 import type { PuenteMotor } from "../puente";
@@ -112,7 +114,10 @@ export function cabeceraCorte({ sesion, cab, r }: Contexto): CabeceraVista {
 }
 
 /** La curva S sobre el costo directo vigente. */
-export function curvaDelPeriodo(sesion: ObraSesion, r: ResultadoMotor) {
+export function curvaDelPeriodo(
+  sesion: ObraSesion,
+  { r, contractual }: Pick<ObraDelMes, "r" | "contractual">,
+) {
   const [np, nv] = [r.config.np, r.config.nv].map(n => topeHorizonte(r, n, 0));
   return {
     calendarioCurva: r.calendario
@@ -123,6 +128,7 @@ export function curvaDelPeriodo(sesion: ObraSesion, r: ResultadoMotor) {
       })),
     cdVigente: numero(r.presupuesto.vigente.cd),
     planes: dosPlanes(sesion, r),
+    notaAcumulado: notaAcumulado(contractual),
   };
 }
 

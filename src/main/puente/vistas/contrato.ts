@@ -19,7 +19,7 @@ import { incidenciaModificaciones } from "../../servicios/contrato/incidencia";
 import { vistaMayores } from "../../servicios/contrato/mayores-controles";
 import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
-import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
+import { notaAcumulado } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
 import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
@@ -84,20 +84,20 @@ export const VISTAS_CONTRATO = {
     filas: conItem(sesion, conDescripcion(sesion, unir(sesion, "programa", r.programa))),
     calendario: r.calendario.map(({ per, mes, cdp, cdpa }) => ({ per, mes, cdp, cdpa })),
     titulos: titulos(sesion),
-    reprogramada: reprogramadaDesde(sesion) > 0,
+    notaAcumulado: notaAcumulado(sesion),
     ...vistaVersiones(sesion, r),
   }),
 
   calendario: c => {
     const { sesion, r, proyecto } = c;
     const v2 = esV2(c);
-    const { r: delMes } = obraDelCorte(sesion, c.motor, c.hoy);
+    const delMes = obraDelCorte(sesion, c.motor, c.hoy);
     const ingresado = (...campos: ("aavm" | "davm" | "drajm")[]) =>
       r.calendario.some(fila => campos.some(campo => typeof fila[campo] === "number"));
     const retiene =
       proyecto?.reaj === "Sí" && esPublico(proyecto.regimen) && proyecto.reaj_atraso !== "No aplicar";
     return {
-      calendario: comoSusPapeles(delMes, r.calendario),
+      calendario: comoSusPapeles(delMes.r, r.calendario),
       ...curvaDelPeriodo(sesion, delMes),
       manual: Object.fromEntries(sesion.db.listado("calendario_manual").map(({ per, id }) => [per, { id }])),
       amort: proyecto?.amort ?? null,

@@ -1,6 +1,7 @@
 // Las vistas de la ejecución: avances, costos, cobros, cuaderno e informes.
 import { reajusteDelPeriodoEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { notaAcumulado } from "../../servicios/contrato/programa-versiones";
 import { periodoAvances } from "../../servicios/ejecucion/avances-periodo";
 import { estEnsayo, partidasValidasEnsayo } from "../../servicios/ejecucion/calidad";
 import { conciliacionCobros, indicadoresCosto } from "../../servicios/ejecucion/costos";
@@ -69,13 +70,17 @@ export const VISTAS_EJECUCION = {
     nombreCuaderno: nombreCuaderno(proyecto),
   }),
 
-  informe: c => ({
-    _cab: cabeceraCorte(c),
-    informe: textosVista(obraDelCorte(c.sesion, c.motor, c.hoy).r.informe),
-    proyecto: c.proyecto,
-    pen: penalidadDe(c.r.calendario[(c.cab.corte ?? 0) - 1]),
-    reajDif: c.cab.corte !== null && reajusteDelPeriodoEnLiquidacion(c.r, c.cab.corte),
-  }),
+  informe: c => {
+    const { r, contractual } = obraDelCorte(c.sesion, c.motor, c.hoy);
+    return {
+      _cab: cabeceraCorte(c),
+      informe: textosVista(r.informe),
+      notaAcumulado: notaAcumulado(contractual),
+      proyecto: c.proyecto,
+      pen: penalidadDe(c.r.calendario[(c.cab.corte ?? 0) - 1]),
+      reajDif: c.cab.corte !== null && reajusteDelPeriodoEnLiquidacion(c.r, c.cab.corte),
+    };
+  },
 
   informe_residente: ({ sesion, motor, params, hoy }) => vistaInforme(sesion, motor, params.per, hoy),
 
@@ -92,9 +97,10 @@ export const VISTAS_EJECUCION = {
   },
 
   infobras: ({ sesion, motor, proyecto, hoy }) => {
-    const delMes = obraDelCorte(sesion, motor, hoy);
+    const { r, contractual } = obraDelCorte(sesion, motor, hoy);
     return {
-      avance: avanceMensual(delMes.contractual, delMes.r),
+      avance: avanceMensual(contractual, r),
+      notaAcumulado: notaAcumulado(contractual),
       eventos: eventosRegistro(sesion),
       componentes: sesion.db.listado("inv_componentes"),
       problematica: sesion.db.listado("problematica"),

@@ -38,7 +38,8 @@ function kpisDe({ panel: { kpis } }: ResultadoMotor, cerrado: boolean): HojaPane
 export const panel = (c: Contexto) => {
   const { sesion, r, params, hoy, proyecto } = c;
   // Lo que se mira de un mes cerrado es lo que dicen sus papeles; lo que falta hacer, de hoy.
-  const { r: suyo, contractual, fecha } = obraDelCorte(sesion, c.motor, hoy);
+  const delMes = obraDelCorte(sesion, c.motor, hoy);
+  const { r: suyo, contractual, fecha } = delMes;
   const subp = typeof params.subp === "string" && params.subp !== "*" ? params.subp : undefined;
   const subpPanel = subp === undefined ? null : panelSubpresupuesto(contractual, suyo, subp);
   const { proximo, recibida } = kpisContractuales(sesion, r, hoy);
@@ -47,7 +48,7 @@ export const panel = (c: Contexto) => {
   const datos = {
     panel: { ...r.panel, kpis: kpisDe(suyo, contractual !== sesion), graficos: graficosDe(suyo) },
     impactoCapitulos: impactoCapitulos(sesion, suyo, contractual),
-    ...curvaDelPeriodo(sesion, suyo),
+    ...curvaDelPeriodo(sesion, delMes),
     contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },
     subpresupuestos: gruposSubp(sesion).filter(({ cod }) => cod !== ""),
     subpPanel,

@@ -4,6 +4,7 @@ import { porValor } from "@marevia/engine/util/memoria";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { enEstadoCerrado, type Periodos, ultimoDe } from "@marevia/shared/cierres/politica";
 import { memorizar } from "@marevia/shared/memorizar";
+import { enOrden } from "../../../common/agrupar";
 import { importeVisible } from "../../../common/centimos";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
 import { clave, type Lectura, numero, porId, texto } from "../filas";
@@ -29,12 +30,10 @@ export interface PartidaVigente {
 const vigentes = memorizar(
   (contrato: Filas<"contrato">, calculadas: ResultadoMotor["contrato"]): readonly PartidaVigente[] => {
     const porFila = porId(calculadas);
-    return contrato
-      .filter(({ cod }) => texto(cod) !== "")
-      .map(({ id, cod, desc, und, pu }) => ({
-        ...{ cod: texto(cod), desc: texto(desc), und: texto(und), pu },
-        cvig: numero(porFila.get(id)?.cvig),
-      }));
+    return enOrden(contrato.filter(({ cod }) => texto(cod) !== "")).map(({ id, cod, desc, und, pu }) => ({
+      ...{ cod: texto(cod), desc: texto(desc), und: texto(und), pu },
+      cvig: numero(porFila.get(id)?.cvig),
+    }));
   },
 );
 

@@ -86,8 +86,8 @@ function garantiaPorVencer({ sesion, obra, fin }: Marco): ItemControl[] {
   return [
     revisar(
       `La garantía de fiel cumplimiento vence (${fechaPe(ultima)}) antes del término vigente de la obra (${fechaPe(fin)}): amplíe su vigencia (${norma})`,
-      ultima,
-      `> ${fin}`,
+      fechaPe(ultima),
+      `> ${fechaPe(fin)}`,
       "Garantías",
     ),
   ];

@@ -134,8 +134,8 @@ const informeSupervisor = ({ reg }: Datos): string =>
     ["asiento de la necesidad", fechaPe(reg?.f_necesidad)],
     ["informe", fechaPe(reg?.f_informe_sup)],
   ]
-    .map(([pieza, fecha]) => (fecha ? `Registrado: ${pieza} del ${fecha}` : "Falta registrarlo"))
-    .join("; ");
+    .map(([pieza, fecha]) => (fecha ? `Registrado: ${pieza} del ${fecha}` : `Falta registrar el ${pieza}`))
+    .join(". ");
 
 function presupuesto({ pp, heredado }: Datos): string {
   if (!pp && !heredado) return `${GENERA} (sección 2), a precios del contrato`;

@@ -113,6 +113,10 @@ export interface CoberturaAdelanto extends Omit<DeudaAdelanto, "pagos"> {
 export const sumaDeGarantias = (garantias: readonly GarantiaVigente[]): number =>
   centimos(garantias.reduce((suma, { monto }) => suma + (monto ?? 0), 0));
 
+/** El 10 % del contrato, o el IGV de un monto ya redondeado, puede dejar un céntimo que nadie debe. */
+export const cubre = (garantizado: number, exigido: number): boolean =>
+  centimos(exigido - garantizado) <= 0.01;
+
 /** En el orden de los tipos de adelanto. */
 export const coberturaAdelantos = porEscritura(
   (sesion: Lectura, r: ResultadoMotor, hoy: string): readonly CoberturaAdelanto[] => {
@@ -189,7 +193,7 @@ function observarCobertura(
       `Revisar: saldo por amortizar ${f2(exigido)} sin garantía vigente${expiradas && ` (${expiradas})`}: ${razon}`,
     ],
     [
-      cubierto + 0.005 < exigido,
+      !cubre(cubierto, exigido),
       `Revisar: ${suman}, menos que lo exigido (${f2(exigido)}); faltan ${f2(c.falta)}${sinAsignar && `. Sin garantía en su columna «Garantía (N°)»: ${sinAsignar}`}: ${razon}`,
     ],
     [

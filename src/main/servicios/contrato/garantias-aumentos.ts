@@ -4,7 +4,7 @@ import { cita, claveRegimen } from "@marevia/shared/regimen";
 import { centimos } from "../../../common/centimos";
 import { Habiles } from "../../../common/plazos-habiles";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { sumaDeGarantias } from "./garantias-adelantos";
+import { cubre, sumaDeGarantias } from "./garantias-adelantos";
 import { fianzasDeFiel, fielExigido } from "./garantias-fiel";
 import { incidenciaModificaciones } from "./incidencia";
 import { dia } from "./observar";
@@ -67,7 +67,7 @@ export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor, hoy: string
       exigido,
       limite: habiles.sumar(documento.fecha, dias),
       dias,
-      cumplido: cubierto + 0.005 >= Math.min(exigido, debido),
+      cumplido: cubre(cubierto, Math.min(exigido, debido)),
       cita: cita(proyecto, "RLGCP 117.1 y 117.4", "RLCE 205.15"),
     };
   });

@@ -85,6 +85,17 @@ describe("la garantía de un adelanto", () => {
   });
 
   it.each([
+    [109_695.91, "OK"],
+    [109_695.9, "Revisar"],
+  ])("del 10 %% del contrato con IGV, una garantía de %d: %s", (monto, est) => {
+    const cobertura = directa({}, 0, {
+      adelantos: [pago("1", "2026-01-15", 92_962.64)],
+      garantias: [carta("G-1", monto, "2026-12-31")],
+    });
+    expect(cobertura.est.split(":")[0]).toBe(est);
+  });
+
+  it.each([
     ["CF-12/2024", ["CF-12/2024"]],
     ["cf-12/2024 / G-1", ["CF-12/2024", "G-1"]],
     ["CF-12/2024/G-1", ["CF-12/2024", "G-1"]],

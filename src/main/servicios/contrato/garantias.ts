@@ -9,6 +9,7 @@ import { clave, type Lectura, type Proyecto, porId, porResultado, proyectoDe, te
 import {
   type CoberturaAdelanto,
   coberturaAdelantos,
+  cubre,
   DIAS_POR_VENCER_ADELANTO,
   deudaAdelantos,
   razonGarantiaAdelanto,
@@ -88,7 +89,7 @@ export const estadoGarantias = porEscritura(
       const dias = vigente && esFecha(vence) ? diasEntre(hoy, vence) : null;
       const guardada = guardadas.get(id) ?? garantia;
       const pendiente = cobertura?.exigido ?? 0;
-      const sumaInsuficiente = vigente && cobertura !== undefined && cobertura.cubierto + 0.005 < pendiente;
+      const sumaInsuficiente = vigente && cobertura !== undefined && !cubre(cobertura.cubierto, pendiente);
       const suman =
         (cobertura?.garantias.length ?? 0) > 1
           ? `las ${cobertura!.garantias.length} garantías vigentes de este adelanto suman ${f2(cobertura!.cubierto)}, menos que lo exigido (${f2(pendiente)})`
@@ -106,7 +107,7 @@ export const estadoGarantias = porEscritura(
         ],
         [sumaInsuficiente, `Revisar: ${suman}: ${razonGarantiaAdelanto(proyecto, cobertura?.igv ?? 0)}`],
         [
-          deFiel && monto !== null && exigido !== null && sumaFiel + 0.005 < exigido,
+          deFiel && monto !== null && exigido !== null && !cubre(sumaFiel, exigido),
           `Revisar: ${fieles.length > 1 ? `las ${fieles.length} garantías vigentes suman ${f2(sumaFiel)}, menos que lo exigido` : "monto menor que el exigido"} (${cifra(exigido ?? 0, 2, 3)})`,
         ],
         [pendiente > 0.005 && porVencer(DIAS_POR_VENCER_ADELANTO), aviso],

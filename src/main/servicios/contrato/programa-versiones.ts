@@ -11,6 +11,7 @@ import { memorizar } from "@marevia/shared/memorizar";
 import { NP_MAX } from "@marevia/shared/periodos";
 import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
+import { ACUMULADO_REPROGRAMADO } from "../../../common/titulos-periodo";
 import { clave, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { horizonte, topeHorizonte } from "../horizonte";
 
@@ -75,6 +76,10 @@ export function reprogramadaDesde(sesion: Lectura, porAprobar?: unknown): number
   if (reprograma({ tipo: porAprobar })) return Number.POSITIVE_INFINITY;
   return reprogramadoDesde(reprogramaciones(sesion.db.listado("programa_version")), NP_MAX);
 }
+
+/** Va con todo programado acumulado; vacía si suma lo programado en cada mes. */
+export const notaAcumulado = (sesion: Lectura): string =>
+  reprogramadaDesde(sesion) > 0 ? ACUMULADO_REPROGRAMADO : "";
 
 /** Lo que suma el programa entero, también en los períodos cerrados. */
 export const programaEntero = ({ programa }: ResultadoMotor): number =>

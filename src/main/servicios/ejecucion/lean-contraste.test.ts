@@ -3,11 +3,11 @@ import { expect, it } from "vitest";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { controlesLean, partesVsAvances } from "./lean-contraste";
 
-function contrastar(avance: number, partes: readonly object[], unidad = "M3") {
+function contrastar(avance: number, partes: readonly object[], unidad = "M3", estado = "Aprobado") {
   const sesion = obraVacia();
   escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01" });
   escribir(sesion, "contrato", { cod: "P-1", und: "m3" });
-  const delMes = { fecha: "2026-05-05", estado: "Aprobado" };
+  const delMes = { fecha: "2026-05-05", estado };
   escribir(sesion, "avances", { ...delMes, par: "P-1", cant: avance }, { ...delMes, par: "P-2", cant: 9 });
   const gestion = {
     ...gestionVacia(),
@@ -33,14 +33,18 @@ it.each([
 
 it("otra unidad no se compara", () => expect(contrastar(50, [{ cantidad: 1 }], "m2").filas).toEqual([]));
 
-it("dice por dónde empezar a revisar", () =>
+it("dice por dónde empezar a revisar", () => {
+  const sinAprobar = (estado: string) => contrastar(50, [{ cantidad: 50 }], "M3", estado).controles;
+  expect(sinAprobar("Borrador")).toMatchObject([{ texto: expect.stringContaining("espera en Borrador") }]);
+  expect(sinAprobar("Rechazado")).toMatchObject([{ texto: expect.stringContaining("sin avance") }]);
   expect(contrastar(1060.5, [{ cantidad: 1000 }]).controles).toMatchObject([
     {
       texto:
         "Partida P-1, período 3: avances aprobados 1,060.5 frente a partes confirmados 1,000 (diferencia de 5.7 %, más del 5 %); revise si un avance escrito a mano duplica lo enviado desde un parte",
       estado: "Informativo",
     },
-  ]));
+  ]);
+});
 
 it("lo escrito a mano y lo enviado desde el campo en el mismo mes se revisa antes de aprobarlo", () => {
   const sesion = obraVacia();

@@ -15,6 +15,8 @@ export interface ContrasteParte {
   par: string;
   per: number;
   avances: number;
+  /** De los avances, lo que espera que alguien lo apruebe. */
+  borrador: number;
   partes: number;
   dif: number;
   pct: number;
@@ -41,12 +43,17 @@ export function partesVsAvances(
   );
 
   const inicio = proyectoDe(sesion)?.inicio;
-  const pares = new Map<string, { par: string; per: number; avances: number; partes: number }>();
-  const sumar = (par: string, fecha: unknown, campo: "avances" | "partes", cantidad: number | null) => {
+  const pares = new Map<string, Omit<ContrasteParte, "dif" | "pct">>();
+  const sumar = (
+    par: string,
+    fecha: unknown,
+    campo: "avances" | "borrador" | "partes",
+    cantidad: number | null,
+  ) => {
     const per = periodoDeFecha(inicio, fecha);
     if (per === null || cantidad === null) return;
     const id = `${per}|${par}`;
-    const suyo = pares.get(id) ?? { par, per, avances: 0, partes: 0 };
+    const suyo = pares.get(id) ?? { par, per, avances: 0, borrador: 0, partes: 0 };
     suyo[campo] = r4(suyo[campo] + cantidad);
     pares.set(id, suyo);
   };
@@ -59,8 +66,8 @@ export function partesVsAvances(
   }
   if (conPartes.size > 0)
     for (const { estado, par, fecha, cant } of db.listado("avances"))
-      if (estado === "Aprobado" && conPartes.has(texto(par)))
-        sumar(texto(par), fecha, "avances", numero(cant));
+      if (estado !== "Rechazado" && conPartes.has(texto(par)))
+        sumar(texto(par), fecha, estado === "Aprobado" ? "avances" : "borrador", numero(cant));
 
   return [...pares.values()]
     .flatMap(suyo => {
@@ -106,11 +113,13 @@ export const controlesLean = (sesion: ObraSesion, gestion?: DocumentoGestion | n
   !gestion ? [] : [...posiblesDobles(sesion, gestion), ...controlesContraste(sesion, gestion)];
 
 const controlesContraste = (sesion: ObraSesion, gestion: DocumentoGestion): ItemControl[] =>
-  partesVsAvances(sesion, gestion).map(({ par, per, avances, partes, pct }) => {
+  partesVsAvances(sesion, gestion).map(({ par, per, avances, borrador, partes, pct }) => {
     const consejo =
       avances > partes
         ? "revise si un avance escrito a mano duplica lo enviado desde un parte"
-        : "hay producción de campo sin avance";
+        : avances + borrador >= partes * (1 - TOLERANCIA_PARTES)
+          ? "su avance espera en Borrador: apruébelo en Avances"
+          : "hay producción de campo sin avance";
     return informar(
       `Partida ${par}, período ${per}: avances aprobados ${cifra(avances, 0, 3)} frente a partes confirmados ${cifra(partes, 0, 3)} (diferencia de ${(pct * 100).toFixed(1)} %, más del 5 %); ${consejo}`,
       avances,

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { consultaDe } from "@marevia/shared/gestion/copias";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
-import { type DocumentoGestion, gestionVacia } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, gestionVacia, planDe } from "@marevia/shared/gestion/modelo";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -15,6 +15,7 @@ import { gestionNube } from "./nube";
 import { instalarConexionGestion } from "./nube-enlace";
 import { comoVuelve, recuperarRegistro } from "./nube-perdidos";
 import { ejecutarGestion, leerGestion } from "./servicio";
+import { comandoHistorial, registrarPasoPlan } from "./servicio-historial";
 
 const BASE = "/api/v1/obras/obra%201/gestion";
 
@@ -321,6 +322,32 @@ test("de dos actividades del plan, cada persona corrige la suya", async () => {
   servidor.aplicar({ ...alargar(1, 8), revision: servidor.g!.revision });
   await expect(gestionNube.operar(sesion, { ...alargar(1, 9), revision: revision + 2 })).rejects.toThrow(
     "Otra persona",
+  );
+});
+
+test("dos que planifican a la vez conservan lo suyo, y deshacer lo de uno no toca lo del otro", async () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const [una, otra] = [actividad("A01"), actividad("A02")];
+  servidor.g = obra.g;
+  const visto = await gestionNube.traer(sesion);
+  const con = (id: string, duracion: number) =>
+    visto.actividades.map(a => (a.id === id ? { ...a, duracion } : a));
+  const planificar = (id: string, duracion: number, revision = visto.revision): OperacionGestion => ({
+    ...{ id: `plan-${id}-${duracion}`, revision, accion: "planificar" },
+    datos: { actividades: con(id, duracion) },
+  });
+  servidor.aplicar(planificar(otra, 5));
+  // Lo de otro ya llegó a este equipo, y la pantalla todavía no lo mostraba.
+  await gestionNube.traer(sesion);
+  const mia = planificar(una, 3);
+  const { previo, documento } = await gestionNube.operar(sesion, mia, { antes: planDe(visto) });
+  const duraciones = () => leerGestion(sesion).actividades.map(({ duracion }) => duracion);
+  expect(duraciones()).toEqual([3, 5]);
+  registrarPasoPlan(sesion, mia, previo, documento);
+  await gestionNube.operar(sesion, comandoHistorial(sesion, leerGestion(sesion), "deshacer"));
+  expect(duraciones()).toEqual([1, 5]);
+  await expect(gestionNube.operar(sesion, planificar(otra, 7), { antes: planDe(visto) })).rejects.toThrow(
+    "Otra persona cambió «A02 · A02»",
   );
 });
 

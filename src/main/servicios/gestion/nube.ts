@@ -11,12 +11,18 @@ import {
   quienCambio,
   ultimaOperacion,
 } from "@marevia/shared/gestion/copias";
-import { type DocumentoGestion, deId, huellaPlan, porId } from "@marevia/shared/gestion/modelo";
+import {
+  type DocumentoGestion,
+  deId,
+  huellaPlan,
+  type PlanGestion,
+  porId,
+} from "@marevia/shared/gestion/modelo";
 import { TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { MSG_OTRA_VENTANA } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
-import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { reponeGestion } from "@marevia/shared/gestion/permisos";
+import { type PlanPropuesto, sobrePlanDeHoy } from "@marevia/shared/gestion/plan-de-dos";
 import { sembradosDeMas } from "@marevia/shared/gestion/sembrados";
 import { vinculoAvance } from "@marevia/shared/gestion/vinculos";
 import { soloTexto } from "@marevia/shared/leer";
@@ -197,7 +203,7 @@ async function traer(enlace: Enlace): Promise<DocumentoGestion> {
 
 /** Lo que otro registró después de que se pidió no impide la operación si lo que ella toca sigue igual. */
 function siguePudiendo(
-  { accion, tabla, datos, revision }: OperacionGestion,
+  { accion, datos, revision }: OperacionGestion,
   antes: DocumentoGestion,
   ahora: DocumentoGestion,
 ): boolean {
@@ -206,10 +212,11 @@ function siguePudiendo(
   // Un registro nuevo no cambia nada de nadie, aunque la pantalla todavía no muestre lo último.
   const esNuevo = accion === "guardar" && !datos.id;
   if (revision !== antes.revision && !esNuevo) return false;
-  // Al guardar va solo lo escrito, también de una actividad del plan.
-  const campos = accion === "guardar" ? Object.keys(datos) : null;
-  if (!campos && (accion === "linea_base" || esOperacionPlan({ accion, tabla })))
+  if (accion === "configurar") return JSON.stringify(antes.config) === JSON.stringify(ahora.config);
+  if (accion === "linea_base" || accion === "revertir_planificacion")
     return huellaPlan(antes) === huellaPlan(ahora);
+  // Va solo lo escrito, también de una actividad del plan.
+  const campos = accion === "guardar" || accion === "corregir_seguimiento" ? Object.keys(datos) : null;
   const id = soloTexto(datos.id);
   const pedido = (g: DocumentoGestion) =>
     JSON.stringify(
@@ -229,18 +236,32 @@ const comoFue = (error: unknown, enSerie: boolean): unknown =>
     ? new ErrorUsuario(enSerie ? MSG_EN_SERIE : MSG_OTRA_PERSONA, error.codigo)
     : error;
 
+interface OpcionesNube {
+  /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
+  enSerie?: boolean;
+  /** El plan que vio quien lo cambió: lo que otro puso después en otra parte se respeta. */
+  antes?: PlanGestion | undefined;
+}
+
 /** Mientras otro trae muchos registros del presupuesto, cada intento puede encontrar uno nuevo. */
 const INTENTOS = 8;
+
+interface Hecha {
+  /** El documento sobre el que se hizo. */
+  previo: DocumentoGestion;
+  documento: DocumentoGestion;
+}
 
 /** `alPedirla` es lo que la obra tenía entonces: mientras esperaba su turno pudo llegar lo de otro. */
 async function hacer(
   enlace: Enlace,
-  operacion: OperacionGestion,
+  pedida: OperacionGestion,
   alPedirla: DocumentoGestion,
   enviar: (pedida: OperacionGestion) => Promise<unknown>,
-  enSerie = false,
-): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
+  { enSerie = false, antes }: OpcionesNube = {},
+): Promise<Hecha & { respuesta: unknown }> {
   let local = leerGestion(enlace.sesion);
+  let operacion = pedida;
   const intentar = async (revision: number, quedan = INTENTOS): Promise<unknown> => {
     const ultima = ultimaOperacion(local);
     try {
@@ -251,7 +272,12 @@ async function hacer(
       if (enSerie || codigo === "red" || quedan === 0) throw error;
       const alDia = await traer(enlace).catch(() => local);
       // Si la nube no la tenía, ya subió.
-      if (codigo !== "sin_gestion" && !siguePudiendo(operacion, alPedirla, alDia)) throw error;
+      if (antes)
+        operacion = {
+          ...pedida,
+          datos: sobrePlanDeHoy(antes, pedida.datos as unknown as PlanPropuesto, alDia),
+        };
+      else if (codigo !== "sin_gestion" && !siguePudiendo(pedida, alPedirla, alDia)) throw error;
       local = alDia;
       // Sin nada nuevo de otro, se niega la propia operación: basta una vez más.
       const igual = alDia.revision === revision && ultimaOperacion(alDia) === ultima;
@@ -259,7 +285,8 @@ async function hacer(
     }
   };
   const respuesta = await intentar(operacion.revision);
-  return { respuesta, documento: await conciliar(enlace, local, exigirGestion(respuesta)) };
+  const previo = local;
+  return { respuesta, previo, documento: await conciliar(enlace, local, exigirGestion(respuesta)) };
 }
 
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
@@ -285,18 +312,21 @@ export const gestionNube = {
     return alDia;
   },
 
-  /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
-  operar(sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> {
+  operar(sesion: ObraSesion, operacion: OperacionGestion, opciones: OpcionesNube = {}): Promise<Hecha> {
     const alPedirla = leerGestion(sesion);
     return enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
-      const { documento } = await hacer(enlace, operacion, alPedirla, pedida => post(base, pedida), enSerie);
+      const local = leerGestion(sesion);
+      // Se cortó la respuesta, y ya llegó con lo demás: pudo hacerse sobre lo de otro, y no sería la misma.
+      if (opciones.antes && deId(local.auditoria, operacion.id)) return { previo: local, documento: local };
+      const enviar = (pedida: OperacionGestion) => post(base, pedida);
+      const { previo, documento } = await hacer(enlace, operacion, alPedirla, enviar, opciones);
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
         // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
         await pull().catch(() => {});
         sesion.emit("cambio", { tablas: [], remoto: true });
       }
-      return documento;
+      return { previo, documento };
     });
   },
 

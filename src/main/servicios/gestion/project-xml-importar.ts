@@ -7,9 +7,10 @@ import {
   type ConfigGestion,
   type DocumentoGestion,
   type FilaCronograma,
-  huellaPlan,
   LIMITES_G,
   type LineaBase,
+  type PlanGestion,
+  planDe,
 } from "@marevia/shared/gestion/modelo";
 import { esFecha, redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
@@ -37,8 +38,8 @@ export interface PlanImportado {
     actividades: ActividadGestion[];
     config: ConfigGestion;
     lineasBaseAgregar: LineaBase[];
-    /** La huella del plan con que se preparó. */
-    sobre: string;
+    /** El plan con que se preparó. */
+    antes: PlanGestion;
   };
   avisos: string[];
   bloqueos: string[];
@@ -394,7 +395,7 @@ export function importarProject(
   xml.resumir(lineasBaseAgregar);
   if (bloqueos.size === 0) xml.compararFines(calculadas);
   return {
-    plan: { actividades, config, lineasBaseAgregar, sobre: huellaPlan(g) },
+    plan: { actividades, config, lineasBaseAgregar, antes: planDe(g) },
     avisos: [...avisos],
     bloqueos: [...bloqueos],
   };

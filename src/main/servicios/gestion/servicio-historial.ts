@@ -68,9 +68,10 @@ export function registrarPasoPlan(
   despues: DocumentoGestion,
   etiqueta?: string,
 ): void {
-  const { accion, revision } = operacion;
-  if (!esOperacionPlan(operacion) || accion === "revertir_planificacion" || revision !== antes.revision)
-    return;
+  const { accion, id } = operacion;
+  if (!esOperacionPlan(operacion) || accion === "revertir_planificacion") return;
+  // Repetida tras un corte, pudo venir con lo que otro hizo después: no se deshace sola.
+  if (despues.revision !== antes.revision + 1 || despues.auditoria.at(-1)?.id !== id) return;
   if (huellaPlan(antes) === huellaPlan(despues)) return;
   anotar(sesion, {
     etiqueta: (etiqueta || (ETIQUETAS[accion] ?? "Cambio del cronograma")).slice(0, 120),

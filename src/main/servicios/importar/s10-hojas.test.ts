@@ -71,6 +71,11 @@ describe("el pie", () => {
     expect(conPie(CD, ...filas).totalesS10.ggPct).toBe(gg);
   });
 
+  it("una tasa que solo dice su monto no arrastra el redondeo de él", () => {
+    const [cd, gg] = [pie("COSTO DIRECTO", null, 1234.57), pie("GASTOS GENERALES (7.00%)", null, 86.42)];
+    expect(conPie(cd, gg).totalesS10.ggPct).toBe(0.07);
+  });
+
   it("una comparación debajo del total no es otro total", () => {
     const { totalesS10 } = conPie(CD, pie("Total", null, 1180), pie("Total ÷ cuantía", null, 1));
     expect(totalesS10.total).toBe(1180);

@@ -65,8 +65,15 @@ function fraccion(tasa: number | null): number | null {
   return tasa < 1 ? tasa : tasa / 100;
 }
 
+/** La más corta que da el monto al céntimo: con 7.00 % escrito en el rótulo, 0.07 y no 0.06999999. */
+function tasaDelMonto(monto: number, cd: number): number {
+  const exacta = R8(monto / cd);
+  const cortas = [2, 3, 4, 5, 6].map(decimales => Number(exacta.toFixed(decimales)));
+  return cortas.find(corta => R2(cd * corta) === R2(monto)) ?? exacta;
+}
+
 function tasaDe({ tasa, monto }: FilaPie, cd: number | null): number | null {
-  const delMonto = monto !== null && cd !== null && cd > 0 ? R8(monto / cd) : null;
+  const delMonto = monto !== null && cd !== null && cd > 0 ? tasaDelMonto(monto, cd) : null;
   const escrita = fraccion(tasa);
   if (escrita === null || delMonto === null) return escrita ?? delMonto;
   // Un 0.95 puede ser 95 % o 0.95 %: lo dice el monto.

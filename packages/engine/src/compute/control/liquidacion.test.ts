@@ -139,7 +139,11 @@ describe("saldos de la liquidación", () => {
       filas,
       entrada: { cierres },
     });
-    expect(l.valores).toMatchObject({ reajusteDiferido: 450, saldoPorCobrar: 13_531 });
+    expect(l.valores).toMatchObject({
+      reajusteDiferido: 450,
+      reajusteSinPagar: -450,
+      saldoPorCobrar: 13_531,
+    });
     expect(l.reajusteDiferido).toHaveLength(1);
     expect(liquidar({ filas }).valores).not.toHaveProperty("reajusteDiferido");
   });

@@ -83,6 +83,7 @@ function valoresV2(ctx: Ctx, d: c.DatosLiquidacion): Formulas {
     penalidadesEnValorizaciones: () => c.penEnValorizaciones(ctx, d),
     penalidadesEnCierres: () => R2(total("tot") - total("ret") - total("neto")),
     cobradoOtrosLiquidacion: () => c.cobrado(ctx, d).otros,
+    penalidadesAntesIgv: () => c.penAntesDelIgv(ctx, d),
     detracciones: () => total("detr"),
     ggPorValorizar: () => R2(num2(d.ggVigente) - total("gg")),
     interesesLegales: () => interesesLegales(ctx),
@@ -144,6 +145,7 @@ export function liquidacion(ctx: Ctx, d: c.DatosLiquidacion): CalcLiquidacion {
   const diferido = cell(() => c.reajusteDiferido(ctx, d));
   if (diferido !== null) {
     valores.reajusteDiferido = isErr(diferido) ? diferido : R2(diferido.reduce((s, f) => s + f.neto, 0));
+    valores.reajusteSinPagar = cell(() => c.reajusteSinPagar(ctx, d));
   }
   return {
     valores,

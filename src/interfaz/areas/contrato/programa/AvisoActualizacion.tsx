@@ -22,6 +22,10 @@ async function actualizar() {
 export const hayCerrados = ({ _cab }: DatosPrograma): boolean =>
   _cab.periodos.some(({ estado }) => estado === "Cerrado");
 
+/** El programa no cambia hasta que se empiece una actualización. */
+export const exigeActualizar = (datos: DatosPrograma): boolean =>
+  hayCerrados(datos) && !datos.versiones.some(actualizaElPrograma);
+
 export function AvisoActualizacionPrograma({ datos }: { datos: DatosPrograma }) {
   const editable = usePermisoEdicion("programa_version");
   if (!hayCerrados(datos)) return null;

@@ -2,7 +2,6 @@
 
 import { useEffect, useMemo, useState } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
-import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
@@ -34,7 +33,7 @@ interface PropsMes {
 }
 
 function Mes({ fila, i, escala, simbolo }: PropsMes) {
-  const { textos, globo, avance, montos, activo, escribir, cod, _tipo } = fila;
+  const { textos, globo, avance, montos, activo, cod, _tipo } = fila;
   if (textos) {
     return (
       <span className="prog-pie" title={`${globo}${i + 1}`}>
@@ -44,7 +43,7 @@ function Mes({ fila, i, escala, simbolo }: PropsMes) {
     );
   }
   const monto = montos[i] ?? 0;
-  const texto = monto > 0 ? escribir(monto) : "";
+  const texto = monto > 0 ? formatoNumero(monto, 0) : "";
   if (!_tipo && !activo[i]) return null;
   const detalle = `${cod} · P${i + 1}: ${simbolo} ${formatoNumero(monto)}`;
   return _tipo ? (
@@ -141,7 +140,7 @@ function Gantt({ datos }: { datos: DatosPrograma }) {
         claseFila={claseFilaTitulo}
         total={pie as Partial<Fila>[]}
       />
-      {datos.reprogramada && <p className="bloque-nota">{ACUMULADO_REPROGRAMADO}</p>}
+      {datos.notaAcumulado && <p className="bloque-nota">{datos.notaAcumulado}</p>}
     </Bloque>
   );
 }

@@ -20,7 +20,6 @@ it("una partida suma sus tramos en cada mes, y su título, las partidas", () => 
     ["01.02", [0, 0, 0, 0, 0, 125_000]],
   ]);
   expect(filas[1]!.activo).toEqual([true, true, true, true, true, false]);
-  expect(filas[2]!.escribir(125_000)).toBe("125 mil");
 });
 
 it("la partida cuyos tramos no cambian conserva su fila: no se vuelve a dibujar", () => {

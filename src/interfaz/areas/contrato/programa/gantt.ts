@@ -5,7 +5,6 @@ import { memorizar } from "@marevia/shared/memorizar";
 import { conTitulos, esSintetica, type Titulo } from "../../../../common/agrupar";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import type { Vistas } from "../../../../main/puente/vistas";
-import { formatoMiles } from "../../../nucleo/formato";
 
 export type DatosPrograma = Vistas["programa"];
 type Tramo = DatosPrograma["filas"][number];
@@ -18,8 +17,6 @@ export interface FilaGantt {
   montos: readonly number[];
   /** En qué períodos se trabaja; un título no lo dice. */
   activo: readonly boolean[];
-  /** Todos los montos de la fila van en la misma escala. */
-  escribir: (monto: number) => string;
   _tipo?: string;
   _nivel: number;
 }
@@ -55,7 +52,6 @@ const filaDe = memorizar((...tramos: Tramo[]): Omit<FilaGantt, "_nivel"> & { ite
     desc: String(pdesc ?? ""),
     montos,
     activo,
-    escribir: formatoMiles(montos),
   };
 });
 
@@ -78,10 +74,7 @@ export function filasGanttMensual(tramos: readonly Tramo[], titulos: readonly Ti
   return conTitulos(filas, titulos, {
     item: ({ fila }) => fila.item,
     campoItem: "cod",
-    extra: debajo => {
-      const montos = sumarMontos(debajo.map(({ fila }) => fila.montos));
-      return { montos, activo: [], escribir: formatoMiles(montos) };
-    },
+    extra: debajo => ({ montos: sumarMontos(debajo.map(({ fila }) => fila.montos)), activo: [] }),
   }).map(agrupada =>
     esSintetica(agrupada)
       ? (agrupada as unknown as FilaGantt)

@@ -10,8 +10,15 @@ import { type Comprobacion, conSuFila, dondeSeCorrige } from "./datos";
 const TITULOS = ["Comprobación", "Resultado", "Criterio", "Bloquea cierre", "Estado", "Pantalla"];
 const NUMERICAS = new Set(["Resultado", "Criterio"]);
 
-/** Una cifra o un código no se parten; una frase, en sus palabras. */
-const claseDato = (dato: string) => (dato.includes(" ") ? "num rev-frase" : "num");
+/** Una cifra o un código no se parten; una frase, en dos líneas. */
+const Dato = ({ dato, clase = "" }: { dato: string; clase?: string }) =>
+  dato.includes(" ") ? (
+    <td className={`num rev-frase${clase}`} style={{ minWidth: `${dato.length / 2 + 4}ch` }}>
+      {dato}
+    </td>
+  ) : (
+    <td className={`num${clase}`}>{dato}</td>
+  );
 
 /** Un código de la frase tampoco se parte en sus guiones. */
 const conCodigos = (frase: string) =>
@@ -38,16 +45,12 @@ function Fila({ check }: { check: Comprobacion }) {
         {conCodigos(conImpuesto(comprobacion))}
         {nota && <p className="rev-nota">{nota}</p>}
       </td>
-      <td
-        className={
-          /\p{L}/u.test(resultado) && comprobacion.includes(resultado)
-            ? "num rev-dicho"
-            : claseDato(resultado)
-        }
-      >
-        {resultado}
-      </td>
-      <td className={claseDato(criterio)}>{criterio}</td>
+      <Dato
+        dato={resultado}
+        clase={/\p{L}/u.test(resultado) && comprobacion.includes(resultado) ? " rev-dicho" : ""}
+      />
+      {/* En cuál se lee en su columna. */}
+      <Dato dato={criterio.replace(` en ${check.hoja}`, "")} />
       <td>{bloquea}</td>
       <td>
         <TextoOk texto={estado} />

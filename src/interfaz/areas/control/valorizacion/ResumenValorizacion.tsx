@@ -121,13 +121,17 @@ export function ResumenValorizacion({ datos, cabecera }: PropsResumen) {
           {...comunes}
         />
         <Grupo titulo="Pago" lineas={lineas.slice(desde("sub"))} {...comunes} />
-      </div>
-      <MayoresPendientes hoja={hoja} />
-      {notaRedondeo100 && <p className="bloque-nota">{notaRedondeo100}</p>}
-      {hoja.nota && <p className="bloque-nota">{textoPantalla(hoja.nota)}</p>}
-      <div className="val-firmas">
-        <Firma nombre={hoja.firmas.residente} cargo="Residente de obra" />
-        <Firma nombre={hoja.firmas.supervisor} cargo="Supervisor / inspector" />
+        <div className="val-aparte">
+          <MayoresPendientes hoja={hoja} />
+          {notaRedondeo100 && <p className="bloque-nota">{notaRedondeo100}</p>}
+        </div>
+        <div>
+          {hoja.nota && <p className="bloque-nota">{textoPantalla(hoja.nota)}</p>}
+          <div className="val-firmas">
+            <Firma nombre={hoja.firmas.residente} cargo="Residente de obra" />
+            <Firma nombre={hoja.firmas.supervisor} cargo="Supervisor / inspector" />
+          </div>
+        </div>
       </div>
     </Bloque>
   );

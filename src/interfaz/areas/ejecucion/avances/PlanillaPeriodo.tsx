@@ -1,9 +1,10 @@
 // Lo ejecutado en el período de corte, partida por partida: el residente escribe y el supervisor aprueba.
 
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { esSintetica, type Titulo } from "../../../../common/agrupar";
 import { Grilla } from "../../../grilla/Grilla";
 import type { FilaGrilla, GuardarFilas } from "../../../grilla/tipos";
+import { useElegirPeriodo } from "../../../kit/BarraPeriodo";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../../kit/Insignia";
@@ -60,6 +61,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
   const [revelada, revelar] = useState<string | null>(null);
   const alElegirFila = useCallback(({ id }: FilaGrilla) => elegir(id), []);
   const per = periodo?.per;
+  const pedida = useLineaPedida(periodo);
   const guardar: GuardarFilas = useCallback(
     async (nuevas, etiqueta) => {
       const cambios = cambiosPlanilla(nuevas, filas);
@@ -73,12 +75,13 @@ export function PlanillaPeriodo(modo: PropsModo) {
 
   if (!datos || !cabecera) return <EsperaVista titulo="Avances" error={error} recargar={recargar} regla />;
   const abierto = periodo ? !periodo.cerrado : false;
+  const aprueba = abierto && (permitido || supervisor);
   return (
     <>
       <CabeceraPantalla titulo="Avances" sub={periodo ? subtitulo(periodo) : <br />} regla>
         <ModoAvances {...modo} />
         <SeparadorCabecera />
-        {periodo && abierto && (permitido || supervisor) && periodo.borradores > 0 && (
+        {periodo && aprueba && periodo.borradores > 0 && (
           <Boton variante="primario" onClick={aprobarPeriodo}>
             Aprobar todo el período
           </Boton>
@@ -101,7 +104,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
       <NotaAyuda>{NOTA}</NotaAyuda>
       {periodo ? (
         <>
-          <BandaPeriodo periodo={periodo} />
+          <BandaPeriodo periodo={periodo} aprueba={aprueba} />
           <AreaTabla error={null} recargar={recargar}>
             <Grilla
               id="avances-periodo"
@@ -109,7 +112,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
               columnas={columnasPlanilla(supervisor)}
               filas={filas}
               filasFijas
-              editable={abierto && (permitido || supervisor)}
+              editable={aprueba}
               opciones={listas}
               verFiltros={filtros.ver}
               onFiltros={filtros.setN}
@@ -117,13 +120,14 @@ export function PlanillaPeriodo(modo: PropsModo) {
               contexto={contextoPlanilla}
               onGuardar={guardar}
               onSeleccionar={alElegirFila}
-              revelarFila={revelada}
+              seleccion={pedida}
+              revelarFila={revelada ?? pedida}
               vacio=""
             />
             {periodo.lineas.length === 0 && <GrillaVacia vista="avances_periodo" />}
           </AreaTabla>
           <PanelPartida
-            linea={periodo.lineas.find(({ id }) => id === elegida)}
+            linea={periodo.lineas.find(({ id }) => id === (elegida ?? pedida))}
             periodo={periodo}
             alAbrir={revelar}
           />
@@ -146,10 +150,29 @@ export function PlanillaPeriodo(modo: PropsModo) {
   );
 }
 
+/** Quien viene de un parte de campo llega a su mes, con su partida elegida. */
+function useLineaPedida(periodo: PeriodoAvances | null): string | null {
+  const { fecha, par } = useEstado(e => e.params);
+  const periodos = useEstado(e => e.cab?.periodos);
+  const elegir = useElegirPeriodo();
+  const suyo =
+    typeof fecha === "string"
+      ? periodos?.find(({ ini, fin }) => ini && fin && ini <= fecha && fecha <= fin)?.per
+      : undefined;
+  // Una vez: después se puede mirar otro mes.
+  const atendida = useRef<unknown>(null);
+  useEffect(() => {
+    if (!suyo || atendida.current === fecha) return;
+    atendida.current = fecha;
+    if (suyo !== periodo?.per) void elegir(suyo);
+  }, [suyo, fecha, periodo, elegir]);
+  return typeof fecha !== "string" ? null : (periodo?.lineas.find(({ cod }) => cod === par)?.id ?? null);
+}
+
 const subtitulo = ({ per, mes, estado }: PeriodoAvances): string =>
   [`Período ${per}`, mes === "#N/A" ? "" : mes, estado].filter(Boolean).join(" · ");
 
-const BandaPeriodo = ({ periodo }: { periodo: PeriodoAvances }) => {
+const BandaPeriodo = ({ periodo, aprueba }: { periodo: PeriodoAvances; aprueba: boolean }) => {
   const { per, ini, fin, estado, cerrado, borradores, sinPartida } = periodo;
   return (
     <p className="banda">
@@ -158,7 +181,15 @@ const BandaPeriodo = ({ periodo }: { periodo: PeriodoAvances }) => {
         {ini && fin && ` · del ${fechaCorta(ini)} al ${fechaCorta(fin)}`} · {estado}
         {cerrado && ": cifras conservadas en el cierre"}
       </span>
-      {borradores > 0 && <span className="est-rev">{textoBorradores(borradores)}</span>}
+      {borradores > 0 &&
+        (aprueba ? (
+          // Junto a la hoja: con el teclado se aprueba el mes sin recorrer la cabecera.
+          <button type="button" className="enlace" title="Aprobar todo el período" onClick={aprobarPeriodo}>
+            {textoBorradores(borradores)}
+          </button>
+        ) : (
+          <span className="est-rev">{textoBorradores(borradores)}</span>
+        ))}
       {sinPartida > 0 && <span className="est-rev">{textoSinPartida(sinPartida)}</span>}
     </p>
   );

@@ -41,6 +41,9 @@ test("la ventana empieza el lunes, pero lo vencido se juzga al día pedido", () 
   expect(datos.filas[0]).toMatchObject({ estadoIte: "con_restricciones", restriccionesVencidas: 1 });
   expect(datos.filas[0]!.diasActivos.lastIndexOf(true)).toBe(11);
   expect([1, 12].map(n => datosLookahead(obra.g, LUNES, n).semanas)).toEqual([2, 8]);
+  // Lo que debió terminar y no se hizo no desaparece al pasar su fecha.
+  const despues = datosLookahead(obra.g, "2026-04-01");
+  expect(despues).toMatchObject({ atrasadas: 1, bloqueadas: 1, filas: [{ actividad: { codigo: "A1" } }] });
 });
 
 test("lo gastado sin haberlo pedido también aparece", () => {

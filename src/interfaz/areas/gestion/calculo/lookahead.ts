@@ -1,7 +1,7 @@
 // Las próximas semanas: qué actividades tocan y cuáles ya se pueden ejecutar.
 import { addDays, diffDays } from "@marevia/shared/dates";
-import { cronograma } from "@marevia/shared/gestion/cronograma";
-import { type DocumentoGestion, type FilaCronograma, porId } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { actividadesEntre } from "@marevia/shared/gestion/modelo-lean";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { producidoActividad } from "@marevia/shared/gestion/modelo-partes";
 import { lunesDeFecha } from "../../../../common/gestion/lps-calculos";
@@ -18,7 +18,7 @@ interface DiaLookahead {
 }
 
 export interface FilaLookahead {
-  actividad: FilaCronograma;
+  actividad: ReturnType<typeof actividadesEntre>[number];
   frenteNombre: string;
   responsableNombre: string;
   restriccionesAbiertas: number;
@@ -43,11 +43,9 @@ export interface DatosLookahead {
   listasIte: number;
   bloqueadas: number;
   pctIte: number | null;
+  /** Las que debieron terminar antes. */
+  atrasadas: number;
 }
-
-/** Las tareas que se trabajan entre esas fechas, en el orden del cronograma. */
-export const actividadesEntre = (g: DocumentoGestion, desde: string, hasta: string) =>
-  cronograma(g).filter(({ resumen, inicio, fin }) => !resumen && inicio <= hasta && fin >= desde);
 
 const UN_DOMINGO = "1970-01-04";
 
@@ -106,6 +104,7 @@ export function datosLookahead(
   const listasIte = filas.filter(({ estadoIte }) => estadoIte === "ite_libre").length;
   return {
     ...{ inicio, fin, semanas, dias, filas, listasIte },
+    atrasadas: filas.filter(({ actividad }) => actividad.atrasada).length,
     totalHorizonte: filas.length,
     bloqueadas: filas.length - listasIte,
     pctIte: filas.length === 0 ? null : redondear((listasIte / filas.length) * 100),

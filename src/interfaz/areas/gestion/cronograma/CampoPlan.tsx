@@ -1,13 +1,18 @@
 // El campo de las ventanas del cronograma.
+
 import { useId } from "react";
 import { CampoCifra } from "../../../kit/CampoCifra";
+import { problemaPartida } from "../actividad-nueva";
+import { CampoPartida } from "../CampoPartida";
+import { escritoFuera } from "../campos";
 import { DeOtro } from "../DeOtro";
+import type { MetaPartida } from "../metas";
 
 export interface DatosCampo<K extends string = string> {
   clave: K;
   rotulo: string;
   /** Por defecto, un texto de una línea. */
-  tipo?: "text" | "number" | "date" | "textarea";
+  tipo?: "text" | "number" | "date" | "textarea" | "partida";
   /** Valor y texto. */
   opciones?: readonly (readonly [string, string])[];
   obligatorio?: boolean;
@@ -18,7 +23,7 @@ interface PropsCampo {
   campo: DatosCampo;
   valor: unknown;
   ajeno: unknown;
-  alCambiar: (valor: string | number) => void;
+  alCambiar: (valor: string | number, partidas?: readonly MetaPartida[]) => void;
 }
 
 const MAX_TEXTO = 500;
@@ -45,6 +50,11 @@ function CampoPlan({ campo, valor, ajeno, alCambiar }: PropsCampo) {
           maxLength={MAX_TEXTO}
           onChange={({ target }) => alCambiar(target.value)}
         />
+      ) : tipo === "partida" ? (
+        <>
+          <CampoPartida {...{ id, valor, alCambiar }} />
+          {escritoFuera(valor) && <p className="campo-error">{problemaPartida(rotulo, valor)}</p>}
+        </>
       ) : tipo === "number" ? (
         <CampoCifra id={id} aria-required={obligatorio} valor={valor} alCambiar={alCambiar} />
       ) : (
@@ -66,7 +76,8 @@ export function CamposPlan<K extends string>({
   valores: Readonly<Partial<Record<K, unknown>>>;
   /** Lo que otra persona escribió en él entre tanto. */
   ajeno?: (clave: K) => unknown;
-  alCambiar: (clave: K, valor: string | number) => void;
+  /** Con las partidas del contrato, si se eligió una. */
+  alCambiar: (clave: K, valor: string | number, partidas?: readonly MetaPartida[]) => void;
 }) {
   return (
     <div className="campos dos-columnas">
@@ -76,7 +87,7 @@ export function CamposPlan<K extends string>({
           campo={campo}
           valor={valores[campo.clave]}
           ajeno={ajeno?.(campo.clave)}
-          alCambiar={valor => alCambiar(campo.clave, valor)}
+          alCambiar={(valor, partidas) => alCambiar(campo.clave, valor, partidas)}
         />
       ))}
     </div>

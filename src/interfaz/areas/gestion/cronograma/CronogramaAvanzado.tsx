@@ -1,7 +1,6 @@
 // El editor del cronograma de obra: todo cambio se revisa antes de confirmarlo.
 import { mensajeDe } from "@marevia/shared/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
-import { huellaPlan } from "@marevia/shared/gestion/modelo";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
@@ -266,7 +265,6 @@ export function CronogramaAvanzado(props: PropsGestion) {
         <RevisarCambio
           previa={previa}
           actuales={cronogramaO(g)}
-          vigente={previa.sobre === huellaPlan(g)}
           libre={libre}
           volver={editor.cerrarPrevia}
           confirmar={editor.confirmar}

@@ -4,6 +4,7 @@ import { type FormEvent, useId, useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { useDescarte } from "../../../kit/useDescarte";
+import { comoHito, conPartida } from "../actividad-nueva";
 import { escritoPorOtro } from "../campos";
 import {
   type ActividadEditada,
@@ -34,7 +35,8 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
   const { pedirCierre, pregunta } = useDescarte(editada, conCambios, cerrar);
   const enviar = (evento: FormEvent) => {
     evento.preventDefault();
-    if (libre) fijarError(problemaActividad(campos, editada) || revisar(cambiosActividad(fila, editada)));
+    const completa = comoHito(editada);
+    if (libre) fijarError(problemaActividad(campos, completa) || revisar(cambiosActividad(fila, completa)));
   };
   return (
     <Modal
@@ -59,8 +61,11 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
           campos={campos}
           valores={editada}
           ajeno={clave => escritoPorOtro(g, { tabla: "actividades", datos: fila }, editada, clave)}
-          alCambiar={(clave, valor) => {
-            editar(antes => ({ ...antes, [clave]: valor }));
+          alCambiar={(clave, valor, partidas) => {
+            editar(antes => ({
+              ...antes,
+              ...(partidas ? conPartida(partidas, String(valor), antes, fila) : { [clave]: valor }),
+            }));
             fijarError("");
           }}
         />

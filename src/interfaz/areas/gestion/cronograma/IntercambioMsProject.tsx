@@ -61,8 +61,15 @@ export function IntercambioMsProject(props: PropsIntercambio) {
       avisarArchivo(`XML exportado: ${hecho.ruta}`, hecho.ruta);
       cerrar();
     });
-  const revisar = ({ plan, avisos }: Analisis) =>
-    fijarError(proponer({ motivo: "Importar MS Project XML", ...plan, avisos }));
+  /** El cronograma pudo cambiar desde que se analizó el archivo. */
+  const revisar = () =>
+    pedir(async () => {
+      const leido = await invocar("plan:importarXML", { ...asignar, otraVez: true });
+      if (!leido) return;
+      fijarAnalisis(leido);
+      const { plan, avisos, bloqueos } = leido;
+      if (bloqueos.length === 0) fijarError(proponer({ motivo: "Importar MS Project XML", ...plan, avisos }));
+    });
 
   return (
     <Modal
@@ -86,8 +93,8 @@ export function IntercambioMsProject(props: PropsIntercambio) {
           {analisis && (
             <Boton
               variante="primario"
-              disabled={!libre || analisis.bloqueos.length > 0}
-              onClick={() => revisar(analisis)}
+              disabled={!libre || ocupado || analisis.bloqueos.length > 0}
+              onClick={revisar}
             >
               Revisar importación
             </Boton>

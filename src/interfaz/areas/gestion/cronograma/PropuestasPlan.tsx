@@ -17,6 +17,8 @@ import {
   unirPuntos,
 } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { useVista } from "../../../nucleo/vistas";
+import { AvisoActualizacionPrograma, exigeActualizar } from "../../contrato/programa/AvisoActualizacion";
 import { avisarArchivo } from "../archivo";
 import { usePedido } from "../pedido";
 import { Alerta } from "./CampoPlan";
@@ -191,8 +193,12 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
       informar("Programación valorizada aplicada.");
     });
 
+  const { datos: programa } = useVista("programa");
+  const sinActualizar = programa !== null && exigeActualizar(programa);
   const alAbrir = useRef(generar);
-  useEffect(() => void alAbrir.current(), []);
+  // Empezada la actualización, la propuesta de antes ya no vale.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: también al cambiar si hace falta.
+  useEffect(() => void alAbrir.current(), [sinActualizar]);
 
   const periodos = useMemo(
     () => propuesta?.periodos.map(p => ({ ...p, id: String(p.per) })) ?? [],
@@ -224,8 +230,8 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
             </Boton>
             <Boton
               variante="primario"
-              disabled={!libre || ocupado || propuesta.bloqueos.length > 0}
-              title={propuesta.bloqueos[0]}
+              disabled={!libre || ocupado || sinActualizar || propuesta.bloqueos.length > 0}
+              title={sinActualizar ? "Pulse antes «Actualizar programa»." : propuesta.bloqueos[0]}
               onClick={() => confirmar(true)}
             >
               Aplicar programación valorizada…
@@ -238,6 +244,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
         Revise la programación valorizada, la curva S y la adquisición de materiales antes de utilizarlas.
         Generar una propuesta conserva los registros de la obra.
       </p>
+      {programa && <AvisoActualizacionPrograma datos={programa} />}
       <div className="crono-generar">
         <label htmlFor="crono-anticipacion">Plazo de suministro de referencia (días calendario)</label>
         <CampoCifra id="crono-anticipacion" valor={anticipacion} alCambiar={fijarAnticipacion} />

@@ -6,29 +6,45 @@ import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { fechaCorta, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { numeroGestion } from "../rotulos";
 import { Alerta, Pronosticos } from "./CampoPlan";
-import { type FilaCambiada, filasCambiadas, MSG_PREPARE_OTRA_VEZ, type VistaPrevia } from "./cambios";
+import { type FilaCambiada, filasCambiadas, type VistaPrevia } from "./cambios";
+import { ultimoFin } from "./filas";
 
 const fechas = ({ inicio, fin }: FilaCronograma): string => `${fechaCorta(inicio)} → ${fechaCorta(fin)}`;
 
 const COLUMNAS: readonly ColumnaTramos<FilaCambiada>[] = [
   { titulo: "Actividad", ancho: 190, crecer: true, celda: f => unirPuntos(f.codigo, f.nombre) },
   { titulo: "Antes", ancho: 202, celda: ({ antes }) => (antes ? fechas(antes) : "Nueva") },
-  { titulo: "Propuesta", ancho: 202, celda: fechas },
+  {
+    titulo: "Propuesta",
+    ancho: 202,
+    celda: f => (f.seQuita ? <strong className="est-err">Se quita</strong> : fechas(f)),
+  },
   { titulo: "Duración", ancho: 84, num: true, celda: f => `${numeroGestion(f.duracion)} d` },
   { titulo: "Vínculos", ancho: 110, celda: f => f.predecesoras || "—" },
 ];
 
+/** Cómo se mueve el fin de la obra. */
+function textoFin(actuales: readonly FilaCronograma[], propuestas: readonly FilaCronograma[]): string {
+  const [antes, despues] = [ultimoFin(actuales), ultimoFin(propuestas)].map(fin => fechaCorta(fin));
+  if (!antes || !despues) return "";
+  return antes === despues
+    ? `El fin programado sigue siendo el ${antes}.`
+    : `El fin programado pasa del ${antes} al ${despues}.`;
+}
+
 interface PropsRevisar {
   previa: VistaPrevia;
   actuales: readonly FilaCronograma[];
-  vigente: boolean;
   libre: boolean;
   volver: () => void;
   confirmar: () => Promise<unknown>;
 }
 
-export function RevisarCambio({ previa, actuales, vigente, libre, volver, confirmar }: PropsRevisar) {
-  const cambiadas = useMemo(() => filasCambiadas(actuales, previa.filas), [actuales, previa]);
+export function RevisarCambio({ previa, actuales, libre, volver, confirmar }: PropsRevisar) {
+  const { filas, problema = "" } = previa;
+  const cambiadas = useMemo(() => filasCambiadas(actuales, filas), [actuales, filas]);
+  const quitadas = cambiadas.filter(({ seQuita }) => seQuita).length;
+  const cuantas = textoConteo(quitadas, "actividad", "actividades");
   return (
     <Modal
       titulo="Revisar cambio del cronograma"
@@ -38,21 +54,33 @@ export function RevisarCambio({ previa, actuales, vigente, libre, volver, confir
       pie={
         <>
           <Boton onClick={volver}>Volver</Boton>
-          <Boton variante="primario" disabled={!libre || !vigente} onClick={confirmar}>
-            Confirmar cambio
+          <Boton
+            variante={quitadas > 0 ? "peligro" : "primario"}
+            disabled={!libre || problema !== ""}
+            onClick={confirmar}
+          >
+            {quitadas > 0 ? `Confirmar y quitar ${cuantas}` : "Confirmar cambio"}
           </Boton>
         </>
       }
     >
-      {!vigente && <Alerta texto={MSG_PREPARE_OTRA_VEZ} />}
+      <Alerta texto={problema} />
       <p>
         <strong>{previa.motivo}.</strong> Se modificará solo la planificación operativa (versión{" "}
         {previa.revision} de la gestión de esta obra).
       </p>
+      <p>
+        {quitadas > 0 && (
+          <strong className="est-err">
+            {quitadas === 1 ? "Se quita" : "Se quitan"} {cuantas} del cronograma.{" "}
+          </strong>
+        )}
+        {textoFin(actuales, filas)}
+      </p>
       <Pronosticos avisos={previa.avisos} />
       <p className="crono-nota">
-        {textoConteo(cambiadas.length, "actividad con cambios", "actividades con cambios")} de fechas,
-        duración, EDT o dependencias. Los demás datos del formulario también se confirmarán.
+        {textoConteo(cambiadas.length - quitadas, "actividad con cambios", "actividades con cambios")} de
+        fechas, duración, EDT o dependencias. Los demás datos del formulario también se confirmarán.
       </p>
       {cambiadas.length > 0 && (
         <TablaTramos rotulo="Actividades que cambian" columnas={COLUMNAS} filas={cambiadas} />

@@ -3,6 +3,7 @@ import { avisosSeguimiento } from "@marevia/shared/gestion/cronograma-seguimient
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { unirPuntos } from "../../../nucleo/formato";
+import { problemaPartida } from "../actividad-nueva";
 import type { DatosCampo } from "./CampoPlan";
 
 /** Lo escrito: una cifra a medio escribir es un texto vacío. */
@@ -44,7 +45,7 @@ export function camposActividad(
       obligatorio: true,
       opciones: [SELECCIONAR, ...personas.map(p => [p.id, p.nombre] as const)],
     },
-    { clave: "partida", rotulo: "Código de partida contractual" },
+    { clave: "partida", rotulo: "Código de partida contractual", tipo: "partida" },
     { clave: "cantidad", rotulo: "Cantidad de alcance", tipo: "number", obligatorio: true },
     { clave: "unidad", rotulo: "Unidad", obligatorio: true },
     {
@@ -65,6 +66,8 @@ export function camposActividad(
 /** El primer problema, o vacío. */
 export function problemaActividad(campos: readonly CampoActividad[], editada: ActividadEditada): string {
   for (const { clave, rotulo, tipo, opciones, obligatorio } of campos) {
+    const fuera = problemaPartida(rotulo, editada[clave]);
+    if (fuera) return fuera;
     const valor = String(editada[clave] ?? "").trim();
     if (!obligatorio && valor === "") continue;
     const nombre = `«${rotulo.replace(/ \(.*/, "")}»`;

@@ -1,6 +1,6 @@
 // Lo que el editor propone al plan. Ninguna función escribe: cada una da el plan como quedaría.
 import { addDays } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import {
@@ -13,11 +13,15 @@ import {
   type ConfigGestion,
   type DocumentoGestion,
   type FilaCronograma,
-  huellaPlan,
   type LineaBase,
+  type PlanGestion,
+  planDe,
+  porId,
 } from "@marevia/shared/gestion/modelo";
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
+import { sobrePlanDeHoy } from "@marevia/shared/gestion/plan-de-dos";
+import { primerDia } from "../actividad-nueva";
 
 type Actividades = readonly ActividadGestion[];
 
@@ -28,29 +32,30 @@ export interface CambioPlan {
   readonly config?: ConfigGestion;
   readonly lineasBaseAgregar?: readonly LineaBase[];
   readonly avisos?: readonly string[];
-  /** La huella del plan con que se preparó, si no es el de ahora: lo que otro cambió entre tanto no se reemplaza. */
-  readonly sobre?: string;
+  /** El plan con que se preparó, si no es el de ahora: lo que otro cambió entre tanto no se reemplaza. */
+  readonly antes?: PlanGestion;
 }
 
 export interface VistaPrevia {
   readonly motivo: string;
   readonly revision: number;
-  readonly sobre: string;
+  /** El plan que se vio al prepararlo. */
+  readonly antes: PlanGestion;
   readonly avisos: readonly string[];
-  readonly datos: Omit<CambioPlan, "motivo" | "avisos" | "sobre">;
+  /** Por qué ya no se puede confirmar. */
+  readonly problema?: string;
+  readonly datos: Omit<CambioPlan, "motivo" | "avisos" | "antes">;
   readonly filas: readonly FilaCronograma[];
 }
-
-export const MSG_PREPARE_OTRA_VEZ = "La obra cambió. Vuelva a preparar la propuesta.";
 
 /** Aplica el cambio a una copia; lo que el programa no admitiría falla aquí con su misma frase. */
 export function vistaPreviaPlan(
   g: DocumentoGestion,
-  { motivo, avisos = [], sobre = huellaPlan(g), ...datos }: CambioPlan,
+  { motivo, avisos = [], antes = planDe(g), ...propuesto }: CambioPlan,
   hoy: string,
 ): VistaPrevia {
-  if (sobre !== huellaPlan(g)) throw new ErrorUsuario(MSG_PREPARE_OTRA_VEZ);
   const { revision } = g;
+  const datos = sobrePlanDeHoy(antes, propuesto, g);
   const simulado = aplicarGestion(
     g,
     { id: "vista-previa", revision, accion: "planificar", datos },
@@ -58,26 +63,43 @@ export function vistaPreviaPlan(
   );
   const previos = new Set(avisosSeguimiento(g, hoy));
   const nuevos = avisosSeguimiento(simulado, hoy).filter(aviso => !previos.has(aviso));
-  return { motivo, revision, sobre, avisos: [...avisos, ...nuevos], datos, filas: cronograma(simulado) };
+  const filas = cronograma(simulado);
+  return { motivo, revision, antes: planDe(g), avisos: [...new Set([...avisos, ...nuevos])], datos, filas };
+}
+
+/** La misma, sobre lo que otro cambió mientras se revisaba. */
+export function previaDeHoy(g: DocumentoGestion, previa: VistaPrevia, hoy: string): VistaPrevia {
+  const { motivo, avisos, antes, datos } = previa;
+  try {
+    return vistaPreviaPlan(g, { motivo, avisos, antes, ...datos }, hoy);
+  } catch (fallo) {
+    return { ...previa, problema: mensajeDe(fallo) };
+  }
 }
 
 export interface FilaCambiada extends FilaCronograma {
   /** Falta en una actividad nueva. */
   readonly antes?: FilaCronograma;
+  readonly seQuita?: true;
 }
 
+/** Primero las que se quitan. */
 export function filasCambiadas(
   actuales: readonly FilaCronograma[],
   propuestas: readonly FilaCronograma[],
 ): FilaCambiada[] {
-  const porId = new Map(actuales.map(fila => [fila.id, fila]));
-  return propuestas.flatMap(fila => {
-    const antes = porId.get(fila.id);
+  const [previas, quedan] = [porId(actuales), porId(propuestas)];
+  const quitadas = actuales.filter(({ id }) => !quedan.has(id));
+  // Al quitar o agregar una, el número de las que siguen se corre sin que nadie las cambie.
+  const lugar = quitadas.length > 0 || propuestas.length > actuales.length ? "padre" : "edt";
+  const cambiadas = propuestas.flatMap((fila): FilaCambiada[] => {
+    const antes = previas.get(fila.id);
     const igual =
       antes &&
-      (["inicio", "fin", "duracion", "predecesoras", "edt"] as const).every(c => antes[c] === fila[c]);
-    return igual ? [] : { ...fila, antes };
+      (["inicio", "fin", "duracion", "predecesoras", lugar] as const).every(c => antes[c] === fila[c]);
+    return igual ? [] : [{ ...fila, antes }];
   });
+  return [...quitadas.map(antes => ({ ...antes, antes, seQuita: true as const })), ...cambiadas];
 }
 
 // ——— Actividades nuevas ———
@@ -100,7 +122,7 @@ export const actividadNueva = (g: DocumentoGestion, inicioObra: string): Activid
   cantidad: 1,
   unidad: "m",
   duracion: 1,
-  desde: inicioObra > g.config.inicio ? inicioObra : g.config.inicio,
+  desde: primerDia(g, inicioObra),
   orden: g.actividades.length,
 });
 

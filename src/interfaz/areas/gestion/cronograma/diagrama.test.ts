@@ -1,16 +1,19 @@
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
-import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
 import {
   agruparEnResumen,
   type CambioPlan,
   enlazar,
+  filasCambiadas,
   guardarActividad,
+  previaDeHoy,
   quitarVinculo,
   reordenar,
   reprogramar,
   subirNivel,
+  type VistaPrevia,
   vistaPreviaPlan,
 } from "./cambios";
 import { filasGantt, filasVisibles, vinculosDe } from "./filas";
@@ -53,19 +56,43 @@ it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admit
   const { g } = obra;
   const cambio = enlazar(g, { id: a01, punta: "F" }, { id: a02, punta: "C" });
   const previa = vistaPreviaPlan(g, cambio, LUNES);
-  expect(previa.sobre).toBe(huellaPlan(g));
   expect(previa.filas.find(f => f.id === a02)?.inicio).toBe("2026-03-06");
   expect(obra.g, "el documento sigue igual").toBe(g);
   obra.operar("planificar", previa.datos);
   expect(obra.g.config, "confirmar no fija la fecha de estado").toBe(g.config);
   const ciclo = enlazar(obra.g, { id: a02, punta: "F" }, { id: a01, punta: "C" });
   expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
-  // Un plan importado se preparó antes de lo que otro acaba de cambiar en el cronograma; lo demás no lo echa atrás.
-  const importado = { ...cambio, sobre: huellaPlan(obra.g) };
-  obra.operar("guardar", { codigo: "F9", nombre: "Frente norte" }, "frentes");
-  expect(vistaPreviaPlan(obra.g, importado, LUNES).sobre).toBe(importado.sobre);
-  obra.operar("planificar", { ...enlazar(obra.g, { id: a01, punta: "C" }, { id: a02, punta: "C" }) });
-  expect(() => vistaPreviaPlan(obra.g, importado, LUNES)).toThrow("Vuelva a preparar");
+});
+
+it("la revisión dice primero lo que se quita, y no lo que solo cambió de número", () => {
+  const { obra, a01 } = obraConDos();
+  const { g } = obra;
+  const actividades = g.actividades.filter(({ id }) => id !== a01);
+  const { filas } = vistaPreviaPlan(g, { motivo: "Importar", actividades }, LUNES);
+  expect(filasCambiadas(cronograma(g), filas)).toMatchObject([{ codigo: "A01", seQuita: true }]);
+});
+
+it("lo que otro cambió mientras se revisaba se respeta, y solo se pregunta si es lo mismo", () => {
+  const { obra, a01, a02 } = obraConDos();
+  const antes = obra.g;
+  const una = antes.actividades.find(({ id }) => id === a02)!;
+  const previa = vistaPreviaPlan(antes, guardarActividad(antes, una, { duracion: 4 }), LUNES);
+  const tras = (id: string, datos: object) => {
+    obra.g = antes;
+    obra.operar("guardar", { id, ...datos }, "actividades");
+    return previaDeHoy(obra.g, previa, LUNES);
+  };
+  const planeada = ({ datos }: VistaPrevia, id: string) => datos.actividades.find(a => a.id === id);
+  expect(planeada(tras(a01, { duracion: 9 }), a01)).toMatchObject({ duracion: 9 });
+  expect(planeada(tras(a02, { cantidad: 7 }), a02)).toMatchObject({ duracion: 4, cantidad: 7 });
+  expect(tras(a02, { duracion: 6 }).problema).toContain("Otra persona cambió «A02 · A02»");
+  // La que agregó sigue, y la que quitó no vuelve.
+  obra.g = antes;
+  const nueva = obra.guardar("actividades", { ...una, id: "", codigo: "A09" });
+  expect(planeada(previaDeHoy(obra.g, previa, LUNES), nueva)).toBeDefined();
+  obra.operar("planificar", { actividades: obra.g.actividades.filter(({ id }) => id !== a01) });
+  expect(planeada(previaDeHoy(obra.g, previa, LUNES), a01)).toBeUndefined();
+  expect(obra.g.auditoria.at(-1)!.sobre).toBe("Quita A01 A01");
 });
 
 it("agrupar, subir de nivel y reordenar conservan el resto de la estructura", () => {

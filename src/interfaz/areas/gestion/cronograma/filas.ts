@@ -37,11 +37,12 @@ export function cronogramaO(g: DocumentoGestion): readonly FilaCronograma[] {
 }
 
 /** Vacío en un plan sin actividades. */
-export const finDelPlan = (g: DocumentoGestion): string =>
-  cronogramaO(g)
+export const ultimoFin = (filas: readonly FilaCronograma[]): string =>
+  filas
     .map(({ fin }) => fin)
     .sort()
     .at(-1) ?? "";
+export const finDelPlan = (g: DocumentoGestion): string => ultimoFin(cronogramaO(g));
 
 export function tramoReal({ inicioReal, finReal }: ActividadGestion, corte: string): TramoReal | undefined {
   if (!inicioReal || inicioReal > corte) return undefined;

@@ -1,6 +1,6 @@
 // El estado del editor del cronograma y lo que se puede hacer en él.
 import { mensajeDe } from "@marevia/shared/errores";
-import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../../nucleo/avisos";
@@ -11,7 +11,7 @@ import {
   type CambioPlan,
   type Extremo,
   enlazar,
-  MSG_PREPARE_OTRA_VEZ,
+  previaDeHoy,
   reprogramar,
   type VistaPrevia,
   vistaPreviaPlan,
@@ -59,7 +59,8 @@ export function useEditorPlan(gestion: Gestion) {
   const [error, fijarError] = useState("");
   const [informe, informar] = useState("");
   const [ventana, abrirVentana] = useState<Ventana | null>(null);
-  const [previa, fijarPrevia] = useState<VistaPrevia | null>(null);
+  const [preparada, fijarPrevia] = useState<VistaPrevia | null>(null);
+  const previa = useMemo(() => preparada && previaDeHoy(g, preparada, hoy), [g, preparada, hoy]);
   const [pendiente, fijarPendiente] = useState<Extremo | null>(null);
   const [ampliado, ampliar] = useState(false);
 
@@ -79,12 +80,9 @@ export function useEditorPlan(gestion: Gestion) {
 
   const cerrarPrevia = () => fijarPrevia(null);
   const confirmar = async () => {
-    if (!previa) return;
-    if (previa.sobre !== huellaPlan(g)) {
+    if (previa && (await operar("planificar", previa.datos, undefined, previa.motivo))) {
       cerrarPrevia();
-      fijarError(MSG_PREPARE_OTRA_VEZ);
-    } else if (await operar("planificar", previa.datos, undefined, previa.motivo)) {
-      cerrarPrevia();
+      fijarError("");
       abrirVentana(null);
       informar("");
     }

@@ -3,15 +3,17 @@
 import type { MovimientoAlmacen, ReservaMaterial, TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { porId } from "@marevia/shared/gestion/modelo";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useMemo } from "react";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
-import { Insignia } from "../../../kit/Insignia";
+import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { CAMPOS_RESERVA } from "../campos";
+import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
-import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
+import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa } from "../rotulos";
 import { TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
 import { Tarjetas } from "./piezas";
@@ -45,12 +47,38 @@ const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): Col
   celda: valor,
 });
 
+/** Sin un material y un almacén, cualquier movimiento pide elegir en listas vacías. */
+const PRIMERO = [
+  ["materiales", "un material", "Ir a Materiales"],
+  ["almacenes", "un almacén", "Ir a Almacenes"],
+] as const;
+const porRegistrar = (g: Gestion["g"]) => PRIMERO.filter(([tabla]) => g[tabla].length === 0);
+const faltaAntes = (g: Gestion["g"]): string => {
+  const faltan = porRegistrar(g).map(([, uno]) => uno);
+  return faltan.length > 0 ? `Registre primero ${faltan.join(" y ")}.` : "";
+};
+const permisoAlmacen = ({ g, permite }: Gestion, accion: "movimiento" | "reservar") => {
+  const falta = faltaAntes(g);
+  return falta ? { disabled: true, title: falta } : permite(accion);
+};
+
+const AlmacenVacio = ({ gestion: { g, irATab } }: PropsGestion) => (
+  <EstadoVacio titulo="Prepare el almacén">
+    <p>{faltaAntes(g)} Después anote lo que ya hay en él como inventario inicial.</p>
+    {porRegistrar(g).map(([tabla, , rotulo]) => (
+      <Boton key={tabla} onClick={() => irATab(tabla)}>
+        {rotulo}
+      </Boton>
+    ))}
+  </EstadoVacio>
+);
+
 // ——— Existencias ———
 
 type Existencia = VistaGestion["inventario"][number] & { id: string; bajo: boolean };
 
 export function Existencias({ gestion }: PropsGestion) {
-  const { g, vista, permite, abrirMovimiento } = gestion;
+  const { g, vista, abrirMovimiento } = gestion;
   const { resumen, inventario } = vista;
   const filas = useMemo(() => {
     const materiales = porId(g.materiales);
@@ -95,11 +123,19 @@ export function Existencias({ gestion }: PropsGestion) {
         <span className="banda-nota">
           Disponible = existencia física − reservas pendientes. Las compras sin recibir no suman stock.
         </span>
-        <Boton variante="primario" {...permite("movimiento")} onClick={() => abrirMovimiento("Inicial")}>
+        <Boton
+          variante="primario"
+          {...permisoAlmacen(gestion, "movimiento")}
+          onClick={() => abrirMovimiento("Inicial")}
+        >
           + Inventario inicial
         </Boton>
       </div>
-      <TablaVentana rotulo="Existencias" columnas={columnas} filas={filas} vacio={VACIO} />
+      {faltaAntes(g) ? (
+        <AlmacenVacio gestion={gestion} />
+      ) : (
+        <TablaVentana rotulo="Existencias" columnas={columnas} filas={filas} vacio={VACIO} />
+      )}
     </>
   );
 }
@@ -107,8 +143,8 @@ export function Existencias({ gestion }: PropsGestion) {
 // ——— Movimientos ———
 
 const MOVIMIENTOS: readonly (readonly [TipoMovimiento, string])[] = [
-  ["Inicial", "Inventario inicial"],
   ["Salida", "Salida"],
+  ["Inicial", "Inventario inicial"],
   ["Traslado", "Traslado"],
   ["Merma", "Merma"],
   ["Devolución", "Devolución"],
@@ -126,7 +162,8 @@ const columnaReferencia = <F extends { id: string; ref: string }>(): ColumnaTram
 });
 
 export function Movimientos({ gestion }: PropsGestion) {
-  const { g, permite, abrirMovimiento } = gestion;
+  const { g, abrirMovimiento } = gestion;
+  const banda = useFocoInicial();
   const filas = useMemo(() => recientes("MOV", g.movimientos), [g.movimientos]);
   const columnas = useMemo(
     (): ColumnaTramos<MovimientoAlmacen & { ref: string }>[] => [
@@ -143,10 +180,15 @@ export function Movimientos({ gestion }: PropsGestion) {
   );
   return (
     <>
-      <div className="banda">
+      <div ref={banda} className="banda">
         <Acciones>
           {MOVIMIENTOS.map(([tipo, rotulo]) => (
-            <Boton key={tipo} {...permite("movimiento")} onClick={() => abrirMovimiento(tipo)}>
+            <Boton
+              key={tipo}
+              variante={tipo === "Salida" ? "primario" : undefined}
+              {...permisoAlmacen(gestion, "movimiento")}
+              onClick={() => abrirMovimiento(tipo)}
+            >
               {rotulo}
             </Boton>
           ))}
@@ -206,7 +248,7 @@ export function Reservas({ gestion }: PropsGestion) {
         <span className="banda-nota">
           Separa material disponible para una actividad sin generar un consumo.
         </span>
-        <Boton variante="primario" {...permite("reservar")} onClick={nueva}>
+        <Boton variante="primario" {...permisoAlmacen(gestion, "reservar")} onClick={nueva}>
           + Reserva
         </Boton>
       </div>

@@ -1,11 +1,11 @@
 import { addDays } from "@marevia/shared/dates";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { actividadesEntre } from "@marevia/shared/gestion/modelo-lean";
 import { useMemo } from "react";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
 import { useRecordado } from "../../../nucleo/recordado";
-import { actividadesEntre } from "../calculo/lookahead";
 import { impedimentosDe } from "../calculo/preparacion";
 import type { PropsGestion } from "../gestion";
 import { numeroGestion } from "../rotulos";
@@ -26,7 +26,15 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaVentana<Fila>[] => [
     celda: ({ codigo, nombre }) => unirPuntos(codigo, nombre),
   },
   { titulo: "Inicio", ancho: 92, celda: ({ inicio }) => fechaCorta(inicio) },
-  { titulo: "Fin", ancho: 92, celda: ({ fin }) => fechaCorta(fin) },
+  {
+    titulo: "Fin",
+    ancho: 92,
+    celda: ({ fin, atrasada }) => (
+      <span className={atrasada && "est-err"} title={atrasada && "Ya debió terminar"}>
+        {fechaCorta(fin)}
+      </span>
+    ),
+  },
   {
     titulo: "Cantidad",
     ancho: 110,

@@ -2,6 +2,7 @@
 
 import { mensajeDe } from "@marevia/shared/errores";
 import type { AuditoriaGestion } from "@marevia/shared/gestion/modelo";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useEffect, useMemo, useState } from "react";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
 import { Boton } from "../../../kit/Boton";
@@ -14,8 +15,8 @@ import { fechaCorta, formatoMoneda, textoConteo } from "../../../nucleo/formato"
 import { invocar } from "../../../nucleo/puente";
 import { useVista } from "../../../nucleo/vistas";
 import type { PropsGestion } from "../gestion";
-import { fechaHoraLima, lectorDetalles, ROTULOS_ACCION } from "../historial";
-import { numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
+import { fechaHoraLima, ROTULOS_ACCION } from "../historial";
+import { numeroGestion, referenciaCorrelativa } from "../rotulos";
 import { TablaVentana } from "../TablaVentana";
 import { Parte, Tarjetas } from "./piezas";
 
@@ -46,7 +47,7 @@ export function PanelObra({ gestion: { g, vista } }: PropsGestion) {
           {
             etq: "Restricciones abiertas",
             valor: resumen.restricciones,
-            sub: `${resumen.vencidas} vencidas`,
+            sub: textoConteo(resumen.vencidas, "vencida", "vencidas"),
             alerta: resumen.vencidas > 0,
           },
           { etq: "Compras por recibir", valor: resumen.comprasPendientes },
@@ -153,7 +154,7 @@ export function MisObras({ gestion: { g } }: PropsGestion) {
 
 type FilaHistorial = AuditoriaGestion & { ref: string };
 
-export function Historial({ gestion: { g, vista } }: PropsGestion) {
+export function Historial({ gestion: { vista } }: PropsGestion) {
   const { datos, error } = useVista("gestion_historial");
   const filas = useMemo(
     () =>
@@ -163,7 +164,6 @@ export function Historial({ gestion: { g, vista } }: PropsGestion) {
     [datos?.filas],
   );
   const { responsableObra } = vista;
-  const leerDetalle = useMemo(() => lectorDetalles(g), [g]);
   const columnas = useMemo(
     (): ColumnaTramos<FilaHistorial>[] => [
       { titulo: "Fecha", ancho: 142, celda: ({ fecha }) => fechaHoraLima(fecha) },
@@ -173,11 +173,11 @@ export function Historial({ gestion: { g, vista } }: PropsGestion) {
         celda: ({ autor }) =>
           autor.toLowerCase() === "root" ? responsableObra || "Responsable de obra" : autor,
       },
-      { titulo: "Operación", ancho: 150, celda: ({ accion }) => ROTULOS_ACCION[accion] ?? accion },
-      { titulo: "Registro", ancho: 180, crecer: true, celda: ({ detalle }) => leerDetalle(detalle) },
+      { titulo: "Operación", ancho: 200, celda: ({ accion }) => ROTULOS_ACCION[accion] ?? accion },
+      { titulo: "Registro", ancho: 180, crecer: true, celda: ({ sobre }) => sobre || "—" },
       { titulo: "Referencia", ancho: 92, celda: ({ id, ref }) => <span title={id}>{ref}</span> },
     ],
-    [responsableObra, leerDetalle],
+    [responsableObra],
   );
   return (
     <TablaVentana

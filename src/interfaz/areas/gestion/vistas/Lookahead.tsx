@@ -6,7 +6,7 @@ import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
-import { fechaCorta, formatoNumero, unirPuntos } from "../../../nucleo/formato";
+import { fechaCorta, formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { useRecordado } from "../../../nucleo/recordado";
 import { type DatosLookahead, datosLookahead, type FilaLookahead } from "../calculo/lookahead";
 import { CAMPOS_COLECCION } from "../campos";
@@ -100,6 +100,8 @@ function CabeceraDias({ dias }: Pick<DatosLookahead, "dias">) {
 }
 
 function BarraDias({ diasActivos, actividad, estadoIte }: FilaLookahead) {
+  if (actividad.atrasada)
+    return <span className="est-err">Debió terminar el {fechaCorta(actividad.fin)}</span>;
   const primero = diasActivos.indexOf(true);
   if (primero < 0) return null;
   const dias = diasActivos.lastIndexOf(true) - primero + 1;
@@ -207,7 +209,7 @@ export function LookaheadLps({ gestion }: PropsGestion) {
   const [frente, elegirFrente] = useRecordado("lookahead:frente", "");
   const [filtro, filtrar] = useRecordado<Filtro>("lookahead:filtro", "todas");
   const datos = useMemo(() => datosLookahead(g, inicio, Number(semanas)), [g, inicio, semanas]);
-  const { dias, fin, totalHorizonte, listasIte, bloqueadas } = datos;
+  const { dias, fin, totalHorizonte, listasIte, bloqueadas, atrasadas } = datos;
   const columnas = useMemo(() => columnasDe(gestion, dias), [gestion, dias]);
   const filas = useMemo(
     () =>
@@ -247,6 +249,7 @@ export function LookaheadLps({ gestion }: PropsGestion) {
           Ventana {fechaCorta(datos.inicio)} al {fechaCorta(fin)} ·{" "}
           <b>
             {listasIte} listas ITE · {bloqueadas} por liberar
+            {atrasadas > 0 && ` · ${textoConteo(atrasadas, "atrasada", "atrasadas")}`}
           </b>
         </span>
       </div>

@@ -1,5 +1,6 @@
 // Del pedido al almacén, y qué oferta conviene.
 import { porId } from "@marevia/shared/gestion/modelo";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
@@ -8,7 +9,7 @@ import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, formatoMoneda, formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { embudoProcura } from "../calculo/procura";
 import type { PropsGestion } from "../gestion";
-import { numeroGestion, rotuloRegistro, unirSi } from "../rotulos";
+import { numeroGestion, unirSi } from "../rotulos";
 import { hoyDe } from "./fecha-base";
 import { Ficha, Parte, Tarjetas } from "./piezas";
 
@@ -17,7 +18,7 @@ export function EmbudoProcura({ gestion }: PropsGestion) {
   const hoy = hoyDe(gestion);
   const e = useMemo(() => embudoProcura(g, hoy), [g, hoy]);
   const atencion = unirSi(
-    e.sinCotizar > 0 && `${e.sinCotizar} req. aprobados sin cotizar`,
+    e.sinCotizar > 0 && `${textoConteo(e.sinCotizar, "req. aprobado", "req. aprobados")} sin cotizar`,
     e.vencidas > 0 && `${e.vencidas} OC con entrega vencida`,
   );
   const etapas = [
@@ -25,7 +26,7 @@ export function EmbudoProcura({ gestion }: PropsGestion) {
       pestana: "requerimientos",
       etq: "1. Requerimientos",
       principal: textoConteo(e.pedidos, "pedido", "pedidos"),
-      sub: `${e.aprobados} aprobados · ${e.sinCotizar} sin cotizar`,
+      sub: `${textoConteo(e.aprobados, "aprobado", "aprobados")} · ${e.sinCotizar} sin cotizar`,
       pct: e.pctAprobados,
       alerta: e.sinCotizar > 0,
     },
@@ -40,14 +41,14 @@ export function EmbudoProcura({ gestion }: PropsGestion) {
       pestana: "compras",
       etq: "3. Órdenes de compra",
       principal: formatoMoneda(e.ordenado, moneda),
-      sub: `${e.ordenesAprobadas} de ${e.ordenes} aprobadas (sin IGV)`,
+      sub: `${e.ordenesAprobadas} de ${textoConteo(e.ordenes, "aprobada", "aprobadas")} (sin IGV)`,
       pct: e.pctOrdenes,
     },
     {
       pestana: "movimientos",
       etq: "4. Ingreso a almacén",
       principal: `${e.pctRecibido} % recibido`,
-      sub: `${e.completas}/${e.ordenesAprobadas} OC completas · ${e.enTransito} en tránsito`,
+      sub: `${e.completas}/${textoConteo(e.ordenesAprobadas, "OC completa", "OC completas")} · ${e.enTransito} en tránsito`,
       pct: e.pctRecibido,
       alerta: e.vencidas > 0,
     },

@@ -1,5 +1,6 @@
 import { diffDays } from "@marevia/shared/dates";
 import { CAMPOS_G, type RegistroG } from "@marevia/shared/gestion/modelo-tablas";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
@@ -7,7 +8,6 @@ import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { cerrarConEvidencia } from "../acciones";
 import type { Gestion, PropsGestion } from "../gestion";
-import { rotuloRegistro } from "../rotulos";
 import { hoyDe } from "./fecha-base";
 
 type Restriccion = RegistroG<"restricciones">;

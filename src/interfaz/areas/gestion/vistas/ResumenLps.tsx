@@ -88,7 +88,10 @@ function Tira({ gestion }: PropsGestion) {
   const hoy = hoyDe(gestion);
   const inicio = fechaBase(gestion);
   const consolidado = useMemo(() => calcularConsolidadoPpc(g, hoy), [g, hoy]);
-  const { listasIte, totalHorizonte, pctIte } = useMemo(() => datosLookahead(g, inicio), [g, inicio]);
+  const { listasIte, totalHorizonte, pctIte, atrasadas } = useMemo(
+    () => datosLookahead(g, inicio),
+    [g, inicio],
+  );
   const { ppcAcumuladoGlobal, totalCumplidos, totalCompromisos } = consolidado;
   const abiertas = g.restricciones.filter(({ estado }) => estado !== "Liberada");
   const vencidas = abiertas.filter(({ hasta }) => hasta < hoy).length;
@@ -120,13 +123,14 @@ function Tira({ gestion }: PropsGestion) {
           sub:
             pctIte === null
               ? "Ajuste fechas en Lookahead"
-              : `${formatoNumero(pctIte, 0)} % libre en horizonte`,
+              : `${formatoNumero(pctIte, 0)} % libre en horizonte${atrasadas > 0 ? ` · ${textoConteo(atrasadas, "atrasada", "atrasadas")}` : ""}`,
+          alerta: atrasadas > 0,
           pestana: "lookahead",
         },
         {
           etq: "Restricciones Abiertas",
           valor: abiertas.length,
-          sub: vencidas > 0 ? `${vencidas} vencidas · liberar urgente` : "0 vencidas al corte",
+          sub: `${textoConteo(vencidas, "vencida", "vencidas")}${vencidas > 0 ? " · liberar urgente" : " al corte"}`,
           alerta: vencidas > 0,
           pestana: "restricciones_lean",
         },

@@ -3,6 +3,7 @@ import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { cumplido, ppc } from "@marevia/shared/gestion/modelo-lean";
 import { producidoCompromiso } from "@marevia/shared/gestion/modelo-partes";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
@@ -12,7 +13,7 @@ import { impedimentosDe } from "../calculo/preparacion";
 import { CAMPOS_COLECCION } from "../campos";
 import { tonoEstado } from "../columnas-registro";
 import type { Gestion, PropsGestion } from "../gestion";
-import { numeroGestion, rotuloRegistro } from "../rotulos";
+import { numeroGestion } from "../rotulos";
 import { hoyDe } from "./fecha-base";
 
 type Compromiso = RegistroG<"compromisos">;

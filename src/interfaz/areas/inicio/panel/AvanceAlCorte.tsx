@@ -32,6 +32,8 @@ function Desviacion({ puntos, capitulo }: { puntos: number; capitulo: ImpactoCap
   );
 }
 
+export const SIN_PROGRAMA = "Sin programa para comparar";
+
 export interface PropsAvance {
   fila: FilaCurvaS | null;
   /** El capítulo que más atrasa la obra. */
@@ -49,7 +51,7 @@ export const AvanceAlCorte = ({ fila, capitulo, programa, kpis, moneda }: PropsA
     </h3>
     <Barra rotulo="Programado" pct={fila?.progPct ?? null} />
     <Barra rotulo="Valorizado" pct={fila?.valPct ?? null} ejecutado />
-    {programa && <p className="tenue">{programa}</p>}
+    <p className="tenue">{fila?.progPct === null ? SIN_PROGRAMA : programa}</p>
     {typeof fila?.desvPtsPct === "number" && <Desviacion puntos={fila.desvPtsPct} capitulo={capitulo} />}
     <KpiMotor id="cpi" etq="Índice de costo (CPI)" formato="indice" kpis={kpis} moneda={moneda} />
     <button type="button" className="enlace" onClick={() => navegarA("calendario")}>

@@ -19,6 +19,7 @@ export interface PropsCurvaS {
   barrasInicial?: boolean;
   compacto?: boolean;
   planes?: DosPlanes;
+  notaAcumulado?: string;
 }
 
 type Numero = number | null;
@@ -239,7 +240,11 @@ export function CurvaSInteractiva(props: PropsCurvaS) {
         acciones={controles}
         altura={compacto ? 220 : 280}
       />
-      {planes && <p className="bloque-nota">{notaDelPlan("contrato", planes)}</p>}
+      {planes && (
+        <p className="bloque-nota">
+          {notaDelPlan("contrato", planes)} {props.notaAcumulado}
+        </p>
+      )}
       {tabla && resumen.length > 0 && (
         <Tira
           resumen={resumen}

@@ -13,7 +13,7 @@ import { textoPantalla } from "../../../nucleo/palabras";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { EsperaVista } from "../../../tabla/EsperaVista";
-import { AvanceAlCorte, ImpactoCapitulos } from "./AvanceAlCorte";
+import { AvanceAlCorte, ImpactoCapitulos, SIN_PROGRAMA } from "./AvanceAlCorte";
 import { CurvaSInteractiva } from "./CurvaSInteractiva";
 import { datosCurvaS } from "./curva-s";
 import type { DatosPanel, ImpactoCapitulo } from "./datos";
@@ -129,16 +129,19 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
     () => datosCurvaS(calendarioCurva, corte, cdVigente),
     [calendarioCurva, corte, cdVigente],
   );
+  const sinPrograma = filaCorte?.progPct === null;
   const capitulos = useMemo(
-    () => impactoCapitulos.toSorted((a, b) => a.impactoGlobalPts - b.impactoGlobalPts),
-    [impactoCapitulos],
+    () => (sinPrograma ? [] : impactoCapitulos.toSorted((a, b) => a.impactoGlobalPts - b.impactoGlobalPts)),
+    [sinPrograma, impactoCapitulos],
   );
   // El motor la redondea más que la curva de al lado.
   const programado = filaCorte?.progPct;
-  const kpis =
-    typeof programado === "number"
-      ? { ...panel.kpis, avanceSub: `Programado al corte: ${formatoNumero(programado)}%` }
-      : panel.kpis;
+  const avanceSub = sinPrograma
+    ? SIN_PROGRAMA
+    : typeof programado === "number"
+      ? `Programado al corte: ${formatoNumero(programado)}%`
+      : panel.kpis.avanceSub;
+  const kpis = { ...panel.kpis, avanceSub };
   const atrasado = (capitulos[0]?.impactoGlobalPts ?? 0) < 0 ? capitulos[0] : undefined;
   const { avance, cdPeriodo, capitulos: porCapitulo, costoTipo } = panel.graficos;
 
@@ -166,6 +169,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
             tablaInicial={false}
             barrasInicial={false}
             planes={datos.planes}
+            notaAcumulado={datos.notaAcumulado}
             compacto
           />
         ) : (

@@ -44,8 +44,13 @@ it("después del corte solo queda el programa", () => {
 
 it("sin costo directo vigente, el total programado es la base", () => {
   expect([null, 0, -5].map(cd => datosCurvaS(FILAS, 0, cd).baseCd)).toEqual([1000, 1000, 1000]);
-  const sinPrograma = datosCurvaS([{ per: 1, cdpa: 0, cdea: 10 }], 1, null);
-  expect(sinPrograma.resumen[0]).toMatchObject({ progPct: null, valAcum: 10, iaPct: null, desvMonto: 10 });
+  const sinPrograma = datosCurvaS([{ per: 1, cdpa: 0, cdea: 10 }], 1, 100);
+  expect(sinPrograma.resumen[0], "nada que comparar").toMatchObject({
+    progPct: null,
+    valPct: 10,
+    desvPtsPct: null,
+    ritmoSemanas: null,
+  });
 });
 
 it("un corte fuera del calendario es el último período; sin corte o sin filas no hay ninguno", () => {

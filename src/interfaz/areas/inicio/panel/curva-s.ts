@@ -91,11 +91,14 @@ const diferencia = (a: Numero, b: Numero): Numero =>
 function resumir(filas: readonly FilaCalendarioCurva[], corte: number, baseCd: number): FilaCurvaS[] {
   const pct = (monto: Numero): Numero =>
     monto === null || baseCd <= 0 ? null : redondearCentimos((monto / baseCd) * 100);
-  const programado = filas.map(({ cdpa }) => numeroONulo(cdpa));
+  // Sin programa, sus ceros no dicen que la obra vaya adelantada.
+  const hayPrograma = filas.some(({ cdpa }) => (numeroONulo(cdpa) ?? 0) > 0);
+  const programada = (valor: unknown) => (hayPrograma ? numeroONulo(valor) : null);
+  const programado = filas.map(({ cdpa }) => programada(cdpa));
   return filas.map((fila, i) => {
     const per = numeroPeriodo(fila, i);
     const alCorte = (valor: unknown) => (corte > 0 && per <= corte ? numeroONulo(valor) : null);
-    const progParcial = numeroONulo(fila.cdp);
+    const progParcial = programada(fila.cdp);
     const progAcum = programado[i]!;
     const valParcial = alCorte(fila.cde);
     const valAcum = alCorte(fila.cdea);

@@ -14,8 +14,8 @@ function FilaMonomio({ monomio, alElegirIndice }: PropsFila) {
   return (
     <tr>
       <td className="justa">{num}</td>
-      <td className="justa">{codigosIndice(monomio)}</td>
-      <td>
+      <td>{codigosIndice(monomio).replaceAll(" +", "\u00a0+")}</td>
+      <td className="poli-indice">
         {textoIndice(monomio)}
         {indice.obs && (
           <small className={indice.obs.startsWith("Revisar") ? "est-err" : undefined}>{indice.obs}</small>

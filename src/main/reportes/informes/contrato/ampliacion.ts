@@ -91,7 +91,8 @@ function ficha(
   { cod, estado, est }: EstadoAmpliacion,
   proyecto: Proyecto,
 ) {
-  const hasta = fechaPe(f.f_fin) || "sin fecha de fin (ampliación parcial)";
+  const fin = fechaPe(f.f_fin);
+  const hasta = fin ? ` al ${fin}` : ", sin fecha de fin (ampliación parcial)";
   const fecha = fechaPe(f.res_fecha);
   const resolucion = `${texto(f.resolucion) || "—"}${fecha && ` del ${fecha}`}${texto(f.autoridad) && ` · ${texto(f.autoridad)}`}`;
   return seccion(
@@ -99,7 +100,7 @@ function ficha(
     pares([
       ["Causal", rotuloLista(f.causal, proyecto)],
       ...(texto(f.vinculado) ? [["Documento vinculado", f.vinculado] as const] : []),
-      ["Período de la causal", `${fechaPe(f.f_ini) || "—"} al ${hasta}`],
+      ["Período de la causal", (fechaPe(f.f_ini) || "—") + hasta],
       ["Asientos del cuaderno", `${texto(f.as_ini) || "—"} (inicio) · ${texto(f.as_fin) || "—"} (fin)`],
       ["Actividades críticas afectadas", texto(f.criticas) || "—"],
       ["Riesgos", texto(f.riesgos) || "—"],

@@ -7,7 +7,6 @@ import { porcentaje } from "../../../../common/formato-num";
 import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita, ordenAcelerado } from "../../../../common/regimen";
-import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import {
   base80De,
   estaBajo80,
@@ -22,9 +21,9 @@ import {
   pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
 import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
-import { reprogramadaDesde, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
-import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
+import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { pares } from "../../lista";
 import { esc, n4 } from "../../pagina";
@@ -89,7 +88,7 @@ export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number):
       "Avance programado y valorizado (acumulados)",
       `${cabeceraContractual(sesion, r)}<table>${cabecera(AVANCE, 2)}<tbody>${filas.join("")}</tbody></table>` +
         nota(
-          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}.${reprogramadaDesde(sesion) > 0 ? ` ${ACUMULADO_REPROGRAMADO}` : ""}`,
+          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}. ${notaAcumulado(sesion)}`.trim(),
         ),
       "salto",
     ) + curvaS(sesion, r, np)
@@ -118,6 +117,19 @@ function sinProgramar(filas: readonly FilaCaov[]): string {
 }
 const UN_CENTIMO = 0.015;
 
+/** Una modificación también cambia lo programado en los meses que ya se cerraron; vacía si no lo hizo. */
+export function notaCerrados({ calendario }: ResultadoMotor, filas: readonly FilaCaov[]): string {
+  const { montos } = sumas(filas, calendario.length);
+  const otros = calendario.flatMap(({ estado, mes, cdp }, i) =>
+    estado === "Cerrado" && numero(cdp) !== null && importeVisible(numero(cdp)! - montos[i]!) !== 0
+      ? `${mes}: ${n4(cdp)}`
+      : [],
+  );
+  return otros.length === 0
+    ? ""
+    : `En los demás informes, los meses cerrados conservan el costo directo que se programó en ellos antes de las últimas modificaciones (${otros.join("; ")}).`;
+}
+
 /** Los rótulos de las tasas del pie. */
 export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({
   gg: `Gastos generales (${porcentaje(ggR)} del CD)`,
@@ -134,7 +146,13 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const caov = filasCaov(sesion, r, np);
   const titulos = titulosDe(sesion.db.listado("partidas"), todosSubpresupuestos(sesion));
-  const meses = r.calendario.slice(0, np);
+  const termino = texto(r.config.fin);
+  // Una obra atrasada valoriza hasta fin de mes; su programa acaba con el plazo.
+  const meses = r.calendario
+    .slice(0, np)
+    .map(mes =>
+      termino && texto(mes.ini) <= termino && texto(mes.fin) > termino ? { ...mes, fin: termino } : mes,
+    );
   const siNoEsCero = (monto: number) => celda(monto === 0 ? "" : n4(monto));
 
   const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map(fila => {
@@ -153,6 +171,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   return [
     cabeceraContractual(sesion, r),
     nota(notaCaov(proyecto, caov)),
+    nota(notaCerrados(r, caov)),
     tablaAncha({
       fijas: [
         { th: "<th>Ítem</th>", textos: caov.map(({ item }) => item) },
@@ -173,6 +192,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
       ),
     }),
     curvaS(sesion, r, np),
+    nota(notaAcumulado(sesion)),
   ].join("");
 }
 

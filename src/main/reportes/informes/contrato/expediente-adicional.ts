@@ -64,7 +64,10 @@ export function pdfExpedienteAdicional(c: CtxReporte): Cuerpo {
   return {
     cuerpo: [
       seccion("Índice", indice),
-      ...secciones.map(([titulo, cuerpo], i) => seccion(`${i + 1}. ${titulo}`, cuerpo, "salto")),
+      // Una sola línea no necesita su hoja.
+      ...secciones.map(([titulo, cuerpo], i) =>
+        seccion(`${i + 1}. ${titulo}`, cuerpo, cuerpo.includes("<table") ? "salto" : "bloque"),
+      ),
       hoja ? seccion(hoja.titulo, lista(COLUMNAS_CGR, hoja.items), "salto") : "",
       firmasObra(c.proyecto),
     ].join(""),
@@ -155,13 +158,23 @@ function plazos({ hoy }: CtxReporte, { regimen, reg, p, d, nivel }: DatosExpedie
 // ——— 8. Cuadro resumen ———
 
 const RESTAN: ReadonlySet<string> = new Set(["Deductivo vinculado", "Reducción"]);
+const APARTE = "dato aparte, fuera del total";
 
 function cuadroMontos(c: CtxReporte, datos: DatosExpedienteAdicional): string {
-  const { doc, inc, enTramite, anulados, tot } = datos;
+  const { doc, tipo, inc, enTramite, anulados, tot } = datos;
   const r = c.resultado();
   const { original, vigente } = r.presupuesto;
   const reajustes = r2(r.calendario.reduce((suma, { reaj }) => suma + (numero(reaj) ?? 0), 0));
-  const { sumPA, sumMM, sumPDV, reducciones } = inc;
+  const { sumPA, sumPDV, reducciones } = inc;
+  const enCurso = enTramite ? doc : null;
+  const mayoresCon = (estado: string) => {
+    const suyos = inc.docs.filter(
+      d => d.tipo === "Mayor metrado" && d.estado === estado && d.doc !== enCurso,
+    );
+    return r2(suyos.reduce((suma, { total }) => suma + total, 0));
+  };
+  const aprobados = mayoresCon("Aprobado");
+  const autorizados = mayoresCon("Autorizado");
   const queSiguen = anulados.map(({ doc, tipo, total }) => ({
     doc,
     monto: RESTAN.has(tipo) ? -total : total,
@@ -170,17 +183,21 @@ function cuadroMontos(c: CtxReporte, datos: DatosExpedienteAdicional): string {
     (numero(vigente.tot) ?? 0) -
       (numero(original.tot) ?? 0) -
       sumPA -
-      sumMM +
+      aprobados +
       sumPDV +
       reducciones.total -
       queSiguen.reduce((suma, { monto }) => suma + monto, 0),
   );
   const conSigno = (monto: number) => (monto < 0 ? `−${f2(-monto)}` : f2(Math.abs(monto)));
+  const propio = conSigno(RESTAN.has(tipo) ? -(tot ?? 0) : (tot ?? 0));
   return cifras([
     ["Contrato original (con IGV)", f2(original.tot)],
     ["Adicionales aprobados", f2(sumPA)],
-    ...(enTramite ? [[`${doc} en trámite (si se aprobara)`, f2(tot)] as const] : []),
-    ["Mayores metrados aprobados", f2(sumMM)],
+    ...(enTramite ? [[`${doc} en trámite (si se aprobara; ${APARTE})`, propio] as const] : []),
+    ["Mayores metrados aprobados", f2(aprobados)],
+    ...(autorizados
+      ? [[`Otros mayores metrados autorizados, sin aprobar (${APARTE})`, f2(autorizados)] as const]
+      : []),
     ["Deductivos vinculados aprobados", conSigno(-sumPDV)],
     ["Reducciones", conSigno(-reducciones.total)],
     ...queSiguen.map(({ doc, monto }) => [`${doc}, anulado: sigue en el contrato`, conSigno(monto)] as const),
@@ -199,8 +216,8 @@ function mayores({ sesion, resultado, hoy }: CtxReporte): (readonly [string, str
     return [];
   }
   return [
-    ["Mayores gastos generales aprobados (sin IGV)", f2(totales.mgg.sub)],
-    ["Mayores costos directos aprobados (sin IGV)", f2(totales.mcd.sub)],
+    [`Mayores gastos generales aprobados (sin IGV; ${APARTE})`, f2(totales.mgg.sub)],
+    [`Mayores costos directos aprobados (sin IGV; ${APARTE})`, f2(totales.mcd.sub)],
   ];
 }
 

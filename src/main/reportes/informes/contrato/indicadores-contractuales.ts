@@ -13,13 +13,14 @@ import {
   vencimientos,
 } from "../../../servicios/contrato/panel-contractual";
 import { topesPenalidad } from "../../../servicios/contrato/penalidades";
+import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { tramiteDelPeriodo } from "../../../servicios/ejecucion/expediente-documentos";
 import { estadoValorizaciones } from "../../../servicios/ejecucion/valorizacion-tramite";
 import { type Lectura, numero, proyectoDe } from "../../../servicios/filas";
 import { columnas, lista } from "../../lista";
 import { esc, n4, pct3 } from "../../pagina";
-import { seccion } from "../../piezas";
+import { nota, seccion } from "../../piezas";
 
 const parrafo = (contenido: string): string => `<p>${esc(contenido)}</p>`;
 
@@ -66,7 +67,7 @@ function indicadores(sesion: Lectura, r: ResultadoMotor, hoy: string): string {
     ([rotulo, valor]) =>
       `<tr><td>${esc(conImpuesto(rotulo))}</td><td${valor.length > 60 ? "" : ' class="n"'}>${esc(valor)}</td></tr>`,
   );
-  return `<table class="pares" style="width:85%"><tbody>${html.join("")}</tbody></table>`;
+  return `<table class="pares" style="width:85%"><tbody>${html.join("")}</tbody></table>${nota(notaAcumulado(sesion))}`;
 }
 
 // ——— Garantías ———

@@ -24,8 +24,8 @@ const DESCRIPCION = 2;
 /** Partes de la hoja que la descripción debería tener, y la menor con que se conforma. */
 const HOLGADA = 0.16 * ANCHO;
 const MINIMA = 0.1 * ANCHO;
-/** Código, descripción y unidad se parten en líneas; las demás columnas crecen con sus cifras. */
-const FIJAS = new Set([1, DESCRIPCION, 3]);
+/** Descripción y unidad se parten en líneas; las demás columnas crecen con lo que llevan. */
+const FIJAS = new Set([DESCRIPCION, 3]);
 
 const PARTES = [5.8, 5.8, 24.8, 3.4, 5.6, 5, 6.6, 5.4, 6.2, 5.4, 6.2, 5.4, 6.4, 4.2, 5.2];
 const suma = (valores: readonly number[]): number => valores.reduce((a, b) => a + b, 0);

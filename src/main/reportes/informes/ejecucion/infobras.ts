@@ -4,6 +4,7 @@ import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
+import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { suspensionDelTermino } from "../../../servicios/contrato/suspension-nota";
 import {
   avanceMensual,
@@ -101,7 +102,7 @@ export function pdfInfobras(c: CtxDelMes): string {
     cabeza,
     seccion(
       `Avance del período ${per}${mensual ? ` (${mensual.mes})` : ""}`,
-      mensual ? avanceDelMes(mensual) : "",
+      mensual ? avanceDelMes(mensual) + nota(notaAcumulado(c.sesion)) : "",
     ),
     seccion(
       "Eventos del mes",
@@ -169,7 +170,8 @@ export function pdf12b(c: CtxDelMes): string {
           ? nota(
               "Sin una versión «Expediente técnico» del programa (Programa → Versiones), el programado del expediente no se muestra.",
             )
-          : ""),
+          : "") +
+        nota(notaAcumulado(c.sesion)),
     ),
     curvaS(c.sesion, r, c.np),
     problematica(c.sesion, per),

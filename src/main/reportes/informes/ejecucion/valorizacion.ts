@@ -188,17 +188,22 @@ export const valorizacion = (
 function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosMoneda, redondeo = 0): string {
   const { titulo, fechas, lineas, totales } = r.valorizacion;
   const filas = filasDe(lineas, titulos);
-  const textosTotales = soloMontos(totales);
+  // Lo ejecutado por completo suma lo que se firmó.
+  const acumulado = numero(totales.m_acum);
+  const textosTotales = soloMontos({
+    ...totales,
+    ...(acumulado !== null && { m_acum: r2(acumulado - redondeo) }),
+  });
   const { anchos, fuente } = planValorizacion(medidas(filas, textosTotales));
   const letra = fuente < 8 ? ` style="font-size:${fuente}pt"` : "";
   // Los dos primeros huecos de los totales quedan bajo su rótulo.
   const alPie = (rotulo: string, suyos: readonly string[], clase = "") =>
     `<tr${clase}><td colspan="6">${rotulo}</td>${suyos.slice(2).map(celda).join("")}</tr>`;
   const filaTotales =
-    alPie("Totales", textosTotales, ' class="tot"') +
     (redondeo === 0
       ? ""
-      : alPie(`${DIFERENCIA_REDONDEO} con lo contratado`, soloMontos({ m_acum: redondeo })));
+      : alPie(`${DIFERENCIA_REDONDEO} con lo contratado`, soloMontos({ m_acum: -redondeo }))) +
+    alPie("Totales", textosTotales, ' class="tot"');
   return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>
 <table class="val"${letra}><colgroup>${anchos.map(ancho => `<col style="width:${ancho}%">`).join("")}</colgroup>${cabeza(moneda.simbolo)}
 <tbody>${filas.map(htmlFila).join("")}${filaTotales}</tbody></table>`;

@@ -1,9 +1,8 @@
 // El informe ejecutivo de la reunión semanal.
 import { addDays } from "@marevia/shared/dates";
-import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { recibido } from "@marevia/shared/gestion/modelo-almacen";
-import { impedimentos, ppc, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
+import { actividadesEntre, impedimentos, ppc, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
 import { cifra } from "../../../../common/formato-num";
 import {
   type AvanceFechado,
@@ -210,18 +209,23 @@ function seccionPorVenir({ g, corte }: DatosInformeSemanal, alDia: string): stri
   const hasta = addDays(corte, DIAS_POR_VENIR);
   const [frentes, personas, actividades] = [porId(g.frentes), porId(g.personas), porId(g.actividades)];
   const nombreDe = (registro: { readonly nombre: string } | undefined) => registro?.nombre || "—";
-  const proximas = cronograma(g)
-    .filter(({ resumen, inicio, fin }) => !resumen && inicio <= hasta && fin >= corte)
+  const proximas = actividadesEntre(g, corte, hasta)
     .slice(0, MAX.actividades)
     .map(f => {
       const trabas = impedimentos(g, f.id);
       return fila(
         [
-          textos(f.codigo, f.nombre, nombreDe(frentes.get(f.frente)), fecha(f.inicio), fecha(f.fin)),
+          textos(
+            f.codigo,
+            f.nombre,
+            nombreDe(frentes.get(f.frente)),
+            fecha(f.inicio),
+            fecha(f.fin) + (f.atrasada ? " (Atrasada)" : ""),
+          ),
           celda(`${fmt(f.cantidad)} ${esc(f.unidad)}`),
           textos(nombreDe(personas.get(f.responsable)), trabas.join(" · ") || "Liberada"),
         ].join(""),
-        trabas.length > 0,
+        trabas.length > 0 || f.atrasada,
       );
     });
   const titulos = ["Código", "Actividad", "Frente", "Inicio", "Fin", "Meta", "Responsable"].map(

@@ -23,6 +23,7 @@ import {
   rotuloBase80,
 } from "../../../servicios/contrato/indicadores-80";
 import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
+import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { type Lectura, numero, proyectoDe } from "../../../servicios/filas";
 import { enFormula, firmasHoja, fx, montoEn, nota, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -170,5 +171,5 @@ function notaIndicador(lectura: Lectura, indicador: Indicador80 | undefined): st
     base === BASE80_VALORIZACION
       ? `; lo programado es el CD programado × ${factor.toFixed(6)}, el pie del contrato vigente`
       : "";
-  return `Versión del programa: ${nombreDelPrograma(lectura)}. IA: valorizado acumulado ÷ programado acumulado (${rotuloBase80(base)}${conPie}); si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyectoDe(lectura))}.`;
+  return `Versión del programa: ${nombreDelPrograma(lectura)}. IA: valorizado acumulado ÷ programado acumulado (${rotuloBase80(base)}${conPie}); si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyectoDe(lectura))}. ${notaAcumulado(lectura)}`.trim();
 }

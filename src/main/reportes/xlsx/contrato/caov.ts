@@ -21,7 +21,7 @@ import {
   todosSubpresupuestos,
 } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { TITULOS_XLSX } from "../../claves";
-import { notaCaov, rotulosPie } from "../../informes/contrato/caov";
+import { notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
 import { firmasHoja, fx, montoEn, productoVisible, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
 import { type Hoja, letraDe } from "../documento";
@@ -127,6 +127,8 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
             },
     });
     escribirPie(h, agrupadas.length, filas, n, bases ?? basesDelContrato(r), proyecto, bases !== undefined);
+    const cerrados = bases ? "" : notaCerrados(r, filas);
+    if (cerrados) rotular(h, PRIMERA + agrupadas.length + 20, cerrados, LETRA.nota, 2);
   }
 }
 

@@ -3,12 +3,14 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { type IdentidadReporte, membreteDocumento } from "../../../../common/membrete";
 import { conMoneda } from "../../../../common/moneda";
 import type { SesionLectura } from "../../../db/lectura";
+import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { avanceMensual, avisoRegistro, eventosRegistro } from "../../../servicios/ejecucion/infobras";
 import { type Proyecto, texto } from "../../../servicios/filas";
 import { proyectoDelPeriodo } from "../../../servicios/periodos-cerrados";
+import { nota } from "../basico";
 import { Libro } from "../documento";
 import { bytesDelLibro } from "../escritura";
-import { type ColumnaHoja, hoja } from "../hoja";
+import { type ColumnaHoja, hoja, PRIMERA } from "../hoja";
 import { fijarIdentidadLibro } from "../identidad";
 
 type Columna = readonly [clave: string, titulo: string, ancho: number, tipo?: ColumnaHoja["tipo"]];
@@ -72,12 +74,15 @@ export async function xlsxInfobras(
     .join("\n");
   const agregar = (nombre: string, titulo: string, cuales: ColumnaHoja[], filas: readonly object[]) =>
     hoja(libro, nombre, titulo, ident, cuales, filas);
-  agregar(
+  const meses = avanceMensual(sesion, r);
+  const mensual = agregar(
     "Avance mensual (12-B)",
     "INFOBRAS y Formato 12-B: avance mensual",
     avance(proyecto),
-    avanceMensual(sesion, r),
+    meses,
   );
+  const porque = notaAcumulado(sesion);
+  if (porque) nota(mensual, PRIMERA + meses.length + 1, porque);
   agregar("Eventos (INFOBRAS y 08-A)", "INFOBRAS y Formato 08-A: eventos", EVENTOS, eventosRegistro(sesion));
   agregar(
     "Problemática",

@@ -45,6 +45,7 @@ export const ROTULOS_GESTION: Readonly<Record<string, string>> = {
   unidad: "Unidad",
   actividad: "Actividad",
   detalle: "Detalle",
+  sobre: "Sobre qué",
   evidencia: "Evidencia",
   fechaCierre: "Fecha de cierre",
   hasta: "Hasta",

@@ -51,13 +51,15 @@ export function hojaAcero(libro: Libro, modelo: ModeloMetrados, ident: string): 
       if (!diametros.has(clave)) diametros.set(clave, d);
     }
   const columnas = [...diametros].sort(([, a], [, b]) => ordenDiametro(a.diam) - ordenDiametro(b.diam));
+  const unidades = new Set(partidas.map(({ nodo }) => nodo.und ?? "kg"));
   const titulos = [
     ...FIJAS.map(([titulo]) => titulo),
     ...columnas.map(([, { lbl }]) => `Ø ${lbl} (m)`),
     "Peso directo",
+    unidades.size === 1 ? `Total (${[...unidades][0]})` : "Total",
     "Plano",
   ];
-  const anchos = [...FIJAS.map(([, ancho]) => ancho), ...columnas.map(() => 11), 11, 14];
+  const anchos = [...FIJAS.map(([, ancho]) => ancho), ...columnas.map(() => 11), 11, 12, 14];
   const h = cabecera(libro, "Acero", "Planilla de acero", ident, anchos, {
     horizontal: true,
     fijas: PRIMERA - 1,
@@ -66,6 +68,7 @@ export function hojaAcero(libro: Libro, modelo: ModeloMetrados, ident: string): 
   const formatos = [
     ...FIJAS.map(([, , formato]) => formato),
     ...columnas.map(() => MEDIDA),
+    MEDIDA,
     MEDIDA,
     undefined,
   ];
@@ -85,7 +88,7 @@ function escribirPartida(
   const und = nodo.und ?? "kg";
   const directa = FIJAS.length + claves.length;
   const fila = (inicio: readonly ValorCelda[], celdas: Readonly<Record<number, ValorCelda>> = {}) =>
-    Array.from({ length: directa + 2 }, (_, c) => celdas[c] ?? inicio[c] ?? null);
+    Array.from({ length: directa + 3 }, (_, c) => celdas[c] ?? inicio[c] ?? null);
   let n = desde;
   escritor.escribir(n++, "subtitulo", fila([`${nodo.item} ${nodo.desc} (${und})`]));
   const primera = n;
@@ -101,7 +104,7 @@ function escribirPartida(
 
   const grupos = new Map<string, readonly [fila: number, veces: number]>();
   for (const f of vista.filas) {
-    const plano = { [directa + 1]: texto(f.sust) || null };
+    const plano = { [directa + 2]: texto(f.sust) || null };
     if (f.tipo === "Grupo") {
       const mult = f._mult ?? 1;
       grupos.set(f.id, [n, mult]);
@@ -202,7 +205,7 @@ function escribirTotales(
     escritor.escribir(
       fin + i,
       i === 1 ? "nominal" : "total",
-      Array.from({ length: directa + 2 }, (_, c) => valores![c] ?? null),
+      Array.from({ length: directa + 3 }, (_, c) => valores![c] ?? null),
     );
   return fin + 3;
 }

@@ -60,7 +60,12 @@ it("las barras de la planilla anterior tienen su longitud, por fino que sea su p
   escribir(obra, "partidas", { tipo: "Partida", item: "01", cod: "ACE", desc: "Acero", und: "kg" });
   escribir(obra, "metrados", { par: "ACE", metodo: "Acero", veces: 2, largo: 9, peso: 1.23456 });
   const libro = await abrirLibro(await libroXlsx("metrados", calcular(obra), datosDe(obra)));
-  expect(libro.getWorksheet("Acero")!.getCell("F7").result).toBe(18);
+  const hoja = libro.getWorksheet("Acero")!;
+  expect(hoja.getCell("F7").result).toBe(18);
+  expect(["H5", "H10"].map(celda => hoja.getCell(celda).result ?? hoja.getCell(celda).value)).toEqual([
+    "Total (kg)",
+    22.22,
+  ]);
 });
 
 it("cada subpresupuesto se nombra también en el resumen, donde sus ítems vuelven a empezar", async () => {

@@ -7,6 +7,7 @@ import { eq, isnum, N, num2, SUM, siNumero } from "../../../util/xl";
 import { ejecutadoPorPeriodo } from "../../avances";
 import { cierreGuardado } from "../../cerrados";
 import type { Ctx } from "../../ctx";
+import { modoDelCierre } from "../../modo-cierre";
 import { penalidadAntesIgv, penalidades, type ResultadoPenalidades } from "../../penalidades";
 import {
   pendienteDeAmortizar,
@@ -61,6 +62,27 @@ export const penPorDescontarSaldo = (ctx: Ctx, d: DatosLiquidacion): number =>
 /** El reajuste que pagan esta liquidación y no las valorizaciones; null si la obra no lo difiere. */
 export const reajusteDiferido = (ctx: Ctx, d: DatosLiquidacion): FilaReajusteDiferido[] | null =>
   ctx.reajDif || hayReajusteDiferido(ctx) ? reajusteDiferidoPorPeriodo(ctx, d.calendario) : null;
+
+/** Lo que al total de las valorizaciones cerradas le quita el reajuste que no pagaron. */
+export const reajusteSinPagar = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
+  R2(
+    SUM(
+      calendario
+        .filter(f => f.estado === "Cerrado" && cierreGuardado(ctx, f.per)?.reaj_dif === "Sí")
+        .map(f => SUM([f.ddir, f.dmat, f.dav, f.dr]) - siNumero(f.reaj) - siNumero(f.rreg)),
+    ),
+  );
+
+/** Lo que a ese total le quitan las penalidades que bajaron el IGV. */
+export const penAntesDelIgv = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
+  R2(
+    -SUM(
+      calendario.map(f => {
+        const cierre = f.estado === "Cerrado" && cierreGuardado(ctx, f.per);
+        return cierre && modoDelCierre(cierre, ctx.input.proyecto).penAntesIgv ? siNumero(cierre.pen) : 0;
+      }),
+    ),
+  ) + 0;
 
 export function amortPendienteConIgv(ctx: Ctx, { calendario }: DatosLiquidacion): number {
   const { pAdDir, pAdMat, pAdAv } = ctx.P;

@@ -1,0 +1,96 @@
+// Cómo se nombra un registro, y qué dice el historial de cada operación: con los nombres de entonces, que después
+// pueden cambiar o quitarse.
+import { texto } from "../leer";
+import { type DocumentoGestion, deId, type MovimientoAlmacen, porId } from "./modelo";
+import { cantidadParte } from "./modelo-partes";
+import {
+  type ActividadGestion,
+  NOMBRES_G,
+  type ParteGestion,
+  type RegistroG,
+  TABLAS_G,
+  type TablaG,
+} from "./modelo-tablas";
+import type { OperacionGestion } from "./operaciones-borrador";
+
+type Suelto = Readonly<Record<string, unknown>> & { readonly id: string };
+
+const unir = (...partes: readonly unknown[]): string => partes.filter(Boolean).map(texto).join(" · ");
+
+function nombreDe(g: DocumentoGestion, registro: Suelto): string {
+  const { nombre, proveedor, detalle, actividad, documento, inicio } = registro;
+  const suya = actividad ? porId(g.actividades).get(texto(actividad))?.nombre : "";
+  return texto([nombre, proveedor, detalle, suya, documento, inicio].find(Boolean));
+}
+
+export function rotuloRegistro(g: DocumentoGestion, tabla: TablaG, id: unknown): string {
+  const registro = porId<RegistroG>(g[tabla]).get(texto(id)) as Suelto | undefined;
+  if (!registro) return texto(id) || "—";
+  return unir(registro.codigo, nombreDe(g, registro)) || registro.id.slice(0, 8);
+}
+
+// ——— El historial ———
+
+const cifra = (cantidad: number, unidad = ""): string => `${cantidad.toLocaleString("es-PE")} ${unidad}`;
+const dia = (fecha: string): string => fecha.split("-").reverse().join("/");
+
+/** De cada día hay muchos de una misma actividad. */
+const deParte = (g: DocumentoGestion, parte: ParteGestion): string =>
+  unir(cifra(cantidadParte(parte), deId(g.actividades, parte.actividad)?.unidad), dia(parte.fecha));
+
+function deMovimiento(
+  g: DocumentoGestion,
+  { tipo, material, cantidad, documento }: MovimientoAlmacen,
+): string {
+  const { nombre, unidad } = deId(g.materiales, material) ?? {};
+  return unir(`${tipo}: ${cifra(Math.abs(cantidad), unidad)}`, nombre, documento);
+}
+
+const SE_NOMBRAN = 3;
+const nombrar = (verbo: string, cuales: readonly ActividadGestion[], caben = SE_NOMBRAN): string => {
+  if (cuales.length === 0) return "";
+  const nombres = cuales.slice(0, caben).map(({ codigo, nombre }) => `${codigo} ${nombre}`);
+  return `${verbo} ${nombres.join(", ")}${cuales.length > caben ? ` y ${cuales.length - caben} más` : ""}`;
+};
+
+/** Lo que se quita se nombra entero: ya no estará para buscarlo. */
+function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: readonly string[]): string {
+  const [antes, ahora] = [porId(previo.actividades), porId(g.actividades)];
+  const distintos = new Set(cambiados);
+  const quitadas = previo.actividades.filter(({ id }) => !ahora.has(id));
+  const nuevas = g.actividades.filter(({ id }) => !antes.has(id));
+  const otras = g.actividades.filter(({ id }) => distintos.has(id));
+  const { fechaEstado } = g.config;
+  const partes = [
+    nombrar("Quita", quitadas, quitadas.length),
+    nombrar("Agrega", nuevas),
+    nombrar("Cambia", otras),
+    fechaEstado && fechaEstado !== previo.config.fechaEstado ? `Fecha de estado ${dia(fechaEstado)}` : "",
+  ];
+  return unir(...partes);
+}
+
+function deRegistro(g: DocumentoGestion, id: string): string {
+  const tabla = TABLAS_G.find(lista => deId<{ readonly id: string }>(g[lista], id));
+  if (tabla) {
+    const parte = tabla === "partes" && deId(g.partes, id);
+    return `${NOMBRES_G[tabla].pantalla}: ${unir(parte && deParte(g, parte), rotuloRegistro(g, tabla, id))}`;
+  }
+  const movimiento = deId(g.movimientos, id);
+  if (movimiento) return deMovimiento(g, movimiento);
+  const reserva = deId(g.reservas, id);
+  if (!reserva) return deId(g.lineasBase, id)?.nombre ?? "";
+  const { nombre, unidad } = deId(g.materiales, reserva.material) ?? {};
+  return unir(cifra(reserva.cantidad, unidad), nombre, rotuloRegistro(g, "actividades", reserva.actividad));
+}
+
+export function sobreQue(
+  previo: DocumentoGestion,
+  g: DocumentoGestion,
+  { id, accion, datos }: OperacionGestion,
+  cambiados: readonly string[],
+): string {
+  if (accion === "planificar" || accion === "revertir_planificacion") return delPlan(previo, g, cambiados);
+  const archivo = accion === "adjuntar_evidencia" && datos.nombre;
+  return unir(deRegistro(g, texto(datos.id) || id), datos.motivo, archivo);
+}

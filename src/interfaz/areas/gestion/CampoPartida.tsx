@@ -1,0 +1,32 @@
+import { type InputHTMLAttributes, useMemo } from "react";
+import { CampoCodigo } from "../../tabla/CampoCodigo";
+import { usePartidasContrato } from "./actividad-nueva";
+import { escritoFuera } from "./campos";
+import type { MetaPartida } from "./metas";
+
+interface PropsCampoPartida extends Omit<InputHTMLAttributes<HTMLInputElement>, "value" | "onChange"> {
+  id: string;
+  valor: unknown;
+  /** Con las del contrato: la elegida trae su nombre, su cantidad y su unidad. */
+  alCambiar: (codigo: string, partidas: readonly MetaPartida[]) => void;
+}
+
+/** Una partida del contrato, que se busca por su código o su nombre. */
+export function CampoPartida({ valor, alCambiar, ...resto }: PropsCampoPartida) {
+  const partidas = usePartidasContrato();
+  const [codigos, nombres] = useMemo(
+    () => [partidas.map(({ cod }) => cod), partidas.map(({ desc }) => desc)],
+    [partidas],
+  );
+  return (
+    <div className="ges-partida">
+      <CampoCodigo
+        {...resto}
+        valor={escritoFuera(valor) || String(valor ?? "")}
+        codigos={codigos}
+        nombres={nombres}
+        alCambiar={codigo => alCambiar(codigo, partidas)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { comoHito, conPartida } from "./actividad-nueva";
+import { fueraDeLista } from "./campos";
+import type { MetaPartida } from "./metas";
+
+const PARTIDAS = [
+  { cod: "02.01", desc: "Zapatas", und: "m3", metrado: 12 },
+  { cod: "03.02", desc: "Tarrajeo", und: "m2", metrado: 296 },
+] as MetaPartida[];
+const NUEVA = { id: "a", nombre: "", cantidad: 1, unidad: "m", partida: "" };
+const ZAPATAS = { partida: "02.01", nombre: "Zapatas", cantidad: 12, unidad: "m3" };
+
+test.each([
+  ["llena una actividad nueva", NUEVA, "02.01", ZAPATAS],
+  [
+    "reemplaza lo que trajo la anterior",
+    { ...NUEVA, ...ZAPATAS },
+    "03.02",
+    { partida: "03.02", nombre: "Tarrajeo", cantidad: 296, unidad: "m2" },
+  ],
+  [
+    "respeta lo escrito a mano",
+    { ...NUEVA, nombre: "Zapatas del eje 1", cantidad: 4 },
+    "02.01",
+    { partida: "02.01", unidad: "m3" },
+  ],
+  ["que no existe se dice en su campo", NUEVA, "99.99", { partida: fueraDeLista("99.99") }],
+])("la partida elegida %s", (_, valores, codigo, cambia) => {
+  expect(conPartida(PARTIDAS, codigo, valores, NUEVA)).toEqual(cambia);
+});
+
+test("en una actividad que ya estaba solo cambia la unidad", () => {
+  const guardada = { ...NUEVA, nombre: "Muro", cantidad: 8 };
+  expect(conPartida(PARTIDAS, "03.02", guardada, guardada)).toEqual({ partida: "03.02", unidad: "m2" });
+});
+
+test("un hito no pide cantidad ni unidad", () => {
+  const hito = { duracion: 0, cantidad: "", unidad: "" };
+  expect(comoHito(hito)).toEqual({ duracion: 0, cantidad: 1, unidad: "und" });
+  for (const otra of [
+    { ...hito, duracion: 3 },
+    { ...hito, resumen: true },
+  ])
+    expect(comoHito(otra)).toBe(otra);
+});
