@@ -74,13 +74,13 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   [`${MOVIDO}, Ana escribe 1 6, Beto borra 2`, "6 |  | "],
   [`${MOVIDO}, Ana escribe 1 6, Beto mueve 2 3`, "6 |  | 5"],
   // También si uno escribe la cantidad y el otro la mide en su planilla, o la miden los dos.
-  ["Ana mide 1 8, Beto escribe 1 7", "7 |  | ", [8]],
-  ["Ana mide 1 8, Beto mide 1 7", "7 |  | ", [8]],
+  ["Ana mide 1 8, Beto escribe 1 7", "8 |  | ", [], [7]],
+  ["Ana mide 1 8, Beto mide 1 7", "8 |  | ", [], [7]],
   ["Beto escribe 1 7, Ana mide 1 8, Ana mide 1 3", "8,3 |  | ", [], [7]],
   // Lo de un mes no pasa a otro con el avance: quien lo escribió lo sabe.
-  [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, " | 5 | ", [], [7]],
+  [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, "7 |  | ", [5]],
   [`${SUBIDO}, Beto escribe 1 7, Beto sube, Ana mueve 1 2`, " | 5 | ", [], [7]],
-  [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1`, " | 5 | ", [], [5]],
+  [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1`, "5✓ |  | ", [5]],
   [`${SUBIDO}, Ana mueve 1 2, Beto mueve 1 3`, " |  | 5", [5]],
   // La cantidad perdida vuelve a su mes.
   [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 | 5 | "],
@@ -92,7 +92,7 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   ],
   [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1, ${AL_DIA}, Beto recupera`, " | 5✓ | "],
   // Se aprueba la cantidad que se vio.
-  [`${SUBIDO}, Ana escribe 1 6, Beto aprueba 1`, "6 |  | ", [], [6]],
+  [`${SUBIDO}, Ana escribe 1 6, Beto aprueba 1`, "5✓ |  | ", [6]],
   [`${SUBIDO}, Beto aprueba 1, Beto sube, Ana escribe 1 6`, "6 |  | ", [], [6]],
   [`${SUBIDO}, Beto aprueba 1, Beto sube, Ana sube, Ana escribe 1 6`, "6✓ |  | "],
   [`${SUBIDO}, Beto escribe 1 7, Beto aprueba 1, Ana escribe 1 6, Ana sube`, "6 |  | ", [], [7]],
@@ -118,8 +118,7 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   ["Ana escribe 1 5, Ana deshace, Ana sube, Beto escribe 1 7, Ana rehace, Beto sube", "5 |  | ", [], [7]],
 ])("%s: %s", async (guion, queda, pierdeAna = [], pierdeBeto = []) => {
   await jugar(`${guion}, ${AL_DIA}`);
-  expect([meses(ana), meses(beto)]).toEqual([queda, queda]);
-  expect([perdio(ana), perdio(beto)]).toEqual([pierdeAna, pierdeBeto]);
+  expect([meses(ana), meses(beto), perdio(ana), perdio(beto)]).toEqual([queda, queda, pierdeAna, pierdeBeto]);
 });
 
 describe("el avance que se movió", () => {
