@@ -162,7 +162,12 @@ describe("las tasas del pie", () => {
 it("lleva los índices de los recursos a la base de la obra", async () => {
   const sesion = obraVacia();
   const leido = sinAnalisis(7);
-  leido.recursos = ["23", "47", "99"].map((iu, i) => ({ ...leido.recursos[0]!, cod: `R${i}`, iu }));
+  leido.recursos = ["23", "47", "99"].map((iu, i) => ({
+    ...leido.recursos[0]!,
+    ord: i + 1,
+    cod: `R${i}`,
+    iu,
+  }));
   leido.apu = [];
   await aplicarS10EnSesion(sesion, leido);
   expect(sesion.db.listado("recursos").map(({ iu }) => iu)).toEqual(["21", "47", null]);
