@@ -81,7 +81,7 @@ it.each<Relato>([
   [`${MOVIDO}, Ana escribe 1 6, Beto mueve 2 3`, "6 |  | 5"],
   // También si uno escribe la cantidad y el otro la mide en su planilla, o la miden los dos.
   ["Ana mide 1 8, Beto escribe 1 7", "8 |  | ", [], [7]],
-  ["Ana mide 1 8, Beto mide 1 7", "8 |  | ", [], [7]],
+  ["Ana mide 1 8, Beto mide 1 7", "8 |  | ", [], [7, 7]],
   ["Beto escribe 1 7, Ana mide 1 8, Ana mide 1 3", "8,3 |  | ", [], [7]],
   // Lo de un mes no pasa a otro con el avance: quien lo escribió lo sabe.
   [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, "7 |  | ", [7]],
