@@ -42,3 +42,21 @@ it("cada mes cerrado conserva las filas que tenía", () => {
   ]);
   db.cerrar();
 });
+
+it("se va lo que solo necesitaba un mes que se reabrió hace tiempo", () => {
+  let ahora = Date.UTC(2026, 0, 1);
+  const db = ObraDb.crear(SQL, { nodeId: "n", appVersion: "1", now: () => ahora });
+  for (const n of [1, 2, 3]) {
+    db.escribir("costos", { id: "a", ref: `A${n}` });
+    if (n < 3) db.escribir("cierres", { id: `c${n}`, per: n, estado: "Cerrado" });
+  }
+  db.borrar("cierres", "c2");
+  const guardadas = () => db.historia.porSubir().map(({ id, evento }) => `${id} ${evento}`);
+  db.purgarBorradasAntiguas();
+  expect(guardadas()).toEqual(["c1 1", "a 1", "c2 2", "a 2"]);
+  ahora += 31 * 86_400_000;
+  db.purgarBorradasAntiguas();
+  expect(guardadas()).toEqual(["c1 1", "a 1", "c2 2"]);
+  expect(db.listadoAlCerrar("costos", 1)).toMatchObject([{ ref: "A1" }]);
+  db.cerrar();
+});

@@ -215,10 +215,12 @@ describe("una obra, un solo escritor", () => {
 });
 
 describe("abrir un archivo", () => {
-  /** Una obra de un esquema anterior: sin una columna y con las especialidades de antes. */
+  /** Una obra de un esquema anterior: sin una columna y con las especialidades de antes, también en su mes cerrado. */
   const deEsquema11 = () => {
     const obra = ObraSesion.nueva(ctx);
-    obra.db.escribir("partidas", { cod: "01", esp: "Instalaciones mecánicas" });
+    const { id } = obra.db.escribir("partidas", { cod: "01", esp: "Instalaciones mecánicas" });
+    obra.db.escribir("cierres", { per: 1, estado: "Cerrado" });
+    obra.db.escribir("partidas", { id, desc: "Tubería" });
     const firmas = { "Instalaciones mecánicas": "b", "Instalaciones eléctricas": "a", Estructuras: "c" };
     obra.db.escribir("proyecto", { id: "proyecto", met_firmas: JSON.stringify(firmas) });
     obra.db.sql.guion('ALTER TABLE proyecto DROP COLUMN "dias_susp"; UPDATE meta SET schema_version = 11');
@@ -235,7 +237,9 @@ describe("abrir un archivo", () => {
       [],
       true,
     ]);
-    expect(obra.db.listar("partidas")[0]!.esp).toBe("Instalaciones eléctricas y mecánicas");
+    const esp = "Instalaciones eléctricas y mecánicas";
+    expect(obra.db.listar("partidas")).toMatchObject([{ esp, desc: "Tubería" }]);
+    expect(obra.db.listadoAlCerrar("partidas", 1)).toMatchObject([{ esp, desc: null }]);
     const { met_firmas, dias_susp } = obra.db.obtener("proyecto", "proyecto")!;
     expect(JSON.parse(met_firmas!)).toEqual({
       Estructuras: "c",

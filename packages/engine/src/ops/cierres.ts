@@ -97,7 +97,11 @@ function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaC
     "~prog": programa,
     ...(esV2(input) && {
       "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,
-      "~par": parametrosAlCerrar(input.proyecto),
+      // La fecha del contrato, para que las reglas sepan que ya estaba.
+      "~par": {
+        ...parametrosAlCerrar(input.proyecto),
+        contrato_fecha: texto(input.proyecto.contrato_fecha) || undefined,
+      },
       // Lo que está a medio escribir puede terminar siendo de después.
       "~adelantos": input.adelantos.filter(a => numero(a.monto) !== null).map(a => a.id),
       "~usado": usadoAlCerrar(input, fila),
