@@ -88,7 +88,8 @@ export class Encuentro {
       const { tbl, base } = pendiente;
       const clave = claveFila(pendiente);
       const mia = this.eran.get(clave);
-      if (!mia) continue;
+      // Lo que se creó y se borró antes de subir no pasó.
+      if (!mia || (!base && mia.deleted && pendiente.clase === "nueva")) continue;
       this.suyas.set(clave, {
         ...pendiente,
         clave,

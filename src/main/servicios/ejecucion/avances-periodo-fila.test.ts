@@ -120,10 +120,6 @@ it.each<Relato>([
   [`${SUBIDO}, Ana borra 1, ${AL_DIA}, Beto escribe 1 7`, "7 |  | "],
   // Lo que se escribió y se deshizo antes de subir no pasó, y no toca lo que el otro escribió en ese mes.
   ["Ana escribe 1 5, Ana sube, Beto escribe 1 7, Beto deshace", "5 |  | "],
-])("%s: %s", comprobar);
-
-// Lo que al juntar lo de dos personas todavía no se cumple.
-it.fails.each<Relato>([
   // Lo recuperado reemplaza a lo que el mes tiene hoy, y lo movido sigue en el suyo.
   [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 | 5 | "],
   // Lo que se escribió y se deshizo antes de subir no pasó: nadie lo perdió.
