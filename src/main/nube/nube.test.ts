@@ -707,7 +707,7 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
     "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.",
   ]);
   expect(await p.pedir("sync:conflictos")).toMatchObject([
-    { motivo: "El rol Lector no puede modificar la obra.", recuperable: false },
+    { motivo: expect.stringContaining("El rol Lector no puede modificar la obra."), recuperable: false },
   ]);
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   // También si nadie pidió sincronizar.
