@@ -6,6 +6,9 @@ const CUENTA = "cuenta";
 
 export const anotarCuenta = (db: ColaDb, usuario: string): void => db.anotarLocal(CUENTA, usuario);
 
+/** Con la que este equipo sincronizó la última vez. */
+export const cuentaDe = (db: ColaDb): string | null => db.getLocal(CUENTA);
+
 /** Quien los escribió, si no es ese usuario. */
 export function otraCuentaConCambios(sql: BaseSql, usuario: string): string | null {
   const suya = sql.valor(

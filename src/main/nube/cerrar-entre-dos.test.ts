@@ -2,11 +2,13 @@
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
 import { comoTermina, type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { anotarCuenta } from "../db/cuenta";
 import type { ObraSesion } from "../db/sesion";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { PuenteMotor } from "../puente/puente";
 import { operarCambiosContractuales } from "../servicios/contrato/cambios-contractuales";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { avisosAlSincronizar } from "./avisos-al-sincronizar";
 import { listarConflictos } from "./conflictos";
 import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
 
@@ -25,13 +27,15 @@ function preparar(sesion: ObraSesion): void {
   escribir(sesion, "avances", { fecha: "2024-03-28", par: "M", cant: 20, estado: "Aprobado", doc: "P" });
 }
 
-function cerrar({ sesion }: Persona): void {
-  const motor = new PuenteMotor(
+const motorDe = ({ sesion }: Persona) =>
+  new PuenteMotor(
     sesion,
     () => {},
     () => HOY,
   );
-  expect(motor.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
+
+function cerrar(persona: Persona): void {
+  expect(motorDe(persona).cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
 }
 
 const idDe = ({ sesion }: Persona, cod: string) =>
@@ -108,6 +112,12 @@ it("los dos cierran el mismo mes sin conexión: queda el que subió antes, y el 
   };
   luego(() => cierra(ana, "Ana", HOY, "Con la planilla"));
   luego(() => cierra(beto, "Beto", "2024-04-08", "Falta la firma"));
+  await ana.subir();
+  const avisos = avisosAlSincronizar(beto.sesion);
+  // El de cada uno paga lo mismo: no hay papeles que reemplazar.
+  expect(avisos(await luego(beto.subir), 1).map(([texto]) => texto)).toEqual([
+    expect.stringMatching(/^La nube no aceptó algunos cambios/),
+  ]);
   await alDia();
   for (const { sesion } of [ana, beto])
     expect(sesion.db.listado("cierres")).toMatchObject([{ per: 1, resp: "Ana", obs: "Con la planilla" }]);
@@ -122,6 +132,43 @@ it("los dos cierran el mismo mes sin conexión: queda el que subió antes, y el 
         { campo: "Observación", quedo: "Con la planilla", perdio: "Falta la firma" },
       ],
     },
+  ]);
+});
+
+it("quien cerró o miraba un mes lee lo que pasó con él en otro equipo", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  const lee = async (persona: Persona, hacer: () => unknown): Promise<string> => {
+    luego(hacer);
+    await luego((persona === ana ? beto : ana).subir);
+    const avisos = avisosAlSincronizar(persona.sesion);
+    const leidos = avisos(await luego(persona.subir), 1).map(([texto]) => texto);
+    await alDia();
+    return leidos.join("\n");
+  };
+  expect(await lee(beto, () => cerrar(ana))).toMatch(/^El período 1, que sigue a la vista, se cerró/);
+  const reabrir = () => motorDe(ana).reabrirUltimo({ usuario: "Ana", motivo: "Falta una planilla" });
+  expect(await lee(beto, reabrir)).toMatch(/^El período 1 se reabrió en otro equipo/);
+  const losDos = () => {
+    cerrar(ana);
+    const { id } = beto.sesion.db.listado("avances").at(-1)!;
+    beto.sesion.guardarFilas("avances", [{ id, cant: 19 }]);
+    cerrar(beto);
+  };
+  expect(await lee(beto, losDos)).toMatch(/El período 1 ya se había cerrado en otro equipo.* Si ya entregó/);
+});
+
+it("quien cambia lo mismo en sus dos equipos no lee que fue otra persona", async () => {
+  const { beto, otroEquipo, luego, alDia } = await dosPersonas(preparar);
+  const laptop = await otroEquipo();
+  for (const { sesion } of [beto, laptop]) anotarCuenta(sesion.db, "beto");
+  const describir = ({ sesion }: Persona, desc: string) =>
+    luego(() => sesion.guardarFilas("contrato", [{ id: idDe(beto, "M"), desc }]));
+  describir(laptop, "Muro de piedra");
+  describir(beto, "Muro de ladrillo");
+  await alDia();
+  await luego(laptop.subir);
+  expect(listarConflictos(laptop.sesion).map(({ motivo }) => motivo)).toEqual([
+    "Usted cambió lo mismo en otro equipo: quedó lo de allá.",
   ]);
 });
 

@@ -623,7 +623,7 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   await luis.sincronizar();
   const avisos = vi.spyOn(p.app, "aviso");
   await p.pedir("sync:ahora");
-  expect(avisos.mock.lastCall![2]).toContain("Otra persona cerró el período 2, que sigue a la vista.");
+  expect(avisos.mock.lastCall![2]).toContain("El período 2, que sigue a la vista, se cerró en otro equipo.");
   expect(p.app.estadoObra(p.ventana)).toMatchObject({ corte: 2, nube: { pendientes: 0 } });
   await p.pedir("obra:cerrar");
   const despues = await p.pedir<EstadoObra>("obra:abrir", { ruta: estado.ruta });
@@ -649,7 +649,7 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
     "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.",
   ]);
   expect(await p.pedir("sync:conflictos")).toMatchObject([
-    { motivo: "El rol Lector no puede modificar esta tabla.", recuperable: false },
+    { motivo: expect.stringContaining("El rol Lector no puede modificar la obra."), recuperable: false },
   ]);
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   // También si nadie pidió sincronizar.

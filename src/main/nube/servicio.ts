@@ -28,7 +28,7 @@ const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const MSG_OTRA_CUENTA = (autor: string): string =>
   `Este archivo tiene cambios que «${autor}» no alcanzó a subir, y solo suben con su cuenta. Siguen en el archivo. Para trabajar con la suya, descargue la obra en Nube.`;
 const MSG_PERDIO =
-  "Otra persona cambió lo mismo que usted. Lo que usted escribió y no quedó está en Nube → Conflictos.";
+  "En otro equipo se cambió lo mismo que usted escribió. Lo suyo que no quedó está en Nube → Conflictos.";
 const MSG_COMPARTIDA_OTRA_VEZ =
   "El servidor volvió a una copia de antes de que usted compartiera esta obra. Su trabajo sigue en este equipo y sube otra vez; cuando termine, agregue de nuevo a las demás personas en Nube.";
 /** Desde que se comparte la obra hasta que la nube tiene también su gestión, aunque se cierre entre tanto. */
