@@ -221,6 +221,8 @@ it.each([
   'DROP TABLE recursos; CREATE TABLE recursos (id TEXT, "desc" TEXT PRIMARY KEY)',
   "DROP TABLE recursos; CREATE TABLE recursos (id TEXT)",
   "DROP TABLE recursos; CREATE TABLE recursos (id TEXT PRIMARY KEY, ord REAL) WITHOUT ROWID",
+  'DROP TABLE recursos; CREATE TABLE recursos (id, "id text primary key")',
+  'DROP TABLE recursos; CREATE TABLE recursos (id, "i""d" TEXT PRIMARY KEY)',
 ])("no abre una obra que haría algo por su cuenta: %s", orden => {
   db.sql.guion(orden);
   expect(reabrir).toThrow("órdenes que Marevia no escribe");
