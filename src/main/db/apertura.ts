@@ -1,9 +1,8 @@
 // Del archivo a la obra en memoria: qué se acepta, qué copia se guarda antes y con qué identidad queda.
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { mensajeDe } from "@marevia/shared/errores";
 import { TABLE_NAMES, TABLES } from "../../common/schema/index";
-import { sha256 } from "./archivos";
+import { causa, sha256 } from "./archivos";
 import { EXT, esIdObra } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
 import { columnasDe, SCHEMA_VERSION } from "./esquema";
@@ -135,7 +134,7 @@ export function motivoSinCopia(error: unknown): string {
   if (error instanceof ErrorEspacio) {
     return `quedan ${enMB(error.libre)} MB libres y se necesitan ${enMB(error.necesario)} MB`;
   }
-  return mensajeDe(error);
+  return causa(error);
 }
 
 export const avisoSinRespaldo = (error: unknown, carpeta: string): string =>

@@ -12,7 +12,7 @@ import {
   independizar,
   motivoSinCopia,
 } from "./apertura";
-import { escribirAparte, escribirAtomico, leerArchivo, sha256, sha256Aparte, sinEnlace } from "./archivos";
+import { escribirAparte, escribirNuevo, leerArchivo, sha256, sha256Aparte, sinEnlace } from "./archivos";
 import { EXT } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./errores";
 import { Historial } from "./historial";
@@ -233,7 +233,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   guardarNueva(): void {
     const ruta = this.#exigirGuardable();
     const bytes = this.db.exportar();
-    escribirAtomico(ruta, bytes, { comprobar: () => void this.#exigirGuardable() });
+    escribirNuevo(ruta, bytes);
     this.#asentar(sha256(bytes), this.db.version);
     void this.#enTurno(() => this.#respaldar(bytes));
   }
@@ -285,7 +285,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
       try {
         await respaldo();
       } catch (error) {
-        fallos.push(`${cual}: ${mensajeDe(error)}`);
+        fallos.push(`${cual}: ${motivoSinCopia(error)}.`);
       }
     };
     const diarios = ctx.respaldosDiarios ?? RESPALDOS_DIARIOS;
@@ -326,7 +326,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
         this.errorRespaldo = null;
         return copia;
       } catch (error) {
-        this.errorRespaldo = `Respaldo de cierre del período ${per}: ${mensajeDe(error)}`;
+        this.errorRespaldo = `Respaldo de cierre del período ${per}: ${motivoSinCopia(error)}.`;
         throw error;
       }
     });
