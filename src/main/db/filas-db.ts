@@ -18,6 +18,8 @@ interface OpcionesLectura {
 /** Qué decide entre filas de igual `ord`: la última guardada, o el id donde todos los equipos deben coincidir. */
 export type Desempate = "rowid" | "id";
 
+const FILAS_POR_TRAMO = 2000;
+
 interface Listado {
   version: number;
   desempate: Desempate;
@@ -79,6 +81,21 @@ export class FilasDb {
       this.#listados.set(tabla, { version, desempate, filas: Object.freeze(filas) });
     }
     return filas as readonly FilaObra[] as readonly FilaDe<T>[];
+  }
+
+  /** Lee la tabla de a pocos, para que `listado` la encuentre leída. Lo que cambie entre tanto se renueva después. */
+  *adelantarListado(tabla: string): Generator<typeof LARGO, void> {
+    const { version } = this.#escriturasDe(tabla);
+    const { desempate } = this;
+    if (this.#listados.has(tabla)) return;
+    const fin = Number(this.sql.valor(`SELECT max(rowid) FROM ${citar(tabla)}`) ?? 0);
+    const filas: FilaObra[] = [];
+    for (let n = 0; n < fin; n += FILAS_POR_TRAMO) {
+      for (const fila of this.#leer(planDe(tabla).sinBytes.tramo, n, n + FILAS_POR_TRAMO))
+        filas.push(Object.freeze(fila));
+      yield LARGO;
+    }
+    this.#listados.set(tabla, { version, desempate, filas: Object.freeze(filas.sort(ORDEN[desempate])) });
   }
 
   listarDonde<T extends string>(

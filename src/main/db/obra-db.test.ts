@@ -91,6 +91,21 @@ describe("listados", () => {
     expect(() => Object.assign(despues[0]!, { cod: "x" })).toThrow(TypeError);
   });
 
+  it("leído de a pocos es el mismo, también con lo que se escribe entre tanto", () => {
+    for (let n = 4500; n > 0; n--) db.escribir("costos", { id: `c${n}`, ord: n });
+    const abierta = reabrir();
+    const lectura = abierta.adelantarListado("costos");
+    lectura.next();
+    abierta.escribir("costos", { id: "c9", ref: "cambia" });
+    abierta.escribir("costos", { id: "nuevo", ord: 0.5 });
+    abierta.borrar("costos", "c1");
+    for (const _ of lectura);
+    expect(abierta.listado("costos")).toEqual(abierta.listar("costos"));
+    expect(abierta.listado("costos")).toEqual(
+      ObraDb.abrir(motor, abierta.exportar(), opciones).listado("costos"),
+    );
+  });
+
   it("los adjuntos solo llevan su contenido cuando se pide", () => {
     db.escribir("adjuntos", { id: "a", nombre: "plano", bytes: Uint8Array.of(9) });
     expect(db.listar("adjuntos")[0]!.bytes).toHaveLength(1);

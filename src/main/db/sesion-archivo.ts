@@ -42,6 +42,8 @@ import { type CambiosApartados, CopiaSinGuardar } from "./sin-guardar";
 
 export const MSG_SOLO_LECTURA = "La obra está abierta en modo de solo lectura.";
 const MINUTO = 60_000;
+/** Cada guardado escribe la obra entera: en una enorme, el automático ocupa a lo más esta parte del tiempo. */
+const PAUSA_POR_GUARDADO = 50;
 
 export interface EventosSesion {
   cambio: [{ tablas: string[]; remoto?: boolean }];
@@ -71,6 +73,8 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   cerrojoPerdido = false;
   errorGuardado: string | null = null;
   errorRespaldo: string | null = null;
+  /** Cuándo se hizo el cambio más antiguo que el archivo todavía no tiene. */
+  sinGuardarDesde: string | null = null;
   avisoApertura: string | undefined;
   avisoAperturaTipo: "info" | "aviso" = "info";
   /** Lo que la sesión anterior de la obra no llegó a guardar. */
@@ -86,6 +90,8 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   #marca: string | null = null;
   readonly #sinGuardar = new CopiaSinGuardar();
   #ultimoRespaldo = 0;
+  /** Antes de ese momento, el guardado automático espera. */
+  #descansaHasta = 0;
   #cerrada = false;
   readonly #relojes: NodeJS.Timeout[] = [];
   #turno: Promise<unknown> | null = null;
@@ -107,7 +113,12 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
       this.avisoApertura = inicio.aviso;
       this.avisoAperturaTipo = "aviso";
     }
-    this.#cada(ctx.autoguardadoMs ?? 0, () => void this.autoguardar());
+    this.#cada(ctx.autoguardadoMs ?? 0, () => {
+      if (performance.now() >= this.#descansaHasta) void this.autoguardar();
+    });
+    this.on("cambio", () => {
+      if (this.sucio) this.sinGuardarDesde ??= this.#fecha();
+    });
     this.#cada(ctx.renovarLockMs ?? MINUTO, () => this.renovar());
   }
 
@@ -117,6 +128,10 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   #ahora(): number {
     return (this.ctx.now ?? Date.now)();
+  }
+
+  #fecha(): string {
+    return new Date(this.#ahora()).toISOString();
   }
 
   get obraId(): string {
@@ -210,12 +225,15 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   /** La imagen se toma de una vez; su huella y su escritura no detienen las ventanas. */
   async #guardar(): Promise<void> {
+    const inicio = performance.now();
     const ruta = this.#exigirGuardable();
     const { version } = this.db;
     const bytes = this.db.exportar();
     const huella = await this.#escribir(ruta, bytes, () => void this.#exigirGuardable());
     this.#asentar(huella, version);
     await this.#respaldar(bytes);
+    const fin = performance.now();
+    this.#descansaHasta = fin + PAUSA_POR_GUARDADO * (fin - inicio);
     this.#avisarGuardado();
   }
 
@@ -272,6 +290,8 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   #avisarGuardado(): void {
     this.#sinGuardar.quitar();
+    // Lo editado mientras se escribía sigue por guardar.
+    this.sinGuardarDesde = this.sucio ? this.#fecha() : null;
     if (this.errorGuardado !== null) {
       this.errorGuardado = null;
       this.emit("guardadoRecuperado");

@@ -8,6 +8,7 @@ import { explicacionRestaurar } from "../../common/restaurar";
 import { DE_COMPARTIDA } from "../db/apertura";
 import { sinVedados } from "../db/archivos";
 import { EXT } from "../db/carpetas-respaldo";
+import { enTramos } from "../db/en-tramos";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
 import { claveRuta, huellaArchivo } from "../db/lock";
 import { mensajeUsuario } from "../db/mensaje-usuario";
@@ -51,8 +52,16 @@ export async function cerrarSinGuardar(app: NucleoApp, sesion: ObraSesion): Prom
   }
 }
 
+const LARGAS = ["cierre_detalle", "cierres", "avances", "apu", "partidas"] as const;
+
 /** Pone la obra en la ventana, después de guardar y cerrar la que hubiera. */
 export async function asociarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): Promise<void> {
+  try {
+    // Con años de meses cerrados son cientos de miles de filas: las demás ventanas siguen respondiendo.
+    for (const tabla of LARGAS) await enTramos(sesion.db.adelantarListado(tabla));
+  } catch (error) {
+    app.log("error", "Leer la obra", error);
+  }
   let libre = true;
   // Mientras se espera, otra petición puede poner otra obra en la ventana.
   while (libre && ventana.sesion) libre = await dejarObra(app, ventana);
