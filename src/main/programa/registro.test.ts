@@ -57,6 +57,7 @@ it.each<[string, ContextoEscritura | null, string | undefined]>([
 });
 
 it("todo resultado viaja en su sobre, y solo lo inesperado queda en el registro", async () => {
+  contexto = LIBRE;
   const errores = [
     { campo: "Precio", mensaje: "Debe ser un número." },
     { campo: "Unidad", mensaje: "Falta." },

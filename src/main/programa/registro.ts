@@ -44,8 +44,9 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
   const registrado = registrados.get(invocacion.canal);
   if (!registrado) return { ok: false, error: `Canal no permitido: ${invocacion.canal}` };
   const { canal, manejador, anotar } = registrado;
+  let contexto: ContextoEscritura | null = null;
   try {
-    const contexto = contextoDe(invocacion);
+    contexto = contextoDe(invocacion);
     if (contexto) verificarCanal(canal, contexto);
     const { visto, ...datos } = esRegistro(invocacion.datos) ? invocacion.datos : {};
     const hacer = () => manejador(invocacion, datos);
@@ -54,7 +55,7 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
       : hacer());
     return { ok: true, data: data ?? null };
   } catch (error) {
-    const respuesta = sobreDeError(error);
+    const respuesta = sobreDeError(error, contexto ? undefined : MSG_SIN_OBRA);
     if (!respuesta.codigo && !(error instanceof ErrorUsuario)) {
       anotar?.(`IPC ${canal}: ${mensajeDe(error)}`, error);
     }
@@ -62,7 +63,9 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
   }
 }
 
-function sobreDeError(error: unknown): RespuestaIpc & { ok: false } {
+const MSG_SIN_OBRA = "Marevia no pudo hacerlo. Sus obras están como las dejó: vuelva a intentar.";
+
+function sobreDeError(error: unknown, imprevisto?: string): RespuestaIpc & { ok: false } {
   if (error instanceof ErrorValidacion) {
     const { errores, message } = error;
     return { ok: false, error: errores[0]?.mensaje ?? message, codigo: "validacion", detalle: errores };
@@ -73,7 +76,7 @@ function sobreDeError(error: unknown): RespuestaIpc & { ok: false } {
   const codigo = (error as { codigo?: unknown } | null)?.codigo;
   return {
     ok: false,
-    error: mensajeUsuario(error),
+    error: mensajeUsuario(error, imprevisto),
     codigo: typeof codigo === "string" ? codigo : undefined,
   };
 }
