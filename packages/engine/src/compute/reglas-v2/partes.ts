@@ -1,7 +1,7 @@
 // Lo que las tasas propias de cada parte del contrato cambian en la valorización.
 import type { CalcAvances, FilaAvance } from "../../tipos";
 import { R2 } from "../../util/round";
-import { cell, chk, NAE, siNumero } from "../../util/xl";
+import { cell, chk, type NAE, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import {
   type Contratado,
