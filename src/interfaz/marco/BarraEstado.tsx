@@ -10,11 +10,15 @@ import { sincronizar } from "../nucleo/sincronizar";
 
 const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
 
-function situacionGuardado({ rol, rolPendiente, soloLectura, sucio }: ObraAbierta): string {
+function situacionGuardado(obra: ObraAbierta): string {
+  const { rol, rolPendiente, soloLectura, sucio, sinGuardarDesde } = obra;
   if (rol === SIN_ACCESO) return "Solo lectura (ya no participa)";
   if (rolPendiente) return "Solo lectura (sin rol)";
   if (soloLectura) return "Solo lectura";
-  return sucio ? "Sin guardar" : "Guardada";
+  if (!sucio) return "Guardada";
+  return sinGuardarDesde
+    ? `Sin guardar desde las ${fechaHora(sinGuardarDesde).split(" ")[1]}`
+    : "Sin guardar";
 }
 
 function Guardado({ obra }: { obra: ObraAbierta }) {

@@ -87,7 +87,9 @@ export const columnasDe = (base: BaseSql, tabla: string): string[] =>
 
 function versionActual(base: BaseSql): number {
   if (!tablaExiste(base, "meta")) return 0;
-  return Number(base.valor("SELECT schema_version FROM meta LIMIT 1") ?? 0);
+  const version = Number(base.valor("SELECT schema_version FROM meta LIMIT 1") ?? 0);
+  if (!Number.isInteger(version) || version < 0) throw new Error(`Versión ilegible: ${version}`);
+  return version;
 }
 
 const AFINIDAD: Readonly<Record<string, string>> = { REAL: "número", INTEGER: "número", NUMERIC: "número" };

@@ -6,10 +6,10 @@ import type { BaseSql } from "./sqlite";
 
 const LLANA = /^[\p{L}\p{N}_]+( (text|real|integer|numeric|blob))?$/u;
 
-/** Igual para dos sentencias que solo difieren en comillas, espacios o mayúsculas. */
+/** Igual para dos sentencias que solo difieren en comillas, espacios o mayúsculas. Un nombre que las necesita las conserva. */
 const juntar = (sql: string): string =>
   sql
-    .replaceAll('"', "")
+    .replace(/(?<!")"([\p{L}\p{N}_]+)"(?!")/gu, "$1")
     .replace(/\s+/g, " ")
     .replace(/ ?([(),=]) ?/g, "$1")
     .replace(/ if not exists/i, "")

@@ -461,8 +461,6 @@ it("los respaldos que fallan no impiden guardar, y un error que se repite se avi
   obra.ctx.carpetaRespaldos = apartada;
   await obra.guardar({ forzarRespaldo: true });
   expect(eventos).toEqual(["errorGuardado", "errorRespaldo", "guardadoRecuperado", "guardado"]);
-  expect(obra.errorRespaldo?.split("\n").map(linea => linea.split(":")[0])).toEqual([
-    "Respaldo diario",
-    "Respaldo rotativo",
-  ]);
+  const motivo = "donde debe ir la carpeta hay un archivo";
+  expect(obra.errorRespaldo).toBe(`Respaldo diario: ${motivo}.\nRespaldo rotativo: ${motivo}.`);
 });

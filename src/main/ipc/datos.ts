@@ -74,8 +74,10 @@ export function registrarDatos(app: AppVantrel): void {
     },
     "datos:reordenar": (remitente, { tabla, ids }) => {
       const obra = editable(app, remitente, String(tabla));
-      editar(obra, () => obra.s.reordenar(String(tabla), idsDe(ids)));
-      return true;
+      return editar(obra, () => {
+        obra.s.reordenar(String(tabla), idsDe(ids));
+        return true;
+      });
     },
     "datos:deshacer": remitente => deshacerRehacer(app, remitente, "deshacer"),
     "datos:rehacer": remitente => deshacerRehacer(app, remitente, "rehacer"),

@@ -3,10 +3,11 @@ import { basename } from "node:path";
 import { MSG_YA_MIGRADA } from "@marevia/engine/ops/migracion";
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
 import { isIsoDate } from "@marevia/shared/dates";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { soloTexto } from "@marevia/shared/leer";
 import { cita, noPublicoMin } from "@marevia/shared/regimen";
 import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/roles";
+import { motivoSinCopia } from "../db/apertura";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import {
@@ -173,7 +174,7 @@ async function copiaFija(app: AppVantrel, { v, s }: ObraDeVentana, per: number):
       v,
       "aviso",
       `El período ${per} se cerró, pero su copia fija de cierre no se pudo guardar.`,
-      `${mensajeDe(error)}\n\nRevise el espacio libre y los permisos de la carpeta de respaldos (Preferencias → Respaldos) y guarde una copia con Archivo → Guardar como.`,
+      `No se pudo escribir: ${motivoSinCopia(error)}.\n\nRevise el espacio libre y los permisos de la carpeta de respaldos (Preferencias → Respaldos) y guarde una copia con Archivo → Guardar como.`,
     );
   }
 }

@@ -8,6 +8,7 @@ import type { EstadoNube } from "../../common/nube";
 import { textoBorrado, textoReemplazo, textoVuelta } from "../../common/reemplazo";
 import { fieldOf } from "../../common/schema/index";
 import { anotarCuenta, otraCuentaConCambios } from "../db/cuenta";
+import { MSG_RESPUESTA, mensajeUsuario } from "../db/mensaje-usuario";
 import type { ObraSesion } from "../db/sesion";
 import type { Reemplazado } from "../db/sin-ver";
 import { tomarRol } from "../programa/app-obras";
@@ -55,7 +56,7 @@ const msgNoCaben = (cuales: readonly string[]): string =>
   `El servidor no recibe archivos del tamaño de ${cuales.map(nombre => `«${nombre}»`).join(", ")}. Lo demás está al día. Avise a quien lo administra, o reemplácelos por otros más livianos.`;
 const falloDe = (error: unknown): Fallo => ({
   sinRed: error instanceof ApiError && error.codigo === "red",
-  mensaje: mensajeDe(error),
+  mensaje: mensajeUsuario(error, MSG_RESPUESTA),
 });
 
 export class ServicioNube extends ConexionNube {
@@ -325,7 +326,7 @@ export class ServicioNube extends ConexionNube {
   async descargarIndices({ db }: ObraSesion): Promise<{ descargados: number }> {
     if (!this.cuenta) return { descargados: 0 };
     const valores = await bajarValoresIu(this.cliente(), db);
-    return { descargados: this.app.servicios.biblioteca.cargarValoresIu(valores) };
+    return { descargados: await this.app.servicios.biblioteca.cargarValoresIu(valores) };
   }
 }
 

@@ -9,8 +9,10 @@ import { DE_COMPARTIDA } from "../db/apertura";
 import { sinVedados } from "../db/archivos";
 import { EXT } from "../db/carpetas-respaldo";
 import { otraCuentaConCambios } from "../db/cuenta";
+import { enTramos } from "../db/en-tramos";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
 import { claveRuta, huellaArchivo } from "../db/lock";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import { fijarAutor } from "../db/permisos";
 import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
@@ -28,7 +30,6 @@ import {
   rutaCopiaGestion,
 } from "./copias";
 import type { ModoApertura, NucleoApp } from "./nucleo";
-import { mensajeUsuario } from "./registro";
 import { MSG_YA_EXISTE, restaurarCopia as restaurarArchivo } from "./restaurar";
 import { MSG_OTRA_OBRA, type VentanaObra } from "./ventana";
 
@@ -53,8 +54,16 @@ export async function cerrarSinGuardar(app: NucleoApp, sesion: ObraSesion): Prom
   }
 }
 
+const LARGAS = ["cierre_detalle", "cierres", "avances", "apu", "partidas"] as const;
+
 /** Pone la obra en la ventana, después de guardar y cerrar la que hubiera. */
 export async function asociarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): Promise<void> {
+  try {
+    // Con años de meses cerrados son cientos de miles de filas: las demás ventanas siguen respondiendo.
+    for (const tabla of LARGAS) await enTramos(sesion.db.adelantarListado(tabla));
+  } catch (error) {
+    app.log("error", "Leer la obra", error);
+  }
   let libre = true;
   // Mientras se espera, otra petición puede poner otra obra en la ventana.
   while (libre && ventana.sesion) libre = await dejarObra(app, ventana);
@@ -122,7 +131,7 @@ export function enlazarSesion(app: NucleoApp, ventana: VentanaObra, sesion: Obra
   } catch (error) {
     // La obra ya está en la ventana: sus datos se pueden ver y corregir.
     app.log("error", "Calcular al abrir", error);
-    app.aviso(ventana, "error", "No se pudo calcular la obra.", mensajeDe(error));
+    app.aviso(ventana, "error", "No se pudo calcular la obra.", mensajeUsuario(error));
   }
   app.notificarObra(ventana);
 }
@@ -150,11 +159,7 @@ function avisarGuardados(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesio
 
 /** Que la lista no se pueda escribir no impide trabajar en la obra. */
 function anotarReciente(app: NucleoApp, ruta: string): void {
-  try {
-    app.ent.agregarReciente(ruta);
-  } catch (error) {
-    app.log("warn", "No se anotó la obra reciente", error);
-  }
+  app.ent.agregarReciente(ruta).catch(error => app.log("warn", "No se anotó la obra reciente", error));
 }
 
 /** Vacío si la copia no salió de una obra compartida, o si después se compartió también. */
@@ -235,7 +240,7 @@ export async function abrirRecibida(app: NucleoApp, ventana: VentanaObra, ruta: 
   try {
     await app.abrirObra(ventana, ruta);
   } catch (error) {
-    const texto = mensajeUsuario(mensajeDe(error));
+    const texto = mensajeUsuario(error);
     if (!(error instanceof ErrorUsuario && error.codigo === "abierta")) {
       app.aviso(ventana, "error", texto);
       return;
@@ -243,7 +248,7 @@ export async function abrirRecibida(app: NucleoApp, ventana: VentanaObra, ruta: 
     const detalle = "Puede abrirla en solo lectura para verla, imprimirla o exportarla.";
     if (!(await confirmar(app, ventana, texto, detalle, "Abrir en solo lectura"))) return;
     await app.abrirObra(ventana, ruta, "lectura").catch(otro => {
-      app.aviso(ventana, "error", mensajeUsuario(mensajeDe(otro)));
+      app.aviso(ventana, "error", mensajeUsuario(otro));
     });
   }
 }
@@ -262,7 +267,7 @@ async function ofrecerApartados(
       await restaurarCopia(app, ventana, readFileSync(archivo), nombre, null, "operacion", fecha);
     }
   } catch (error) {
-    app.aviso(ventana, "error", mensajeUsuario(mensajeDe(error)));
+    app.aviso(ventana, "error", mensajeUsuario(error));
   }
 }
 
@@ -398,11 +403,7 @@ function anotarCopia(app: NucleoApp, destino: string, huella: string): void {
   const clave = claveRuta(destino);
   const otras = Object.entries(app.ent.cfg.copiasAfuera ?? {}).filter(([ruta]) => ruta !== clave);
   const copiasAfuera = Object.fromEntries([...otras, [clave, huella]].slice(-MAX_COPIAS_AFUERA));
-  try {
-    app.ent.setConfig({ copiasAfuera });
-  } catch (error) {
-    app.log("warn", "No se anotó la copia guardada", error);
-  }
+  app.ent.setConfig({ copiasAfuera }).catch(error => app.log("warn", "No se anotó la copia guardada", error));
 }
 
 async function escribirOExplicar(escribir: () => Promise<void>): Promise<void> {
@@ -412,7 +413,7 @@ async function escribirOExplicar(escribir: () => Promise<void>): Promise<void> {
     const { codigo } = error as { codigo?: string };
     if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
     // Lo que dice el sistema no tranquiliza a nadie.
-    const motivo = mensajeUsuario(mensajeDe(error));
+    const motivo = mensajeUsuario(error, "No se pudo escribir el archivo.");
     throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
   }
 }
