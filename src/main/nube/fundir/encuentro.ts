@@ -88,8 +88,7 @@ export class Encuentro {
       const { tbl, base } = pendiente;
       const clave = claveFila(pendiente);
       const mia = this.eran.get(clave);
-      // Lo que se creó y se borró antes de subir no pasó.
-      if (!mia || (!base && mia.deleted && pendiente.clase === "nueva")) continue;
+      if (!mia) continue;
       this.suyas.set(clave, {
         ...pendiente,
         clave,

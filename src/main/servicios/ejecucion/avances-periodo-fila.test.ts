@@ -81,7 +81,7 @@ it.each<Relato>([
   [`${MOVIDO}, Ana escribe 1 6, Beto mueve 2 3`, "6 |  | 5"],
   // También si uno escribe la cantidad y el otro la mide en su planilla, o la miden los dos.
   ["Ana mide 1 8, Beto escribe 1 7", "8 |  | ", [], [7]],
-  ["Ana mide 1 8, Beto mide 1 7", "8 |  | ", [], [7, 7]],
+  ["Ana mide 1 8, Beto mide 1 7", "8 |  | ", [], [7]],
   ["Beto escribe 1 7, Ana mide 1 8, Ana mide 1 3", "8,3 |  | ", [], [7]],
   // Lo de un mes no pasa a otro con el avance: quien lo escribió lo sabe.
   [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, "7 |  | ", [7]],
@@ -121,7 +121,7 @@ it.each<Relato>([
   // Lo que se escribió y se deshizo antes de subir no pasó, y no toca lo que el otro escribió en ese mes.
   ["Ana escribe 1 5, Ana sube, Beto escribe 1 7, Beto deshace", "5 |  | "],
   // Lo recuperado reemplaza a lo que el mes tiene hoy, y lo movido sigue en el suyo.
-  [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 | 5 | "],
+  [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 | 5 | ", [6]],
   // Lo que se escribió y se deshizo antes de subir no pasó: nadie lo perdió.
   ["Ana escribe 1 5, Beto escribe 1 7, Beto borra 1, Beto sube", "5 |  | "],
   ["Ana escribe 1 5, Ana deshace, Ana sube, Beto escribe 1 7, Ana rehace, Beto sube", "5 |  | ", [], [7]],
