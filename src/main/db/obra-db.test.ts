@@ -193,7 +193,6 @@ test("lo borrado hace más de 30 días se purga; en la nube, recién tras sincro
     db = ObraDb.crear(motor, opciones);
     db.setMeta({ cloud_obra_id: nube });
     for (const tabla of ["partidas", "adjuntos"]) for (const id of ["a", "b"]) db.escribir(tabla, { id });
-    db.vaciarOutbox();
     const borradas = () =>
       ["partidas", "adjuntos"].map(tabla => db.sql.valor(`SELECT count(*) FROM ${tabla} WHERE deleted = 1`));
     for (const tabla of ["partidas", "adjuntos"]) db.borrar(tabla, "a");
