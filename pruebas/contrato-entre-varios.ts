@@ -4,7 +4,7 @@ import type { NombreTabla } from "../src/common/schema/index";
 import type { FilaParcial } from "../src/main/db/filas-db";
 import type { MotorSql } from "../src/main/db/sqlite";
 import { listarConflictos } from "../src/main/nube/conflictos";
-import { MOTIVO_MEDIDA } from "../src/main/nube/planillas";
+import { MOTIVO_PLANILLA as MOTIVO_MEDIDA } from "../src/main/nube/fundir/planillas";
 import { conflictoDe, recuperarConflicto } from "../src/main/nube/recuperar-conflicto";
 import { idEnLaPlanilla } from "../src/main/servicios/ejecucion/avances-periodo-fila";
 import { inventar, NINGUNA, Partida, Persona } from "./varios-equipos";
@@ -99,8 +99,7 @@ class Residente extends Persona {
     cierra: n => {
       const per = this.#mesAbierto()?.per;
       // Cada cierre es otra fila.
-      if (!this.db.obtener("proyecto", "proyecto") || !per || this.db.leerParaSync("cierres", `c${n}`))
-        return;
+      if (!this.db.obtener("proyecto", "proyecto") || !per || this.db.obtenerDb("cierres", `c${n}`)) return;
       const contrato = Object.fromEntries(this.#ids("contrato").map(id => [id, []]));
       const bases_fad = JSON.stringify({ "~usado": { contrato } });
       const cierres = [{ id: `c${n}`, per, estado: "Cerrado", bases_fad }];

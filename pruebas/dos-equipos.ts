@@ -40,7 +40,7 @@ class EnObra extends Persona {
     },
     cierra: n => {
       // Sin los datos del proyecto, que quizá no llegaron, el programa no cierra. Cada cierre es otra fila.
-      if (!this.db.obtener("proyecto", "proyecto") || this.db.leerParaSync("cierres", `c${n}`)) return;
+      if (!this.db.obtener("proyecto", "proyecto") || this.db.obtenerDb("cierres", `c${n}`)) return;
       const per = this.db.contar("cierres") + 1;
       const registro = [{ id: `r${n}`, accion: "Cierre", per }];
       const filas = {

@@ -1,7 +1,6 @@
 // Lo que cada uno escribió en los avances de una partida: al final está, o él sabe que no.
 import { isDeepStrictEqual } from "node:util";
 import { planillaDe } from "../src/main/db/planilla-del-mes";
-import { sinOtraVez } from "../src/main/nube/pagado-dos-veces";
 
 /** Un avance o, si está medido, también cada fila de su planilla: de él es entonces solo el mes y la aprobación. */
 export interface Avance {
@@ -43,7 +42,7 @@ function leer({ id = "", reg, cant, fecha, estado, deleted }: Partial<Avance>): 
 }
 
 /** El que se paga en dos meses está en los dos. */
-const cuantoAprobado = ({ id, suma, cant }: Avance): string => `${sinOtraVez(id)}: ${suma ?? cant}`;
+const cuantoAprobado = ({ id, suma, cant }: Avance): string => `${id}: ${suma ?? cant}`;
 
 interface Escrito {
   que: string;

@@ -2,7 +2,7 @@
 import { r2 } from "@marevia/shared/round";
 import type { PuenteMotor } from "../src/main/puente/puente";
 import { armar } from "../src/main/reportes/armar-de-prueba";
-import { type ClaveCuerpo, TITULOS, VISTAS_XLSX } from "../src/main/reportes/claves";
+import { type ClaveCuerpo, TITULOS, TITULOS_XLSX, type TipoLibro } from "../src/main/reportes/claves";
 import { type FilaTabla, tablasDe } from "../src/main/reportes/html-de-prueba";
 import { libroXlsx } from "../src/main/reportes/xlsx/libro";
 import { abrirLibro, recalcular } from "../src/main/reportes/xlsx/recalculo-de-prueba";
@@ -181,7 +181,7 @@ export function otrosConceptos(papeles: readonly Papel[]): string[] {
 export async function revisarLibros(motor: PuenteMotor, hoy: string): Promise<string[]> {
   const { sesion } = motor;
   const iguales = seguidos(motor);
-  const revisar = async (vista: (typeof VISTAS_XLSX)[number]): Promise<string[]> => {
+  const revisar = async (vista: TipoLibro): Promise<string[]> => {
     const bytes = await libroXlsx(vista, motor.resultado(), {
       ...{ ident: "Obra", np: 3, tipos: new Map(), sesion, hoy, opciones: { doc: "AD-01" } },
       filasTabla: tabla => sesion.db.listado(tabla),
@@ -200,5 +200,5 @@ export async function revisarLibros(motor: PuenteMotor, hoy: string): Promise<st
     const distintas = recalcular(libro).distintas.map(celda => `${vista}: ${celda}`);
     return [...distintas, ...casiIguales(montos, iguales)];
   };
-  return (await Promise.all(VISTAS_XLSX.map(revisar))).flat();
+  return (await Promise.all((Object.keys(TITULOS_XLSX) as TipoLibro[]).map(revisar))).flat();
 }

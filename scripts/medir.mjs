@@ -33,7 +33,11 @@ await build({
 for (const nombre of nombres) {
   const { medir } = await import(pathToFileURL(join(salida, `${nombre}.js`)).href);
   console.log(`\n${nombre}`);
-  for (const { nombre, ms } of await medir()) console.log(`  ${ms.toFixed(1).padStart(9)} ms  ${nombre}`);
+  // Varias cifras son la misma medida con obras cada vez más grandes.
+  for (const { nombre, ms, mb } of await medir()) {
+    const cifras = [ms ?? mb].flat().map(n => n.toFixed(1).padStart(9));
+    console.log(`  ${cifras.join(" →")} ${ms === undefined ? "MB" : "ms"}  ${nombre}`);
+  }
 }
 rmSync(salida, { recursive: true, force: true });
 process.exit(0);

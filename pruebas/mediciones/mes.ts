@@ -2,16 +2,14 @@
 // pantallas tras una edición.
 import { rmSync } from "node:fs";
 import { ObraSesion } from "../../src/main/db/sesion";
-import { PuenteMotor } from "../../src/main/puente/puente";
 import { construirVista } from "../../src/main/puente/vistas";
 import { operarPeriodo } from "../../src/main/servicios/ejecucion/avances-periodo-operar";
-import { type ObraGrande, obraGrande } from "../obra-grande";
+import { cerrarMes, obraPorCerrar, puentePorCerrar } from "../obra-por-cerrar";
 import { contextoDePrueba } from "../sesion-de-prueba";
 
 const CERRADOS = 24;
 const AVANCES = 300;
 const VECES = 15;
-const HOY = "2027-02-05";
 const VISTAS = ["valorizacion", "modificaciones", "panel"] as const;
 
 const mediana = (ms: number[]): number => ms.sort((a, b) => a - b)[ms.length >> 1]!;
@@ -25,32 +23,10 @@ const medirVeces = (tarea: (n: number) => () => void): number =>
     }),
   );
 
-/** Lista para cerrar sus meses: con sus documentos y los índices de su fórmula. */
-function obra(): ObraGrande {
-  const grande = obraGrande({ periodos: CERRADOS + 1, avancesPorPeriodo: AVANCES });
-  Object.assign(grande.proyecto[0]!, {
-    ...{
-      codigo: "G-1",
-      corte: 1,
-      inicio: "2025-01-01",
-      fecha_ppto: "2024-11-01",
-      modif_val: "Independiente",
-    },
-    ...{ plazo: 760, plazo_orig: 760, ded_ad: "Sí", ret: 0.05, reaj_tipo: "Fórmula polinómica" },
-  });
-  for (const partida of grande.contrato) Object.assign(partida, { doc: "Contrato", fecha: "2024-12-01" });
-  for (const monomio of grande.reajuste_monomio) monomio.iu_dic25 = 100;
-  grande.avances.forEach((avance, i) => {
-    const dia = new Date(Date.UTC(2025, Math.floor(i / AVANCES), 2 + (i % 25)));
-    Object.assign(avance, { doc: "Planilla", fecha: dia.toISOString().slice(0, 10) });
-  });
-  return grande;
-}
-
 export async function medir(): Promise<{ nombre: string; ms: number }[]> {
   const { raiz, ...ctx } = await contextoDePrueba();
   const sesion = ObraSesion.nueva(ctx);
-  const grande = obra();
+  const grande = obraPorCerrar({ periodos: CERRADOS + 1, avancesPorPeriodo: AVANCES });
   sesion.aplicarOperacion("Generar", grande, {});
   const partidas = grande.contrato.slice(0, VECES).map(({ cod }) => cod);
   const modificacion = (par: string | null, i: number) => ({
@@ -58,17 +34,8 @@ export async function medir(): Promise<{ nombre: string; ms: number }[]> {
     ...{ fecha: "2025-02-10", estado: "Borrador" },
   });
   sesion.guardarFilas("modificaciones", partidas.map(modificacion));
-  const puente = new PuenteMotor(
-    sesion,
-    () => {},
-    () => HOY,
-  );
-  const cerrar = (per: number) => () => {
-    const cierre = puente.cerrarPeriodo({ usuario: "Ana", fecha: `${HOY}T10:00:00` });
-    if (!cierre.ok) throw new Error(`${cierre.mensaje} ${cierre.detalle}`);
-    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: per + 1 }]);
-  };
-  for (let per = 1; per <= CERRADOS; per++) cerrar(per)();
+  const puente = puentePorCerrar(sesion);
+  for (let n = 0; n < CERRADOS; n++) cerrarMes(sesion, puente);
 
   const delMes = sesion.db.listado("avances").slice(-AVANCES);
   const ver = () => {

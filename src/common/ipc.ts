@@ -261,6 +261,8 @@ export interface ObraAbierta {
   ruta: string | null;
   obraId: string;
   sucio: boolean;
+  /** La fecha del cambio más antiguo sin guardar. */
+  sinGuardarDesde: string | null;
   soloLectura: boolean;
   /** Rótulo del paso que se desharía. */
   puedeDeshacer: string | null;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { juntarFilas, juntarListas, reponerFilas } from "./juntar-listas";
+import { juntarFilas, juntarListas } from "./juntar-listas";
 
 it.each([
   ["agrega al final y el otro corrige", "abc", "aBc", "abcd", "aBcd"],
@@ -24,13 +24,4 @@ it.each([
 ])("%s", (_, antes, mia, suya, queda, reemplazo) => {
   const juntas = juntarFilas([...antes], [...mia], [...suya]);
   expect([juntas.filas.join(""), juntas.reemplazo]).toEqual([queda, reemplazo]);
-});
-
-it.each([
-  ["vuelve junto a la que quizá la reemplazó", "abcd", "aXc", "abXcd"],
-  ["vuelve la que ya no está", "ac", "abc", "abc"],
-  ["no quita las que otro corrigió o agregó", "abxyc", "aZc", "abxyZc"],
-  ["aunque cambien de lugar", "cba", "abX", "cbaX"],
-])("%s", (_, ahora, otra, queda) => {
-  expect(reponerFilas([...ahora], [...otra]).join("")).toBe(queda);
 });

@@ -62,19 +62,3 @@ export function juntarFilas<T>(
   const filas = juntarListas(antes, mia, suya).filter(fila => !perdidas.includes(JSON.stringify(fila)));
   return { filas, reemplazo: perdidas.length > 0 };
 }
-
-/** Las filas que la otra no tiene. */
-export function filasSin<T>(una: readonly T[], otra: readonly T[]): readonly T[] {
-  const [u, o] = enTextos(una, otra) as [string[], string[]];
-  return una.filter((_, i) => !o.includes(u[i]!));
-}
-
-/** La de ahora, con las filas de la otra que le faltan: cuál reemplazó a cuál no se sabe, y quedan las dos. */
-export function reponerFilas<T>(ahora: readonly T[], otra: readonly T[]): T[] {
-  const [hoy, suya] = enTextos(ahora, otra) as [string[], string[]];
-  const [deHoy, suyos] = entreLasComunes(hoy, suya);
-  const tramo = (t: number): string[] => [...(deHoy[t] ?? []), ...(suyos[t] ?? [])];
-  const comunes = hoy.filter(fila => suya.includes(fila));
-  const filas = [...tramo(0), ...comunes.flatMap((fila, i) => [fila, ...tramo(i + 1)])];
-  return [...filas, ...suyos.slice(deHoy.length).flat()].map(fila => JSON.parse(fila));
-}

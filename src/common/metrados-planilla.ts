@@ -189,8 +189,6 @@ export function siguienteItem(
 }
 
 const PROPUESTO = /^P(\d+)$/i;
-/** Lo numera el programa: quien agregó la partida no lo escribió. */
-export const esCodigoPropuesto = (cod: unknown): boolean => PROPUESTO.test(texto(cod));
 
 export function siguienteCodigo(partidas: readonly Pick<FilaPartida, "cod">[]): string {
   const numeros = partidas.map(({ cod }) => Number(PROPUESTO.exec(texto(cod))?.[1] ?? 0));

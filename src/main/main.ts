@@ -7,6 +7,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { componer } from "./composicion";
 import { CLAVES_ACTUALIZACION, EMPAQUETADA } from "./construccion";
 import { EXT } from "./db/carpetas-respaldo";
+import { mensajeUsuario } from "./db/mensaje-usuario";
 import { cargarSql } from "./db/sqlite";
 import type { Adelanto } from "./escritorio/adelanto";
 import type { Escritorio, RespuestaPagina } from "./escritorio/contrato";
@@ -19,7 +20,7 @@ import { AppVantrel } from "./programa/app";
 import { abrirRecibida, ventanaDeObra } from "./programa/app-obras";
 import { conexionPrincipal } from "./programa/conexion";
 import { APP_VERSION, Entorno } from "./programa/entorno";
-import { atenderInvocacion, mensajeUsuario } from "./programa/registro";
+import { atenderInvocacion } from "./programa/registro";
 import { CSP, rutaSegura, type VentanaObra } from "./programa/ventana";
 import { quitarPaginasAbandonadas } from "./reportes/pdf";
 import { Biblioteca } from "./servicios/biblioteca/biblioteca";
@@ -259,7 +260,7 @@ export async function arrancar(carpetaUsuario: string, adelanto: Promise<Adelant
     // Lo que ya se explica en una frase no necesita su traza.
     if (!(error instanceof ErrorUsuario)) anotar("No se pudo iniciar", error);
     const { message } = error as Error;
-    const motivo = mensajeUsuario(message);
+    const motivo = mensajeUsuario(error, message);
     // Lo único que el arranque escribe está en esa carpeta.
     const consejo =
       motivo === message

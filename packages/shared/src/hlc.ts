@@ -22,9 +22,6 @@ export function parseHlc(sello: string): PartesHlc | null {
   return m && { ms: Number(m[1]), c: Number(m[2]), nodo: m[3]! };
 }
 
-/** El autor de lo que cambió sin que nadie lo escribiera: si otro lo cambia, nadie lo pierde. */
-export const NADIE = "nadie";
-
 /** Para lo que cambia sin que nadie lo escriba: más nuevo que ese sello, y menos que lo que alguien escribió después. */
 export function apenasTras(sello: SelloHlc, pasos: number, nodo: string): SelloHlc | undefined {
   const previo = parseHlc(sello);

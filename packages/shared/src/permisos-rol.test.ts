@@ -1,4 +1,5 @@
 import { describe, expect, it, test } from "vitest";
+import { enNube } from "./nube/historia";
 import { type CambioPermiso, permisoEscritura } from "./permisos-rol";
 import { esRolObra, type RolObra, tablasEditables } from "./roles";
 import type { DatosSync } from "./sync/filas";
@@ -9,6 +10,12 @@ const cambio = (
   despues: DatosSync | null,
   contratoAprobado?: boolean,
 ) => ({ tbl, antes, despues, deleted: despues ? 0 : 1, contratoAprobado }) satisfies CambioPermiso;
+const guardada = (tbl: string, datos: DatosSync | null) =>
+  cambio(
+    "historia",
+    null,
+    enNube({ tbl, id: "a", evento: 1, fila: datos && JSON.stringify(datos) }, "").data,
+  );
 const registro = (accion: string) => cambio("registro", null, { accion });
 
 test("roles y sus tablas", () => {
@@ -83,6 +90,14 @@ describe("qué escribe cada rol", () => {
       cambio("adjuntos", null, { ref_tbl: "avances" }),
       "El Presupuestista solo adjunta sustentos de presupuesto o contrato.",
     ],
+    // Cómo era una fila al cerrar un mes, con lo que la cambió.
+    ["presupuestista", guardada("contrato", null), null],
+    ["presupuestista", guardada("avances", avance), /^El Presupuestista edita presupuesto/],
+    ["presupuestista", guardada("cierre", null), /^El Presupuestista edita presupuesto/],
+    ["residente", guardada("cierre", null), null],
+    ["supervisor", guardada("avances", avance), null],
+    ["supervisor", guardada("avances", null), /^El Supervisor solo puede aprobar avances/],
+    ["lector", guardada("contrato", null), "El rol Lector no puede modificar la obra."],
     [
       "presupuestista",
       cambio("avances", null, {}),

@@ -1,6 +1,7 @@
 // Qué cambio de fila admite cada rol de una obra compartida.
 import { cambiaParametro, camposVedadosPresupuestista } from "./cierres/parametros";
 import { normaliza, texto } from "./leer";
+import { HISTORIA, loQueEscribe } from "./nube/historia";
 import { esRolObra, type RolObra } from "./roles";
 import { type DatosSync, soloCambia } from "./sync/filas";
 import { GRUPO_TABLA } from "./sync/tablas";
@@ -117,6 +118,8 @@ function permisoPresupuestista(cambio: CambioPermiso): ResultadoPermiso {
 }
 
 export function permisoEscritura(rol: RolObra, cambio: CambioPermiso): ResultadoPermiso {
+  // Cómo era una fila al cerrar un mes lo guarda quien la cambia.
+  if (cambio.tbl === HISTORIA) return permisoEscritura(rol, { ...loQueEscribe(cambio.despues), deleted: 0 });
   const grupo = grupoDe(cambio.tbl);
   if (!grupo) return si(false, `Tabla desconocida: ${cambio.tbl}`);
   if (rol === "admin" || rol === "residente") return PERMITIDO;

@@ -18,6 +18,8 @@ export interface CambioFila {
 export interface LectorObra {
   listar(tabla: string): readonly FilaObra[];
   obtener(tabla: string, id: string): FilaObra | null;
+  /** Las filas que tenía la tabla al cerrar ese mes. */
+  alCerrar?(tabla: string, per: number): readonly FilaObra[];
 }
 
 /** Cambios documentados que levantan una regla. */

@@ -6,14 +6,19 @@ import type { ObraAbierta } from "../../common/ipc";
 import { type EstadoSync, navegarA, useEstado } from "../nucleo/estado";
 import { fechaHora, textoConteo } from "../nucleo/formato";
 import { guardarObraComo } from "../nucleo/navegar";
+import { sincronizar } from "../nucleo/sincronizar";
 
 const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
 
-function situacionGuardado({ rol, rolPendiente, soloLectura, sucio }: ObraAbierta): string {
+function situacionGuardado(obra: ObraAbierta): string {
+  const { rol, rolPendiente, soloLectura, sucio, sinGuardarDesde } = obra;
   if (rol === SIN_ACCESO) return "Solo lectura (ya no participa)";
   if (rolPendiente) return "Solo lectura (sin rol)";
   if (soloLectura) return "Solo lectura";
-  return sucio ? "Sin guardar" : "Guardada";
+  if (!sucio) return "Guardada";
+  return sinGuardarDesde
+    ? `Sin guardar desde las ${fechaHora(sinGuardarDesde).split(" ")[1]}`
+    : "Sin guardar";
 }
 
 function Guardado({ obra }: { obra: ObraAbierta }) {
@@ -108,17 +113,30 @@ export function situacionSync({
 function BloqueSync() {
   const sync = useEstado(e => e.sync);
   const [punto, texto] = situacionSync(sync);
+  const compartida = sync.conectado && sync.estado !== undefined && sync.estado !== "sin_nube";
   return (
-    <button
-      type="button"
-      data-estado="sync"
-      data-desconectado={sync.estado === "desconectado" || undefined}
-      title={sync.mensaje ?? (sync.ultima && `Última vez: ${fechaHora(sync.ultima)}`)}
-      onClick={() => navegarA("nube", sync.conflictos ? { seccion: "nube-conflictos" } : {})}
-    >
-      {punto && <Punto clase={punto} />}
-      {texto}
-    </button>
+    <>
+      <button
+        type="button"
+        data-estado="sync"
+        data-desconectado={sync.estado === "desconectado" || undefined}
+        title={sync.mensaje ?? (sync.ultima && `Última vez: ${fechaHora(sync.ultima)}`)}
+        onClick={() => navegarA("nube", sync.conflictos ? { seccion: "nube-conflictos" } : {})}
+      >
+        {punto && <Punto clase={punto} />}
+        {texto}
+      </button>
+      {compartida && (
+        <button
+          type="button"
+          className="estado-accion"
+          disabled={sync.estado === "sincronizando"}
+          onClick={sincronizar}
+        >
+          Sincronizar
+        </button>
+      )}
+    </>
   );
 }
 

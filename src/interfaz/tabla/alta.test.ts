@@ -118,6 +118,7 @@ describe("lo que ya es de otro registro", () => {
   const filas = [
     { id: "t1", tipo: "Título", item: "01", desc: "Obras", subp: "A" },
     { id: "p1", tipo: "Partida", item: "01.04", desc: "Zanjas", cod: "MAT-1", subp: "A" },
+    { id: "p2", tipo: "Partida", item: "01.04", desc: "Tubos", cod: "MAT-3", subp: "B" },
   ];
   const partida = { tipo: "Partida", cod: "MAT-2", subp: "A" };
   it.each<[string, TablaAlta, ValoresAlta, number | null, object]>([
@@ -132,6 +133,13 @@ describe("lo que ya es de otro registro", () => {
       { ...partida, item: "01.04", subp: "" },
       null,
       { item: /es 01\.05\./ },
+    ],
+    [
+      "la que pasa a otro subpresupuesto",
+      "partidas",
+      { ...partida, item: "01.04" },
+      2,
+      { item: /«Zanjas».* es 01\.05\./ },
     ],
     ["la que ya lo repetía", "partidas", { ...partida, item: "01" }, 0, {}],
   ])("%s", (_, tabla, valores, i, errores) => {

@@ -119,9 +119,10 @@ export function repetidas(
   if (unico && buscada && otras.some(fila => clave(fila[unico]) === buscada)) errores[unico] = ERROR_REPETIDA;
 
   const item = tabla === "partidas" ? clave(valores.item) : "";
-  // Uno repetido desde antes no impide corregir lo demás.
-  if (!item || item === clave(registro?.item)) return errores;
   const subp = clave(valores.subp);
+  // Uno repetido desde antes no impide corregir lo demás.
+  const sigueEnSuLugar = item === clave(registro?.item) && subp === clave(registro?.subp);
+  if (!item || sigueEnSuLugar) return errores;
   const suyas = subp ? otras.filter(fila => clave(fila.subp) === subp) : otras;
   const previa = suyas.find(fila => fila.item && compararItem(fila.item, item) === 0);
   if (previa)

@@ -1,9 +1,8 @@
 // Del archivo a la obra en memoria: qué se acepta, qué copia se guarda antes y con qué identidad queda.
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { mensajeDe } from "@marevia/shared/errores";
 import { TABLE_NAMES, TABLES } from "../../common/schema/index";
-import { sha256 } from "./archivos";
+import { causa, sha256 } from "./archivos";
 import { EXT, esIdObra } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
 import { columnasDe, SCHEMA_VERSION } from "./esquema";
@@ -83,7 +82,7 @@ export function copiaPreviaSiHaceFalta(
   bytes: Uint8Array,
   archivo: string,
 ): string[] | null {
-  const original = tieneCabecera(bytes) ? identificar(ctx.SQL, bytes) : null;
+  const original = tieneCabecera(bytes) ? identificar(ctx.SQL, bytes, archivo) : null;
   if (!original?.migrara) return null;
   const huella = sha256(bytes);
   const { apartadas } = respaldoMigracion(
@@ -104,10 +103,24 @@ interface Original {
   migrara: boolean;
 }
 
-function identificar(motor: MotorSql, bytes: Uint8Array): Original | null {
+/** Solo se leen sus primeras páginas: traer a memoria una obra grande otra vez tarda tanto como abrirla. */
+function sinTraer(motor: MotorSql, bytes: Uint8Array, archivo: string): BaseSql {
   let sql: BaseSql | undefined;
   try {
-    sql = motor.abrir(bytes);
+    sql = motor.abrirArchivo(archivo);
+    sql.valor("SELECT count(*) FROM sqlite_master");
+    return sql;
+  } catch {
+    // Los bytes se dejan leer siempre; el archivo, no: puede estar en modo WAL o en la red.
+    sql?.cerrar();
+    return motor.abrir(bytes);
+  }
+}
+
+function identificar(motor: MotorSql, bytes: Uint8Array, archivo: string): Original | null {
+  let sql: BaseSql | undefined;
+  try {
+    sql = sinTraer(motor, bytes, archivo);
     exigirSoloDatos(sql);
     const meta = sql.fila("SELECT obra_id, schema_version FROM meta LIMIT 1");
     const valida = Number.isInteger(meta?.schema_version) && Number(meta!.schema_version) >= 0;
@@ -135,7 +148,7 @@ export function motivoSinCopia(error: unknown): string {
   if (error instanceof ErrorEspacio) {
     return `quedan ${enMB(error.libre)} MB libres y se necesitan ${enMB(error.necesario)} MB`;
   }
-  return mensajeDe(error);
+  return causa(error);
 }
 
 export const avisoSinRespaldo = (error: unknown, carpeta: string): string =>
@@ -165,7 +178,9 @@ export function independizar(db: ObraDb, obraId: string = randomUUID()): void {
   db.transaccion(() => {
     if (db.meta().cloud_obra_id) db.setLocal(DE_COMPARTIDA, "1");
     db.setMeta({ obra_id: obraId, cloud_obra_id: null, last_pull_seq: 0 });
-    db.sql.guion("DELETE FROM outbox; DELETE FROM conflictos");
+    db.sql.guion(
+      "DELETE FROM outbox; DELETE FROM por_subir; DELETE FROM sellos; DELETE FROM avisos; DELETE FROM conflictos",
+    );
     const propias = [MEDIDAS_PLANOS, EQUIPOS_HM, EQUIPOS_HM_DANADO, FOTOS_APARTE, DE_COMPARTIDA];
     db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?, ?, ?, ?)", ...propias);
   });

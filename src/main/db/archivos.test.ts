@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { afterEach, beforeEach, expect, it, test, vi } from "vitest";
-import { escribirAtomico, sinVedados } from "./archivos";
+import { escribirAparte, sinVedados } from "./archivos";
 
 const fallos = vi.hoisted(() => ({ cambioDeNombre: [] as string[], escritura: "", acceso: "" }));
 vi.mock("node:fs", async original => {
@@ -18,34 +18,48 @@ vi.mock("node:fs", async original => {
       return code ? fallar(code) : fs.renameSync(a, b);
     },
     accessSync: () => fallos.acceso && fallar(fallos.acceso),
-    fsyncSync: (fd: number) => (fallos.escritura ? fallar(fallos.escritura) : fs.fsyncSync(fd)),
   };
+});
+vi.mock("node:fs/promises", async original => {
+  const fs = await original<typeof import("node:fs/promises")>();
+  const open: typeof fs.open = async (...como) => {
+    const abierto = await fs.open(...como);
+    const code = fallos.escritura;
+    if (code) abierto.sync = () => Promise.reject(Object.assign(new Error(`falló: ${code}`), { code }));
+    return abierto;
+  };
+  return { ...fs, open };
 });
 
 let dir: string;
 let obra: string;
-beforeEach(() => {
+beforeEach(async () => {
   fallos.cambioDeNombre = [];
   fallos.escritura = "";
   fallos.acceso = "";
   dir = mkdtempSync(join(tmpdir(), "atomico-"));
   obra = join(dir, "Obra 1.vantrel");
-  escribirAtomico(obra, utf8("antes"));
+  await escribirAparte(obra, utf8("antes"));
 });
 afterEach(() => rmSync(dir, { recursive: true }));
 
 const contenido = () => [readdirSync(dir), readFileSync(obra, "utf8")];
 
-test("insiste mientras otro programa tiene el archivo", () => {
+test("insiste mientras otro programa tiene el archivo, sin detener el programa ni dejar lo más antiguo", async () => {
   fallos.cambioDeNombre = ["EBUSY", "EPERM"];
-  escribirAtomico(obra, utf8("después"), { esperaInicialMs: 1 });
-  expect(contenido()).toEqual([["Obra 1.vantrel"], "después"]);
+  let siguio = false;
+  const escritos = ["después", "al final"].map(texto =>
+    escribirAparte(obra, utf8(texto), { esperaInicialMs: 1 }).then(() => siguio),
+  );
+  setImmediate(() => (siguio = true));
+  expect(await Promise.all(escritos)).toEqual([true, true]);
+  expect(contenido()).toEqual([["Obra 1.vantrel"], "al final"]);
 });
 
-test("no espera por un archivo de solo lectura", () => {
+test("no espera por un archivo de solo lectura", async () => {
   fallos.cambioDeNombre = ["EPERM"];
   fallos.acceso = "EPERM";
-  expect(() => escribirAtomico(obra, utf8("después"), { esperaInicialMs: 1 })).toThrow(
+  await expect(escribirAparte(obra, utf8("después"), { esperaInicialMs: 1 })).rejects.toThrow(
     'No se pudo guardar "Obra 1.vantrel" (el archivo es de solo lectura). Sus cambios siguen en Marevia;',
   );
   expect(contenido()).toEqual([["Obra 1.vantrel"], "antes"]);
@@ -59,9 +73,9 @@ it.each([
   [{ escritura: "EROFS" }, " (no hay permiso para escribir en esa carpeta)."],
   [{ cambioDeNombre: ["EXDEV"] }, " (EXDEV). Sus cambios siguen en Marevia; revise el espacio en disco"],
   [{ cambioDeNombre: ["EBUSY"] }, ": otro programa lo tiene abierto (OneDrive,"],
-])("%o deja el archivo anterior y ningún temporal", (fallo, mensaje) => {
+])("%o deja el archivo anterior y ningún temporal", async (fallo, mensaje) => {
   Object.assign(fallos, fallo);
-  expect(() => escribirAtomico(obra, utf8("después"), { reintentosMs: 0 })).toThrow(
+  await expect(escribirAparte(obra, utf8("después"), { reintentosMs: 0 })).rejects.toThrow(
     `No se pudo guardar "Obra 1.vantrel"${mensaje}`,
   );
   expect(contenido()).toEqual([["Obra 1.vantrel"], "antes"]);
@@ -76,8 +90,8 @@ it.each([
   expect(sinVedados(nombre)).toBe(limpio);
 });
 
-it.skipIf(process.platform === "win32")("una obra privada lo sigue siendo", () => {
+it.skipIf(process.platform === "win32")("una obra privada lo sigue siendo", async () => {
   chmodSync(obra, 0o600);
-  escribirAtomico(obra, utf8("después"));
+  await escribirAparte(obra, utf8("después"));
   expect(statSync(obra).mode & 0o777).toBe(0o600);
 });

@@ -35,6 +35,8 @@ export const REINTENTABLES: ReadonlySet<string> = new Set([
 ]);
 const SIN_ESPACIO = new Set(["ENOSPC", "EDQUOT"]);
 const SIN_PERMISO = new Set(["EACCES", "EPERM", "EROFS"]);
+const SIN_CARPETA = new Set(["ENOENT", "ENODEV", "EIO"]);
+const EN_SU_LUGAR = new Set(["EEXIST", "ENOTDIR"]);
 const ESPERA_MAX_MS = 1000;
 
 export const codigoDe = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? "";
@@ -99,30 +101,16 @@ export function borrarArchivo(archivo: string): void {
   }
 }
 
-interface OpcionesEscritura {
+export interface OpcionesEscritura {
   reintentosMs?: number;
   esperaInicialMs?: number;
   /** Corre justo antes de reemplazar el archivo; si falla, el archivo queda como estaba. */
   comprobar?: () => void;
-}
-
-export interface OpcionesAparte extends OpcionesEscritura {
   /** Corre cuando todo está escrito en el archivo temporal. */
   alEscribir?: (temporal: string) => Promise<void>;
 }
 
-/** Deja en `destino` el contenido anterior o el nuevo, nunca uno a medias. */
-export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: OpcionesEscritura = {}): void {
-  const temporal = temporalDe(destino);
-  try {
-    escribirAlDisco(temporal, bytes, permisosDe(destino));
-  } catch (error) {
-    throw sinEscribir(destino, temporal, error);
-  }
-  for (const ms of reemplazar(temporal, destino, opciones)) dormir(ms);
-}
-
-/** El nombre aparece con el archivo completo, y solo si estaba libre: si no, falla. */
+/** El nombre aparece con el archivo completo, y solo si estaba libre: si no, falla. Nadie lo tiene tomado: no espera. */
 export function escribirNuevo(destino: string, bytes: Uint8Array): void {
   const temporal = temporalDe(destino);
   try {
@@ -140,12 +128,32 @@ export function escribirNuevo(destino: string, bytes: Uint8Array): void {
   if (process.platform !== "win32") asentarCarpeta(dirname(destino));
 }
 
-/** Lo mismo sin detener el programa: escribe el sistema, y los bytes no se copian. */
-export async function escribirAparte(
+/** Los archivos que se están escribiendo: el que espera a otro programa no puede dejar después lo más antiguo. */
+const turnos = new Map<string, Promise<void>>();
+
+/**
+ * Deja en `destino` el contenido anterior o el nuevo, nunca uno a medias. Escribe el sistema, sin copiar los bytes, y
+ * el programa no se detiene aunque otro tenga el archivo.
+ */
+export function escribirAparte(
   destino: string,
   bytes: Uint8Array,
-  opciones: OpcionesAparte = {},
+  opciones: OpcionesEscritura = {},
 ): Promise<void> {
+  const escrito = (turnos.get(destino) ?? Promise.resolve()).then(() => escribir(destino, bytes, opciones));
+  const turno = escrito
+    .catch(() => {})
+    .then(() => void (turnos.get(destino) === turno && turnos.delete(destino)));
+  turnos.set(destino, turno);
+  return escrito;
+}
+
+/** Cuando no quede nada escribiéndose: antes, el programa no termina. */
+export async function todoEscrito(): Promise<void> {
+  await Promise.all(turnos.values());
+}
+
+async function escribir(destino: string, bytes: Uint8Array, opciones: OpcionesEscritura): Promise<void> {
   const temporal = temporalDe(destino);
   try {
     await escribirAlDiscoAparte(temporal, bytes, permisosDe(destino));
@@ -247,7 +255,7 @@ function* reemplazar(temporal: string, destino: string, opciones: OpcionesEscrit
   if (process.platform !== "win32") asentarCarpeta(dirname(destino));
 }
 
-/** Esperar no lo remedia, y el programa no responde mientras espera. */
+/** Esperar no lo remedia. */
 function esSoloLectura(archivo: string): boolean {
   try {
     accessSync(archivo, constants.W_OK);
@@ -256,8 +264,6 @@ function esSoloLectura(archivo: string): boolean {
     return SIN_PERMISO.has(codigoDe(error));
   }
 }
-
-const dormir = (ms: number): void => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 
 /** Lo que no debe impedir lo demás si falla. */
 export function intentar(accion: () => void): void {
@@ -279,10 +285,15 @@ const asentarCarpeta = (carpeta: string): void =>
 
 const descartar = (temporal: string): void => intentar(() => borrarArchivo(temporal));
 
-function causa(error: unknown): string {
+/** Por qué no se pudo escribir, para ir dentro de una frase. */
+export function causa(error: unknown): string {
+  if (error instanceof ErrorGuardado && error.cause) return causa(error.cause);
   const codigo = codigoDe(error);
   if (sinEspacio(error)) return "el disco está lleno";
   if (SIN_PERMISO.has(codigo)) return "no hay permiso para escribir en esa carpeta";
+  if (REINTENTABLES.has(codigo)) return "otro programa tiene el archivo";
+  if (SIN_CARPETA.has(codigo)) return "la carpeta no está, o su unidad está desconectada";
+  if (EN_SU_LUGAR.has(codigo)) return "donde debe ir la carpeta hay un archivo";
   return codigo || mensajeDe(error);
 }
 

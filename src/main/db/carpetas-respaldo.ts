@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { ahoraLocalIso } from "../../common/hora-local";
-import { escribirAparte, escribirAtomico, sinVedados } from "./archivos";
+import { escribirAparte, escribirNuevo, type OpcionesEscritura, sinVedados } from "./archivos";
 import { ErrorEspacio } from "./errores";
 
 /** Un respaldo es una obra: se abre como cualquier otra, aunque sus fotos estén aparte. */
@@ -49,7 +49,7 @@ export async function escribirEnLibre(
   dir: string,
   base: string,
   bytes: Uint8Array,
-  opciones?: Parameters<typeof escribirAparte>[2],
+  opciones?: OpcionesEscritura,
 ): Promise<string> {
   const archivo = nombreLibre(dir, base);
   enCamino.add(archivo);
@@ -113,9 +113,15 @@ export function carpetaRespaldo(raiz: string, obraId: string, nombre?: string): 
   if (lstatSync(dir, { throwIfNoEntry: false })?.isSymbolicLink())
     throw new Error("La carpeta de respaldo no puede ser un enlace.");
   mkdirSync(dir, { recursive: true });
-  if (nombre && leerFicha(dir)?.nombre !== nombre)
-    escribirAtomico(join(dir, FICHA), utf8(JSON.stringify({ obraId, nombre })));
+  if (nombre && leerFicha(dir)?.nombre !== nombre) ponerFicha(join(dir, FICHA), { obraId, nombre });
   return dir;
+}
+
+function ponerFicha(archivo: string, ficha: { obraId: string; nombre: string }): void {
+  const bytes = utf8(JSON.stringify(ficha));
+  if (!existsSync(archivo)) escribirNuevo(archivo, bytes);
+  // Con el nombre anterior la carpeta sirve igual: lo corrige el siguiente respaldo.
+  else escribirAparte(archivo, bytes).catch(() => {});
 }
 
 /** Exige dos veces el tamaño de la obra más la reserva; si el espacio no se puede leer, no impide nada. */
@@ -133,6 +139,6 @@ export function verificarEspacioRespaldo(dir: string, tamanoObra: number): void 
 
 export function escribirRespaldo(archivo: string, dir: string, bytes: Uint8Array): string {
   verificarEspacioRespaldo(dir, bytes.length);
-  escribirAtomico(archivo, bytes);
+  escribirNuevo(archivo, bytes);
   return archivo;
 }

@@ -1,6 +1,6 @@
 // El código que sigue a otro, para la fila que no puede quedarse con el suyo.
 import { clave } from "@marevia/shared/leer";
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 import { NOMBRAN, tieneCitas } from "./seguir-codigos";
 
@@ -10,23 +10,16 @@ const CODIGO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
 const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
 /** También «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
 export const REGISTRO = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
-export const esDocumentoNumerado = (cod: string): boolean => DOCUMENTO.test(cod);
 
 /** Lo que se registra con un número, y dónde lo lleva. */
-export const NUMERO = { avances: "ref", bitacora: "ref", ensayos: "ref", modificaciones: "num" } as const;
+export const NUMERO = {
+  avances: "ref",
+  bitacora: "ref",
+  ensayos: "ref",
+  modificaciones: "num",
+  programa_version: "cod",
+} as const;
 export const llevaNumero = (tabla: string): tabla is keyof typeof NUMERO => Object.hasOwn(NUMERO, tabla);
-
-const EN_ESPERA = "sync_numeros_en_espera";
-export const numerosEnEspera = (db: ObraDb): readonly string[] => JSON.parse(db.getLocal(EN_ESPERA) ?? "[]");
-export const dejarNumerosEnEspera = (db: ObraDb, ids: readonly string[]): void =>
-  db.anotarLocal(EN_ESPERA, ids.length > 0 ? JSON.stringify(ids) : null);
-
-/** Lo que se había ido vuelve con su número, que otra persona pudo usar: se mira al sincronizar. */
-export function vuelvenConSuNumero(db: ObraDb, filas: readonly Pick<CambioFila, "tbl" | "id">[]): void {
-  const ids = filas.flatMap(({ tbl, id }) => (llevaNumero(tbl) ? id : []));
-  if (db.registraOutbox && ids.length > 0)
-    dejarNumerosEnEspera(db, [...new Set([...numerosEnEspera(db), ...ids])]);
-}
 
 const FORMAS: Readonly<Record<string, RegExp>> = { modif_docs: DOCUMENTO, subpresupuestos: /^()(\d{3})$/ };
 const formaDe = (tabla: string): RegExp => (llevaNumero(tabla) ? REGISTRO : (FORMAS[tabla] ?? CODIGO));

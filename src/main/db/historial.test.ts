@@ -46,26 +46,6 @@ describe("deshacer", () => {
     expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1, total: 1 });
   });
 
-  it.each([
-    ["recursos", { cod: "M1" }, "apu", { par: "P", rec: "M1" }],
-    ["modif_docs", { cod: "RG 1" }, "modificaciones", { num: "1", doc: "RG 1" }],
-    ["subpresupuestos", { cod: "002" }, "partidas", { cod: "Q", subp: "002" }],
-  ])(
-    "en una obra compartida se va de %s lo agregado, aunque ya lo nombrara una línea",
-    (tabla, fila, cita, linea) => {
-      obra.db.setMeta({ cloud_obra_id: "nube" });
-      obra.db.setLocal("rol_nube", "admin");
-      obra.db.escribir(cita, linea);
-      const agregar = () => obra.guardarFilas(tabla, [fila]);
-      agregar();
-      expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 0 });
-      agregar();
-      const { db } = obra;
-      db.escribirRemota(cita, "de-otro", fmtHlc(db.now() + 1000, 0, "otro"), false, linea);
-      expect(obra.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1 });
-    },
-  );
-
   it("rehacer no toca lo que no se deshizo, aunque otro lo deje como antes del paso", () => {
     obra.db.escribir("recursos", { id: "r", desc: "Cemento", precio: 20 });
     obra.guardarFilas("recursos", [{ id: "r", desc: "Cemento tipo I", precio: 25 }]);

@@ -1,5 +1,5 @@
 // Quién cambia la obra abierta, con qué rol y con qué permisos documentados.
-import { type AmbitoPermiso, rechazoDeCierre, reglasContractuales } from "@marevia/shared/cierres/contrato";
+import { type AmbitoPermiso, reglasContractuales } from "@marevia/shared/cierres/contrato";
 import {
   limiteFactoresInei,
   periodosConIndicesFijos,
@@ -17,7 +17,7 @@ import {
   tablasEditables,
 } from "@marevia/shared/roles";
 import { filaAJson } from "@marevia/shared/sync/filas";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
+import type { CambioFila, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
 import { fieldOf } from "../../common/schema/index";
 import { ErrorReglaContrato, ErrorRol } from "./errores";
 import type { ObraDb } from "./obra-db";
@@ -93,15 +93,8 @@ export const lectorDe = (db: ObraDb): LectorObra => ({
   listar: tabla => db.listado(tabla),
   obtener: (tabla, id) =>
     tabla === "proyecto" ? (db.listado(tabla).find(f => f.id === id) ?? null) : db.obtener(tabla, id),
+  alCerrar: (tabla, per) => db.listadoAlCerrar(tabla, per),
 });
-
-/** Por qué un mes cerrado, o algo aprobado, no admite ese cambio; nulo si lo admite. */
-export const porQueSeNiega = (
-  db: ObraDb,
-  tabla: string,
-  antes: FilaObra | null,
-  despues: FilaObra | null,
-): string | null => rechazoDeCierre(lectorDe(db), { tbl: tabla, id: (antes ?? despues)!.id, antes, despues });
 
 // ——— Autor y rol ———
 

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, renameSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
-import { borrarArchivo, escribirAtomico, leerArchivo, sha256 } from "./archivos";
+import { borrarArchivo, escribirNuevo, leerArchivo, sha256 } from "./archivos";
 import { carpetaRespaldo, EXT, escribirRespaldo, nombreLibre, ts } from "./carpetas-respaldo";
 
 /** Copia verificada del original antes de migrarlo; `apartadas` son las copias dañadas que encontró. */
@@ -57,7 +57,7 @@ function apartarDanada(archivo: string, esperado: string, ahora = Date.now()): s
     original,
   };
   try {
-    escribirAtomico(`${apartada}.json`, utf8(JSON.stringify(ficha)));
+    escribirNuevo(`${apartada}.json`, utf8(JSON.stringify(ficha)));
   } catch {}
   return apartada;
 }

@@ -12,7 +12,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
-import { sha256 } from "./archivos";
+import { sha256, todoEscrito } from "./archivos";
 import { carpetaRespaldo, RESERVA_RESPALDO, verificarEspacioRespaldo } from "./carpetas-respaldo";
 import { respaldoMigracion } from "./respaldo-migracion";
 import {
@@ -40,10 +40,11 @@ afterEach(() => rmSync(raiz, { recursive: true }));
 const copias = (dir: string) => readdirSync(dir).filter(n => n.endsWith(".vantrel"));
 
 describe("carpeta de cada obra", () => {
-  test("lleva su nombre y lo conserva aunque la obra se renombre", () => {
+  test("lleva su nombre y lo conserva aunque la obra se renombre", async () => {
     const dir = carpetaRespaldo(raiz, ID, ' I.E. N° 5: "Los Olivos"/2 . ');
     expect(basename(dir)).toBe("I.E. N° 5 Los Olivos 2-3f2a9c10");
     expect(carpetaRespaldo(raiz, ID, "Otro nombre")).toBe(dir);
+    await todoEscrito();
     expect(JSON.parse(readFileSync(join(dir, "obra.json"), "utf8"))).toEqual({
       obraId: ID,
       nombre: "Otro nombre",

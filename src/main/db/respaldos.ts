@@ -1,7 +1,13 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { pad } from "../../common/valores";
-import { borrarArchivo, escribirAparte, intentar, type OpcionesAparte, quitarRestosViejos } from "./archivos";
+import {
+  borrarArchivo,
+  escribirAparte,
+  intentar,
+  type OpcionesEscritura,
+  quitarRestosViejos,
+} from "./archivos";
 import {
   carpetaRespaldo,
   carpetasRespaldos,
@@ -50,7 +56,7 @@ const CON_MUCHAS_FOTOS = 8 * 1024 ** 2;
 async function escribirSinFotos(
   dir: string,
   bytes: Uint8Array,
-  escribir: (opciones?: OpcionesAparte) => Promise<string>,
+  escribir: (opciones?: OpcionesEscritura) => Promise<string>,
 ): Promise<string> {
   if (bytes.length > CON_MUCHAS_FOTOS) {
     try {

@@ -80,9 +80,6 @@ const SU_PAPEL: Readonly<Record<string, string>> = { modif_docs: "resolucion", s
 export const tieneCitas = (tabla: string): tabla is keyof typeof NOMBRAN => Object.hasOwn(NOMBRAN, tabla);
 export const llevaLoSuyo = (tabla: string): tabla is keyof typeof SIGUEN => Object.hasOwn(SIGUEN, tabla);
 
-export const sigueAUnCodigo = (tabla: string, campo: string): boolean =>
-  Object.values(NOMBRAN).some(citas => citas.some(cita => cita[0] === tabla && cita[1] === campo));
-
 type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
 
 /** De un listado que no cambió, cada campo se agrupa una vez. */
@@ -149,24 +146,6 @@ export function lineasCon(db: ObraDb, tabla: string, { cod }: FilaObra, repuesto
     tabla: cita,
     filas: (agrupadas(db, cita, campo).get(clave(cod)) ?? []).map(({ id }) => ({ id, [campo]: repuesto })),
   }));
-}
-
-/** Los campos en que esa línea solo siguió a un código que cambió en el mismo paso: nadie la pasó a otra fila. */
-export function quienesSiguieron(cambios: readonly CambioFila[]): (linea: CambioFila) => string[] {
-  const cambiados = new Set(
-    cambios.flatMap(({ tbl, antes, despues }) =>
-      llevaLoSuyo(tbl) && antes && despues ? [tbl, codigoDe(antes), codigoDe(despues)].join("\0") : [],
-    ),
-  );
-  const lineas = Object.entries(SIGUEN).flatMap(([citada, suyas]) =>
-    suyas.map(([tabla, campo]) => ({ citada, tabla, campo })),
-  );
-  return ({ tbl, antes, despues }) =>
-    lineas.flatMap(({ citada, tabla, campo }) => {
-      const sigue = () =>
-        cambiados.has([citada, ...[antes, despues].map(fila => clave(fila?.[campo]))].join("\0"));
-      return tabla === tbl && cambiados.size > 0 && sigue() ? campo : [];
-    });
 }
 
 export const codigoDe = (fila: FilaObra | null): string => clave(fila?.cod);

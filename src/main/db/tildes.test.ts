@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { expect, it, vi } from "vitest";
-import { escribirAtomico, quitarRestos } from "./archivos";
+import { escribirAparte, quitarRestos } from "./archivos";
 import { forzarLock, soltarLock, tomarLock } from "./lock";
 
 // Así falla Node 24 en Windows: con tildes en la ruta no borra nada, y no lo dice.
@@ -14,12 +14,12 @@ vi.mock("node:fs", async original => {
   return { ...fs, rmSync };
 });
 
-it("una obra con tildes en su ruta se guarda, se cierra y se vuelve a abrir", () => {
+it("una obra con tildes en su ruta se guarda, se cierra y se vuelve a abrir", async () => {
   const dir = mkdtempSync(join(tmpdir(), "tildes-"));
   const obra = join(dir, "Construcción.vantrel");
   writeFileSync(`${obra}.tmp`, "resto de un corte");
   tomarLock(obra);
-  escribirAtomico(obra, utf8("obra"));
+  await escribirAparte(obra, utf8("obra"));
   quitarRestos(obra);
   soltarLock(obra);
   forzarLock(obra);

@@ -16,7 +16,7 @@ afterEach(async () => {
 
 it("cada fila tiene sus sustentos: se agregan de un cuadro, se abren y se quitan", async () => {
   const { escritorio, pedir } = prueba;
-  const [factura, macro] = ["factura.pdf", "macro.exe"].map(nombre => join(escritorio.raiz, nombre));
+  const [factura, macro] = ["factura.pdf", "macro.xlsm"].map(nombre => join(escritorio.raiz, nombre));
   for (const ruta of [factura!, macro!]) writeFileSync(ruta, "x");
   const c1 = { ref_tbl: "costos", ref_id: "c1" };
   escritorio.dialogos.responder(null, factura!, macro!);

@@ -26,9 +26,9 @@ export function registrarAplicacion(app: AppVantrel): void {
 
     "app:settings:get": () => ({ ...ent.cfg }),
 
-    "app:settings:set": (_, cambios) => {
+    "app:settings:set": async (_, cambios) => {
       try {
-        return { ...ent.configDesdeRenderer(cambios) };
+        return { ...(await ent.configDesdeRenderer(cambios)) };
       } catch (error) {
         if (error instanceof ErrorUsuario) throw new ErrorUsuario(error.message, "config");
         throw error;

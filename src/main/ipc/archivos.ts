@@ -6,7 +6,7 @@ import type { FiltroArchivos } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import type { VentanaObra } from "../programa/ventana";
 
-/** Solo estos se abren con el programa del sistema; los demás se muestran en su carpeta. */
+/** Solo estos se abren con el programa del sistema; los demás, que pueden traer macros, se muestran en su carpeta. */
 const ABRIBLES: ReadonlySet<string> = new Set([
   ".pdf",
   ".png",
@@ -15,10 +15,7 @@ const ABRIBLES: ReadonlySet<string> = new Set([
   ".webp",
   ".gif",
   ".xlsx",
-  ".xls",
-  ".xlsm",
   ".docx",
-  ".doc",
   ".dwg",
   ".dxf",
   ".txt",
@@ -69,9 +66,7 @@ export const elegirArchivo = (
 
 /** El siguiente cuadro empieza donde quedó este; que no se pueda anotar no impide seguir. */
 export function recordarCarpeta({ ent }: AppVantrel, ruta: string): void {
-  try {
-    ent.setConfig({ ultimaCarpeta: dirname(ruta) });
-  } catch (error) {
-    ent.log("warn", "No se anotó la última carpeta", error);
-  }
+  ent
+    .setConfig({ ultimaCarpeta: dirname(ruta) })
+    .catch(error => ent.log("warn", "No se anotó la última carpeta", error));
 }

@@ -74,8 +74,10 @@ export function registrarDatos(app: AppVantrel): void {
     },
     "datos:reordenar": (remitente, { tabla, ids }) => {
       const obra = editable(app, remitente, String(tabla));
-      editar(obra, () => obra.s.reordenar(String(tabla), idsDe(ids)));
-      return true;
+      return editar(obra, () => {
+        obra.s.reordenar(String(tabla), idsDe(ids));
+        return true;
+      });
     },
     "datos:deshacer": remitente => deshacerRehacer(app, remitente, "deshacer"),
     "datos:rehacer": remitente => deshacerRehacer(app, remitente, "rehacer"),
@@ -119,7 +121,7 @@ function conVencimiento(s: ObraSesion, filas: readonly Datos[]): readonly Datos[
 
 const MSG_NADA = {
   deshacer:
-    "No queda nada que deshacer. Los cierres, las aprobaciones y lo enviado desde el campo a Avances no se deshacen con Ctrl+Z.",
+    "No queda nada que deshacer. Los cierres, las aprobaciones, lo enviado desde el campo a Avances y lo anterior a un cambio de otra persona en lo mismo no se deshacen con Ctrl+Z.",
   rehacer: "No hay cambios para rehacer.",
 } as const;
 

@@ -290,6 +290,12 @@ it("una evidencia queda con su registro, se mira y se guarda aparte", async () =
   const copia = join(prueba.escritorio.raiz, "copia.PNG");
   expect(await guardar(copia)).toMatchObject({ data: { ruta: copia } });
   expect(readFileSync(copia)).toEqual(PNG);
+  // El nombre viene en el archivo de la obra, que pudo escribirlo cualquiera.
+  sesion.db.sql.ejecutar("UPDATE gestion_archivos SET nombre = '../../foto.png'");
+  await guardar(copia);
+  expect(prueba.escritorio.dialogos.vistos.at(-1)!.opciones).toMatchObject({
+    propuesta: join(prueba.app.ent.carpetaObras, ".._.._foto.png"),
+  });
   sesion.db.sql.ejecutar("UPDATE gestion_archivos SET bytes = x'00'");
   expect(await prueba.invocar("gestion:evidencia", { id: evidencia!.id })).toMatchObject({
     error: "La evidencia está dañada. Recupere una copia verificada.",

@@ -20,6 +20,7 @@ import { informeSemanal } from "../reportes/informes/gestion/informe-semanal-pdf
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion/gestion";
 import { cederTurno } from "../reportes/xlsx/turnos";
+import { nombreSeguro } from "../servicios/adjuntos";
 import { dimensionesSeguras } from "../servicios/galeria/imagen";
 import { dosPlanes, segunContrato } from "../servicios/gestion/dos-planes";
 import { type FilaEmpresa, gestionEmpresa } from "../servicios/gestion/empresa";
@@ -284,7 +285,7 @@ async function evidencia({ s, v, app, datos }: Pedido) {
   }
   const ruta = await app.escritorio.dialogos.guardarArchivo(v.win, {
     titulo: "Guardar copia de evidencia",
-    propuesta: join(app.ent.carpetaObras, nombre),
+    propuesta: join(app.ent.carpetaObras, nombreSeguro(nombre) || "Evidencia"),
     filtros: [{ nombre: "Evidencia", extensiones: [extensionesDe(mime)[0]!] }],
   });
   if (!ruta) return null;

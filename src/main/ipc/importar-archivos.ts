@@ -92,7 +92,7 @@ export async function importarValoresIu(
     throw new ErrorUsuario("El archivo no tiene filas válidas (área;código;aaaamm;valor;tipo).");
   }
   const { biblioteca } = app.servicios;
-  const cargadas = biblioteca.cargarValoresIu(valores);
+  const cargadas = await biblioteca.cargarValoresIu(valores);
   return { leidas: valores.length, cargadas, ultimoMes: biblioteca.ultimoMesIu() };
 }
 

@@ -1,18 +1,19 @@
 // Los presupuestos que llegan en libros de otros programas y de la edición anterior.
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { numero, soloTexto } from "@marevia/shared/leer";
 import { hoyIso } from "../../common/hora-local";
 import type { CanalInvoke, EstadoObra } from "../../common/ipc";
 import { esPartida } from "../../common/metrados-planilla";
 import { fechaPe } from "../../common/plazos-habiles";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { cerrarSinGuardar } from "../programa/app-obras";
 import { editable, exigirMismaObra } from "../programa/guardas";
-import { type Datos, type Manejador, manejarGrupo, mensajeUsuario } from "../programa/registro";
+import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
 import type { VentanaObra } from "../programa/ventana";
 import { calcularDeAPocos } from "../puente/de-a-pocos";
 import { proyectoDe } from "../servicios/filas";
@@ -114,7 +115,7 @@ async function guardarEnBiblioteca(
     const nota = ` También se guardaron ${guardado.partidas} partidas y ${guardado.recursos} recursos en su Biblioteca.`;
     return { nota, avisos: previa.avisos };
   } catch (error) {
-    const falta = `Su Biblioteca no se actualizó: ${mensajeUsuario(mensajeDe(error))}`;
+    const falta = `Su Biblioteca no se actualizó: ${mensajeUsuario(error, "el archivo tiene datos que no se pueden leer.")}`;
     return { nota: ` ${falta}`, avisos: [falta, ...previa.avisos] };
   }
 }
@@ -204,7 +205,7 @@ async function importar050(
   const importacion = importarLibro050(app.ctxSesion(), await readFile(ruta), destino);
   const { sesion, avisos, filas } = await leyendo(app, ventana, ruta, importacion).catch(error => {
     app.log("error", `Importar ${ruta}`, error);
-    const causa = mensajeUsuario(mensajeDe(error));
+    const causa = mensajeUsuario(error, "el libro está dañado o no es de Marevia 0.5.0.");
     throw new ErrorUsuario(`No se pudo importar el libro: ${causa}`, "importacion");
   });
   await app.asociarSesion(ventana, sesion);

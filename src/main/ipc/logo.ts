@@ -27,7 +27,7 @@ export async function cambiarLogo(
     if (!bytes) return null;
     empresaLogo = await normalizar(app.escritorio.imagen, bytes);
   }
-  return { ...app.ent.setConfig({ empresaLogo }) };
+  return { ...(await app.ent.setConfig({ empresaLogo })) };
 }
 
 function deDataUri(dataUri: string): Uint8Array {

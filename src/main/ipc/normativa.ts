@@ -47,7 +47,7 @@ async function actualizar(pedido: Pick<Pedido, "app" | "normas">): Promise<Cambi
   const { normas } = await servidorDe(pedido.app).get(RUTA);
   if (!Array.isArray(normas)) throw new ErrorUsuario("El servidor no dio su lista de normas.");
   const publicadas = normas.filter(esPublicada).map(({ id, titulo, sha256 }) => ({ id, titulo, sha256 }));
-  const cambios = pedido.normas.publicar(publicadas);
+  const cambios = await pedido.normas.publicar(publicadas);
   if (Object.values(cambios).some(ids => ids.length > 0)) avisarATodas(pedido, "norma:actualizada", cambios);
   return cambios;
 }
@@ -103,18 +103,18 @@ const CANALES = {
     return { ruta };
   },
   "norma:apuntes": ({ normas, datos }: Pedido) => normas.apuntes(datos.norma),
-  "norma:guardarApunte": (pedido: Pedido) => {
-    const apunte = pedido.normas.guardarApunte(pedido.datos, ahoraLocalIso());
+  "norma:guardarApunte": async (pedido: Pedido) => {
+    const apunte = await pedido.normas.guardarApunte(pedido.datos, ahoraLocalIso());
     avisarATodas(pedido, "norma:apuntesCambiaron", {});
     return apunte;
   },
-  "norma:borrarApunte": (pedido: Pedido) => {
-    pedido.normas.borrarApunte(pedido.datos.id);
+  "norma:borrarApunte": async (pedido: Pedido) => {
+    await pedido.normas.borrarApunte(pedido.datos.id);
     avisarATodas(pedido, "norma:apuntesCambiaron", {});
     return { ok: true };
   },
-  "norma:marcar": (pedido: Pedido) => {
-    pedido.normas.marcar(pedido.datos.id, pedido.datos.retirada === true);
+  "norma:marcar": async (pedido: Pedido) => {
+    await pedido.normas.marcar(pedido.datos.id, pedido.datos.retirada === true);
     avisarATodas(pedido, "norma:actualizada", {});
     return { ok: true };
   },

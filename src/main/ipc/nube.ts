@@ -87,7 +87,7 @@ export async function registrarNube(
     "sync:estado": remitente => nube.estado(app.ventanaDe(remitente)),
     "sync:configurar": async (remitente, { servidor, clave, syncAuto }) => {
       if (typeof syncAuto === "boolean") {
-        app.ent.configDesdeRenderer({ syncAuto });
+        await app.ent.configDesdeRenderer({ syncAuto });
         for (const ventana of app.ventanas.values()) nube.anunciar(ventana);
       }
       if (clave === "") await nube.desconectar();

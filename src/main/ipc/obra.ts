@@ -6,13 +6,14 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { EstadoObra } from "../../common/ipc";
 import { EXT } from "../db/carpetas-respaldo";
 import { claveRuta } from "../db/lock";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import { listarRespaldos } from "../db/respaldos";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { cerrarSinGuardar } from "../programa/app-obras";
 import { exigirMismaObra, obraDe } from "../programa/guardas";
 import type { ModoApertura } from "../programa/nucleo";
-import { type Datos, manejarGrupo, mensajeUsuario } from "../programa/registro";
+import { type Datos, manejarGrupo } from "../programa/registro";
 import type { VentanaObra } from "../programa/ventana";
 import { elegirArchivo, recordarCarpeta } from "./archivos";
 
@@ -106,8 +107,11 @@ async function guardar(app: AppVantrel, remitente: Invocacion): Promise<EstadoOb
   try {
     await s.guardar({ forzarRespaldo: true });
   } catch (error) {
-    const { message, codigo = "guardado" } = error as Error & { codigo?: string };
-    throw new ErrorUsuario(mensajeUsuario(message), codigo);
+    const { codigo = "guardado" } = error as { codigo?: string };
+    throw new ErrorUsuario(
+      mensajeUsuario(error, "No se pudo escribir el archivo. Sus cambios siguen abiertos en Marevia."),
+      codigo,
+    );
   } finally {
     app.notificarObra(v);
   }

@@ -1,14 +1,15 @@
 // Los canales con que la pantalla lee un plano, cambia su unidad, ve qué importaría y lo importa.
 import { basename } from "node:path";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, numero, soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
 import type { AsignacionGrupo, OpcionesImportarPlano } from "../../common/planos";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import type { ObraSesion } from "../db/sesion";
 import { sugerirAsignaciones } from "../ia/planos";
 import type { AppVantrel } from "../programa/app";
 import { conObra, type ObraDeVentana, obraDe } from "../programa/guardas";
-import { type Datos, type Manejador, manejarGrupo, mensajeUsuario } from "../programa/registro";
+import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
 import type { VentanaObra } from "../programa/ventana";
 import { ErrorPlano } from "../servicios/planos/error-plano";
 import { importarEnSesion, type VistaPlano, vista, vistaPrevia } from "../servicios/planos/importar-plano";
@@ -52,7 +53,10 @@ async function leer(p: Pedido, ruta: string, unidad: number | null, explotar: bo
     if (error instanceof ErrorUsuario) throw error;
     if (error instanceof ErrorPlano) throw new ErrorUsuario(error.message, "plano");
     p.app.log("error", `Leer plano ${ruta}`, error);
-    throw new ErrorUsuario(`No se pudo leer el plano: ${mensajeUsuario(mensajeDe(error))}`, "plano");
+    throw new ErrorUsuario(
+      `No se pudo leer el plano: ${mensajeUsuario(error, "está dañado o trae datos que Marevia no admite. Pida otra copia a quien lo dibujó.")}`,
+      "plano",
+    );
   });
   return guardar(p, l);
 }

@@ -9,6 +9,7 @@ import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas
 import { manejarGrupo } from "../programa/registro";
 import { obraDelCorte } from "../puente/al-cerrar";
 import {
+  DEL_MES_XLSX,
   deQueTrata,
   esTipoLibro,
   PAQUETE_PERFECCIONAMIENTO,
@@ -36,8 +37,8 @@ async function generarXlsx(
   opciones: Opciones = {},
 ): Promise<{ bytes: Uint8Array; titulo: string }> {
   if (!esTipoLibro(vista)) throw new ErrorUsuario(`No hay exportación a Excel para "${vista}".`);
-  // Como su informe impreso: el avance de un mes cerrado es sobre el contrato de entonces.
-  const delMes = vista === "calendario" ? obraDelCorte(s, motor, motor.hoyIso()) : null;
+  // Como su informe impreso.
+  const delMes = DEL_MES_XLSX.has(vista) ? obraDelCorte(s, motor, motor.hoyIso()) : null;
   const r = delMes?.r ?? motor.resultado();
   const proyecto = proyectoQueNombra(s, vista, r.config.corte);
   const bytes = await libroXlsx(vista, r, {

@@ -6,15 +6,12 @@ import { GRUPO_TABLA } from "@marevia/shared/sync/tablas";
 import { TABLES } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { anotarSiRecibio } from "../servicios/gestion/servicio";
-import { Planillas } from "./planillas";
 
 type EstadoPrevio =
   | { estado: "sin_nube" | "al_dia" }
   | { estado: "sin_sincronizar"; motivo: string }
   /** Llegaron cambios que entran en lo que se va a hacer. */
-  | { estado: "cambios"; tablas: string[] }
-  /** Se arregló una que dos personas habían cambiado a la vez. */
-  | { estado: "planillas" };
+  | { estado: "cambios"; tablas: string[] };
 
 /** Un servidor que responde gota a gota no retiene a quien cierra su mes. */
 const PLAZO_MS = 60_000;
@@ -23,9 +20,6 @@ const sinPunto = (motivo: string): string => motivo.replace(/\.$/, "");
 
 export const MSG_CIERRE_CON_CAMBIOS = (tablas: readonly string[]): string =>
   `No se cerró el período todavía: al sincronizar antes de cerrar llegaron de Marevia Cloud cambios de otro equipo que entran en la valorización (${tablas.join(", ")}). Revise la valorización del período con esos cambios y vuelva a pulsar «Cerrar período».`;
-
-export const MSG_CIERRE_CON_PLANILLAS =
-  "No se cerró el período todavía: dos personas habían cambiado a la vez la planilla de un metrado, y acaba de quedar con lo de las dos. Revise los avances del período, apruebe los que quedaron en borrador y vuelva a pulsar «Cerrar período».";
 
 export const MSG_CIERRE_CON_OTRO_NETO =
   "No se cerró el período todavía: mientras la ventana estaba abierta llegaron cambios, y el neto a pagar ya no es el que leyó. Revise la valorización del período y vuelva a pulsar «Cerrar período».";
@@ -87,11 +81,5 @@ export async function sincronizarAntesDeCerrar(
     .filter(({ name }, i) => db.versionTabla(name) !== antes[i])
     .map(({ label }) => label);
   if (tablas.length > 0) return { estado: "cambios", tablas };
-  // Lo que se paga no espera a que otro arregle su planilla.
-  const medidas = !sesion.estaCerrada && entra("avances") ? new Planillas(db).arreglar(false) : [];
-  if (medidas.length > 0) {
-    sesion.emit("cambio", { tablas: medidas, remoto: true });
-    return { estado: "planillas" };
-  }
   return fallo ? { estado: "sin_sincronizar", motivo: fallo } : { estado: "al_dia" };
 }

@@ -36,13 +36,13 @@ it("un equipo instalado después toma el precio corregido, no el de su ejemplo",
   biblioteca.insertar("bib_recursos", { ...EJEMPLO.recursos[0]!, precio: 31 }, 1);
   expect(await p.pedir("bib:sincronizar")).toMatchObject({ estado: "listo", pendientes: 0, conflictos: 0 });
   const [obra] = [...servidor.obras.values()];
-  expect(obra).toMatchObject({ tipo: "biblioteca", filas: { size: 1 } });
+  expect(obra).toMatchObject({ tipo: "biblioteca", cambios: [{ data: { precio: 31 } }] });
 
   vi.useFakeTimers({ now: Date.now() + 3_600_000, toFake: ["Date"] });
   const nueva = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "otra.db"), "otro", EJEMPLO);
   expect(precio(nueva)).toBe(20);
   const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
-  const sincronizar = () => sincronizarBiblioteca(cliente, obra!.id, nueva, "otro");
+  const sincronizar = () => sincronizarBiblioteca(cliente, obra!.id, nueva);
   await sincronizar();
   expect(precio(nueva)).toBe(31);
 
@@ -73,15 +73,15 @@ async function otroEquipo() {
   const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
   const otra = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "otra.db"), "otro", EJEMPLO);
   let ahora = Date.now();
-  const guardar = (en: Biblioteca, ...recursos: string[]) => {
+  const guardar = async (en: Biblioteca, ...recursos: string[]) => {
     vi.useFakeTimers({ now: (ahora += 60_000), toFake: ["Date"] });
-    guardarLotePartidas(en, {
+    await guardarLotePartidas(en, {
       partidas: [{ tipo: "Partida", cod: "LOSA", desc: "Losa", und: "m3" }],
       apu: recursos.map(rec => ({ par: "LOSA", rec, met: "Cantidad", cant: 1 })),
       recursos: [],
     });
   };
-  const sincronizarOtra = () => sincronizarBiblioteca(cliente, obra!.id, otra, "otro");
+  const sincronizarOtra = () => sincronizarBiblioteca(cliente, obra!.id, otra);
   return { biblioteca, otra, guardar, sincronizarOtra };
 }
 
@@ -89,8 +89,8 @@ it.each([[["PREMEZCLADO"]], [[]]])(
   "una partida guardada en dos equipos queda con el análisis del último, sin líneas del otro: %s",
   async ultimo => {
     const { biblioteca, otra, guardar, sincronizarOtra } = await otroEquipo();
-    guardar(biblioteca, "CEM", "ARENA", "AGUA");
-    guardar(otra, ...ultimo);
+    await guardar(biblioteca, "CEM", "ARENA", "AGUA");
+    await guardar(otra, ...ultimo);
     for (let i = 0; i < 2; i++) {
       await sincronizarOtra();
       await p.pedir("bib:sincronizar");
@@ -98,7 +98,7 @@ it.each([[["PREMEZCLADO"]], [[]]])(
     expect([biblioteca, otra].map(analisis)).toEqual([ultimo, ultimo]);
 
     // Lo que este equipo ya no ve tampoco vuelve con lo que guarda después.
-    guardar(biblioteca, "CEM");
+    await guardar(biblioteca, "CEM");
     await p.pedir("bib:sincronizar");
     await sincronizarOtra();
     expect([biblioteca, otra].map(analisis)).toEqual([["CEM"], ["CEM"]]);
@@ -107,13 +107,13 @@ it.each([[["PREMEZCLADO"]], [[]]])(
 
 it("la respuesta que se perdió no cambia por otra la versión que se guardó después", async () => {
   const { biblioteca, otra, guardar, sincronizarOtra } = await otroEquipo();
-  guardar(biblioteca, "CEM");
-  guardar(otra, "PREMEZCLADO");
+  await guardar(otra, "PREMEZCLADO");
+  await guardar(biblioteca, "CEM");
   await sincronizarOtra();
   servidor.cortar = metodo => (metodo === "POST" ? "despues" : undefined);
   await expect(p.pedir("bib:sincronizar")).rejects.toThrow();
   servidor.cortar = () => undefined;
-  guardar(biblioteca, "CEM", "ARENA");
+  await guardar(biblioteca, "CEM", "ARENA");
   await p.pedir("bib:sincronizar");
   await sincronizarOtra();
   expect([biblioteca, otra].map(analisis)).toEqual([
@@ -141,13 +141,13 @@ it("dos equipos que la crean a la vez tienen la misma, y nunca la de otra cuenta
 
 it("la que el servidor olvidó se crea otra vez, con todo lo suyo", async () => {
   const { biblioteca, guardar } = await otroEquipo();
-  guardar(biblioteca, "CEM");
+  await guardar(biblioteca, "CEM");
   await p.pedir("bib:sincronizar");
   servidor.restaurar(new Map());
   expect(await p.pedir("bib:sincronizar")).toMatchObject({ estado: "listo", pendientes: 0 });
   const [obra] = [...servidor.obras.values()];
   const nueva = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "nueva.db"), "nuevo", EJEMPLO);
   const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
-  await sincronizarBiblioteca(cliente, obra!.id, nueva, "nuevo");
+  await sincronizarBiblioteca(cliente, obra!.id, nueva);
   expect(analisis(nueva)).toEqual(["CEM"]);
 });

@@ -90,7 +90,11 @@ export function nombresDe(db: ObraDb): (tabla: string, datos: DatosSync) => stri
 // ——— Sus valores ———
 
 export const rotuloDe = (tabla: string, columna: string): string =>
-  juntaDe(columna) ? rotuloRespuesta(columna) : (fieldOf(tabla, columna)?.label ?? columna);
+  tabla === "cierres" && columna === "neto"
+    ? "Neto a pagar"
+    : juntaDe(columna)
+      ? rotuloRespuesta(columna)
+      : (fieldOf(tabla, columna)?.label ?? columna);
 
 const DE_PLANILLA = ["reg", "grupo", "forma", "acero"];
 /** Lo que pone el programa. */

@@ -93,7 +93,7 @@ export abstract class ConexionNube {
     const { ent } = this.app;
     const anterior = ent.cfg.servidor;
     // La red del programa solo llega al servidor configurado.
-    ent.configDesdeRenderer({ servidor });
+    await ent.configDesdeRenderer({ servidor });
     try {
       const cuenta = leerCuenta(
         await new NubeClient(this.servidor, this.conexion, async () => clave).get("/api/v1/cuenta"),
@@ -107,7 +107,7 @@ export abstract class ConexionNube {
         );
       }
     } catch (error) {
-      ent.setConfig({ servidor: anterior });
+      await ent.setConfig({ servidor: anterior });
       if (!(error instanceof ApiError) || error.codigo !== "red") throw error;
       throw new ErrorUsuario(
         "En esa dirección no respondió un servidor de Marevia Cloud. Revísela, y también su internet.",

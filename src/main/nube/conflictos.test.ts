@@ -1,18 +1,12 @@
-import { GestionDePrueba } from "@marevia/shared/gestion/gestion-de-prueba";
-import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { SIN_ACCESO } from "@marevia/shared/roles";
 import { beforeEach, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import { SEC_GENERAL } from "../../common/informe-residente";
 import { guardarSeccion } from "../puente/informe-residente/almacen";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
-import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
-import { ponerGestion } from "../servicios/gestion/servicio";
 import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
-import { MOTIVO_ANULADO } from "./partes-anulados";
 import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
-import { quitarSinVer } from "./repetidas";
 
 let obra: DosPersonas;
 const DIA = "2026-03-10";
@@ -62,11 +56,7 @@ it.each([
 
 it.each([
   ["igual", DIA, []],
-  [
-    "con otra fecha",
-    "2026-03-11",
-    [{ campos: [{ campo: "Fecha", perdio: "11/03/2026" }], motivo: expect.stringMatching(/^Dos equipos/) }],
-  ],
+  ["con otra fecha", "2026-03-11", [{ campos: [{ campo: "Fecha", perdio: "11/03/2026" }] }]],
 ])(
   "la partida del adicional que los dos registraron %s está: al segundo no se le pide otra",
   async (_, fecha, lee) => {
@@ -98,52 +88,18 @@ it.each([
   },
 );
 
-it("el avance de un parte anulado no se pide otra vez al cerrar su mes", () => {
-  const { db } = obra.ana.sesion;
-  db.transaccion(() => {
-    quitarSinVer(db, "avances", db.obtener("avances", "v")!, MOTIVO_ANULADO);
-    db.escribir("cierres", { id: "mes", per: 1, estado: "Cerrado" });
-  });
-  expect(listarConflictos(obra.ana.sesion)).toMatchObject([{ motivo: MOTIVO_ANULADO, recuperable: false }]);
-});
-
-it("el que alguien aprobó antes de que otro anulara su parte no se ofrece aprobar otra vez", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const gestion = GestionDePrueba.conBase().obra.g;
-  const parte = { id: "p", estado: "Anulado", avanceRetirado: "v" } as ParteGestion;
-  ponerGestion(ana.sesion.db, { ...gestion, partes: [parte] });
-  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", cant: 5, estado: "Aprobado" }]));
-  luego(() => beto.sesion.borrarFilas("avances", ["v"]));
-  await alDia();
-  expect(listarConflictos(ana.sesion)).toMatchObject([
-    { motivo: MOTIVO_ANULADO, recuperable: false, accion: "recuperar" },
-  ]);
-});
-
-it("quien borró una fila hace más de un mes sabe que vuelve con lo que otro le cambiaba sin conexión", async () => {
-  const { ana, beto, luego, pasan, alDia } = obra;
-  luego(() => ana.sesion.borrarFilas("costos", ["c"]));
-  await ana.subir();
-  pasan(40);
-  await ana.subir();
-  luego(() => beto.sesion.guardarFilas("costos", [{ id: "c", importe: 70 }]));
-  await alDia();
-  expect(ana.sesion.db.listado("costos")).toMatchObject([{ id: "c", importe: 70 }]);
-  expect(listarConflictos(ana.sesion)).toMatchObject([{ fila: "CO-1", accion: "borrar" }]);
-});
-
 it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borró la suya y creó otra", async () => {
   const { ana, beto, luego, alDia } = obra;
   const final = { par: "P", cant_final: 20 };
-  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P" }]));
+  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", par: "P" }]));
   await alDia();
-  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "y", sust: "Acta 3" }]));
-  luego(() => beto.sesion.borrarFilas("metrado_final", ["y"]));
+  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "y", sust: "Acta 3" }]));
+  luego(() => ana.sesion.borrarFilas("metrado_final", ["y"]));
   await alDia();
-  luego(() => beto.sesion.guardarFilas("metrado_final", [{ id: "x", ...final }]));
+  luego(() => ana.sesion.guardarFilas("metrado_final", [{ id: "x", ...final }]));
   await alDia();
-  recuperar(ana);
-  expect(ana.sesion.db.listado("metrado_final")).toMatchObject([{ ...final, sust: "Acta 3" }]);
+  recuperar(beto);
+  expect(beto.sesion.db.listado("metrado_final")).toMatchObject([{ ...final, sust: "Acta 3" }]);
 });
 
 it("de lo que se perdió de una vez no se lee lo que ya está otra vez", async () => {
@@ -177,23 +133,17 @@ it("lo que se perdió deja la lista cuando su autor escribe otra cosa en su luga
   await alDia();
   beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, { importe: 150 }));
   expect(perdido()).toEqual([["130", "F-1"]]);
-  escribir(beto, { importe: 31 });
-  expect(perdido()).toEqual([["F-1"]]);
-  await alDia();
-  escribir(ana, { importe: 32 });
-  await alDia();
-  expect(perdido()).toEqual([["F-1"]]);
-  escribir(beto, { doc: "F-3" });
+  escribir(beto, { importe: 31, doc: "F-3" });
   expect(perdido()).toEqual([]);
   luego(() => beto.sesion.deshacer());
-  expect(perdido()).toEqual([["F-1"]]);
+  expect(perdido()).toEqual([["130", "F-1"]]);
   luego(() => beto.sesion.rehacer());
   expect(perdido()).toEqual([]);
   luego(() => beto.sesion.deshacer());
   luego(() => beto.sesion.borrarFilas("costos", ["c"]));
   expect(perdido()).toEqual([]);
   luego(() => beto.sesion.deshacer());
-  expect(perdido()).toEqual([["F-1"]]);
+  expect(perdido()).toEqual([["130", "F-1"]]);
 });
 
 it("a quien quitaron de la obra cada conflicto le dice por qué se perdió, y no que ya no participa", async () => {
@@ -203,7 +153,7 @@ it("a quien quitaron de la obra cada conflicto le dice por qué se perdió, y no
   await alDia();
   beto.sesion.db.setLocal("rol_nube", SIN_ACCESO);
   expect(listarConflictos(beto.sesion)).toMatchObject([
-    { recuperable: false, motivo: "Dos equipos cambiaron lo mismo: quedó lo último." },
+    { recuperable: false, motivo: "ana cambió lo mismo: quedó lo suyo." },
   ]);
 });
 
@@ -221,45 +171,6 @@ it("quien trajo de vuelta una fila y ya no puede escribir lee lo que volvió con
   await alDia();
   const campos = [{ campo: "Importe (sin IGV)", quedo: "70", perdio: "50" }];
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos }]);
-});
-
-it("recuperar lo medido dice qué cantidad reemplaza", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const filas = [{ elem: "muro", cdir: 8 }];
-  luego(() => operarSustento(ana.sesion, { amb: "avance", reg: "v", op: "guardar", filas }));
-  luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]));
-  await alDia();
-  const [medida] = listarConflictos(ana.sesion).filter(({ tabla }) => tabla.startsWith("Planilla"));
-  expect(recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, medida!.id))).toEqual([
-    expect.stringContaining("La cantidad pasó de 7.00 a 8.00"),
-  ]);
-});
-
-it("el avance medido que otro borró vuelve con su planilla, y Ctrl+Z deja los dos como estaban", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const medir = (id: string, cdir: number) =>
-    luego(() =>
-      operarSustento(ana.sesion, { amb: "avance", reg: "v", op: "guardar", filas: [{ id, cdir }] }),
-    );
-  const medido = ({ sesion: { db } }: Persona) => [
-    db.obtener("avances", "v")?.cant,
-    ...db.listado("planilla_avance").map(({ cdir }) => cdir),
-  ];
-  medir("muro", 3);
-  medir("viga", 6);
-  await alDia();
-  medir("muro", 4);
-  luego(() => beto.sesion.borrarFilas("avances", ["v"]));
-  await alDia();
-  recuperar(ana);
-  expect(medido(ana)).toEqual([10, 4, 6]);
-  expect(listarConflictos(ana.sesion)).toEqual([]);
-  luego(() => ana.sesion.deshacer());
-  expect(medido(ana)).toEqual([undefined]);
-  expect(listarConflictos(ana.sesion)).toHaveLength(2);
-  luego(() => ana.sesion.rehacer());
-  await alDia();
-  expect(medido(beto)).toEqual([10, 4, 6]);
 });
 
 it("el código que se recupera trae su análisis", async () => {
@@ -285,15 +196,15 @@ it("la partida que otro borró vuelve a su análisis, y Ctrl+Z y Ctrl+Y la quita
     escribir(ana.sesion, "apu", { par: "P", rec: "R", cant: 2 });
   });
   await alDia();
-  luego(() => ana.sesion.guardarFilas("partidas", [{ id: "p", desc: "Losa maciza" }]));
-  luego(() => beto.sesion.borrarFilas("partidas", ["p"]));
+  luego(() => beto.sesion.guardarFilas("partidas", [{ id: "p", desc: "Losa maciza" }]));
+  luego(() => ana.sesion.borrarFilas("partidas", ["p"]));
   await alDia();
-  const hay = () => [ana.sesion.db.listado("partidas").length, listarConflictos(ana.sesion).length];
-  recuperar(ana);
+  const hay = () => [beto.sesion.db.listado("partidas").length, listarConflictos(beto.sesion).length];
+  recuperar(beto);
   expect(hay()).toEqual([1, 0]);
-  luego(() => ana.sesion.deshacer());
+  luego(() => beto.sesion.deshacer());
   expect(hay()).toEqual([0, 1]);
-  luego(() => ana.sesion.rehacer());
+  luego(() => beto.sesion.rehacer());
   expect(hay()).toEqual([1, 0]);
 });
 
@@ -355,18 +266,6 @@ it("quien puso una partida que otro vació a la vez lo lee, aunque cambiara tamb
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "(vacío)", perdio: "Q" }] }]);
 });
 
-it("quien puso otra partida en una fila que otro borró sin verlo lo lee", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  luego(() => escribir(ana.sesion, "contrato", { cod: "Q", desc: "Muro", estado: "Aprobado" }));
-  luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", par: "P" }]));
-  await alDia();
-  luego(() => beto.sesion.guardarFilas("costos", [{ id: "c", par: "Q" }]));
-  luego(() => ana.sesion.borrarFilas("costos", ["c"]));
-  await beto.subir();
-  await alDia();
-  expect(listarConflictos(beto.sesion)).toMatchObject([{ fila: "CO-1 Q Muro", accion: "recuperar" }]);
-});
-
 it("de los datos de un informe ya lleno, cada uno cambia otro: quedan los dos, y nadie perdió nada", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, opciones: object) =>
@@ -424,113 +323,4 @@ it("cada uno pone o quita su firma, su colegiatura o su diámetro: quedan los de
   await alDia();
   expect(firmado(beto)[0]).toEqual({ Revisado: "Beto Sol", Aprobado: "Caro Paz" });
   for (const { sesion } of [ana, beto]) expect(listarConflictos(sesion)).toEqual([]);
-});
-
-it("una versión del programa que toma dos veces otro código se lee con el que se escribió", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const crear = ({ sesion }: Persona, id: string, cod: string) =>
-    luego(() => sesion.guardarFilas("programa_version", [{ id, cod }]));
-  crear(ana, "a", "V1");
-  crear(beto, "z", "V1");
-  await luego(ana.subir);
-  await luego(beto.subir);
-  crear(ana, "b", "V2");
-  await alDia();
-  expect(beto.sesion.db.obtener("programa_version", "z")).toMatchObject({ cod: "V3" });
-  expect(listarConflictos(beto.sesion)).toMatchObject([{ campos: [{ quedo: "V3", perdio: "V1" }] }]);
-});
-
-it("deshacer quita la firma que uno puso y deja la que puso otro", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const firmar = ({ sesion }: Persona, firmas: object) =>
-    luego(() => sesion.guardarFilas("proyecto", [{ id: "proyecto", ppto_firmas: JSON.stringify(firmas) }]));
-  const firmas = () => JSON.parse(ana.sesion.db.obtener("proyecto", "proyecto")!.ppto_firmas ?? "null");
-  const [deAna, deBeto] = [{ "Elaborado por": "Ana" }, { "Revisado por": "Beto" }];
-  firmar(ana, deAna);
-  firmar(beto, deBeto);
-  await alDia();
-  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({ omitidos: 0 });
-  expect(firmas()).toEqual(deBeto);
-  luego(() => ana.sesion.deshacerRehacer("rehacer"));
-  expect(firmas()).toEqual({ ...deAna, ...deBeto });
-  // La que otro cambió después es suya.
-  await alDia();
-  firmar(beto, { "Elaborado por": "Luz", ...deBeto });
-  await alDia();
-  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({ ajenos: 1 });
-  expect(firmas()).toEqual({ "Elaborado por": "Luz", ...deBeto });
-});
-
-it("deshacer lo primero que se escribió en una sección del informe deja lo que otro escribió en ella", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const escribir = ({ sesion }: Persona, opciones: object) =>
-    luego(() => guardarSeccion(sesion, 1, SEC_GENERAL, { opciones }));
-  const mover = (sentido: "deshacer" | "rehacer") => luego(() => ana.sesion.deshacerRehacer(sentido));
-  const escrito = ({ sesion }: Persona) => JSON.parse(sesion.db.listado("informe_residente")[0]!.opciones!);
-  escribir(ana, { numero: "07" });
-  await alDia();
-  // Todavía no le llegó a Ana.
-  escribir(beto, { lugar: "Ica" });
-  mover("deshacer");
-  await alDia();
-  expect([ana, beto].map(escrito)).toEqual([{ lugar: "Ica" }, { lugar: "Ica" }]);
-  expect(mover("rehacer")).toMatchObject({ ajenos: 0 });
-  expect(escrito(ana)).toEqual({ numero: "07", lugar: "Ica" });
-  expect(mover("deshacer")).toMatchObject({ ajenos: 0 });
-  expect(escrito(ana)).toEqual({ lugar: "Ica" });
-  for (const { sesion } of [ana, beto]) expect(listarConflictos(sesion)).toEqual([]);
-});
-
-it("de dos textos del informe queda uno, y el otro vuelve debajo sin quitarlo", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const redactar = ({ sesion }: Persona, texto: string) =>
-    luego(() => guardarSeccion(sesion, 1, "calidad", { texto }));
-  redactar(ana, "Se vació la losa.");
-  redactar(beto, "Se encofró el muro.");
-  await alDia();
-  expect(recuperar(ana)).toEqual([expect.stringContaining("debajo del que ya había")]);
-  await alDia();
-  expect(beto.sesion.db.listado("informe_residente")[0]!.texto).toBe(
-    "Se encofró el muro.\n\nSe vació la losa.",
-  );
-  expect(listarConflictos(ana.sesion)).toEqual([]);
-});
-
-it("de la fila de una tabla del informe que los dos corrigen queda una, y la otra vuelve sin quitar las demás", async () => {
-  const { ana, beto, luego, alDia } = obra;
-  const escribir = ({ sesion }: Persona, antes: string, ...ensayos: string[]) =>
-    luego(() => {
-      const [tabla, previa] = [ensayos, [...antes]].map(filas => filas.map(ensayo => [ensayo]));
-      guardarSeccion(sesion, 1, "calidad", { tabla, antes: { tabla: previa } });
-    });
-  const tabla = ({ sesion }: Persona) =>
-    JSON.parse(sesion.db.listado("informe_residente")[0]!.tabla!).join("");
-  escribir(ana, "", "a", "b", "c");
-  await alDia();
-  escribir(ana, "abc", "a", "X", "c");
-  escribir(beto, "abc", "a", "Y", "c", "d");
-  await alDia();
-  expect(tabla(ana)).toBe("aYcd");
-  escribir(beto, "aYcd", "a", "Y", "c", "d", "e");
-  await alDia();
-  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "a; Y; c; d; e", perdio: "X" }] }]);
-  expect(recuperar(ana)).toEqual([expect.stringContaining("quite la que sobre")]);
-  expect(tabla(ana)).toBe("aYXcde");
-  await alDia();
-  // Beto empezó a escribir antes de que le llegara.
-  const visto = 0;
-  escribir(ana, "aYXcde", "a", "Z", "c", "d", "e");
-  await alDia();
-  beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, "aYXcde", "a", "W", "c", "d", "e", "f"));
-  expect(tabla(beto)).toBe("aWcdef");
-  await alDia();
-  // Perder otra fila no quita de la lista la que se perdió antes.
-  escribir(ana, "aWcdef", "a", "W", "V", "d", "e", "f");
-  escribir(beto, "aWcdef", "a", "W", "U", "d", "e", "f");
-  await alDia();
-  const perdidas = listarConflictos(ana.sesion);
-  expect(perdidas.map(({ campos }) => campos[0]!.perdio)).toEqual(["V", "Z"]);
-  for (const { id } of perdidas) luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, id)));
-  expect(tabla(ana)).toBe("aWUVZdef");
-  expect(listarConflictos(ana.sesion)).toEqual([]);
 });

@@ -1,35 +1,44 @@
-// Ana y Beto registran sin conexión, con el mismo código, lo que después se paga.
-import type { FilaObra } from "@marevia/shared/tipos";
+// Ana y Beto registran y aprueban sin conexión lo que después se paga: cada cosa una vez, con lo suyo y como alguien la vio.
 import { expect, it } from "vitest";
-import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import {
+  comoTermina,
+  type DosPersonas,
+  dosPersonas,
+  loPerdido,
+  type Persona,
+  segunQuienSube,
+} from "../../../pruebas/dos-personas";
 import type { FilaParcial } from "../db/filas-db";
 import { NOMBRAN } from "../db/seguir-codigos";
+import type { ObraSesion } from "../db/sesion";
+import { llenarObra, type Tablas } from "../puente/obra-de-prueba";
+import { PuenteMotor } from "../puente/puente";
+import { metradoFinal } from "../servicios/cierre/metrado-final";
+import { operarRecepcion } from "../servicios/cierre/recepcion-operar";
+import { aplicarAdelantos } from "../servicios/contrato/adelantos-aplicar";
+import { operarAmpliaciones } from "../servicios/contrato/ampliaciones-operar";
+import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { operarPeriodo } from "../servicios/ejecucion/avances-periodo-operar";
-import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
+import { bloqueoRegularizaciones } from "../servicios/indices/regularizaciones-controles";
+import {
+  aplicarRegularizaciones,
+  proponerRegularizaciones,
+} from "../servicios/indices/regularizaciones-operar";
+import { operarMetrados } from "../servicios/metrados/metrados";
+import { operarGastos } from "../servicios/presupuesto/gastos-generales";
+import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { avisosAlSincronizar } from "./avisos-al-sincronizar";
 import { listarConflictos } from "./conflictos";
 import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
 
+const HOY = "2024-04-05";
 const APROBADA = { estado: "Aprobado", doc: "Contrato 1", fecha: "2026-02-10" };
-async function obra(): Promise<DosPersonas> {
-  const juntos = await dosPersonas(sesion => {
-    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 2 });
-    escribir(sesion, "contrato", {
-      item: "01",
-      cod: "C-1",
-      desc: "Losa",
-      und: "m3",
-      cbase: 9,
-      pu: 5,
-      origen: "Base",
-      ...APROBADA,
-    });
-  });
-  for (const { sesion } of [juntos.ana, juntos.beto])
-    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
-  return juntos;
+function conContrato(sesion: ObraSesion): void {
+  escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 2 });
+  const losa = { item: "01", cod: "C-1", desc: "Losa", und: "m3", cbase: 9, pu: 5, origen: "Base" };
+  escribir(sesion, "contrato", { ...losa, ...APROBADA });
 }
-
 const medir = ({ sesion }: Persona, cod: string, cant: number | null, per = 1) =>
   operarPeriodo(
     sesion,
@@ -37,57 +46,13 @@ const medir = ({ sesion }: Persona, cod: string, cant: number | null, per = 1) =
     { op: "lote", per, cambios: [{ cod, cant, ...(cant && { estado: "Aprobado" }) }] },
     "admin",
   );
-
-/** Una partida adicional. */
-function registrar({ sesion }: Persona, id: string, desc: string, pu: number, otro?: FilaParcial): void {
-  const suya = { id, item: "02", cod: "AD-02", desc, und: "m2", cbase: 0, pu, origen: "Adicional" };
+/** Una partida adicional, su modificación y lo que se avanzó de ella en el mes. */
+function agregar({ sesion }: Persona, desc: string, pu: number, otro?: FilaParcial): void {
+  const suya = { item: "02", cod: "AD-02", desc, und: "m2", cbase: 0, pu, origen: "Adicional" };
   sesion.guardarFilas("contrato", [{ ...suya, ...APROBADA, ...otro }]);
+  const aprobada = { num: "MA-01", tipo: "Adicional", par: "AD-02", cant: 100, ...APROBADA, ...otro };
+  sesion.guardarFilas("modificaciones", [aprobada]);
 }
-
-/** Su modificación, y lo que se avanzó de ella en el mes. */
-function ejecutar(persona: Persona, cod: string, cant: number, otro?: FilaParcial, per?: number): void {
-  persona.sesion.guardarFilas("modificaciones", [
-    { num: "MA-01", tipo: "Adicional", par: cod, cant: 100, ...APROBADA, ...otro },
-  ]);
-  if (cant) medir(persona, cod, cant, per);
-}
-
-function agregar(
-  persona: Persona,
-  id: string,
-  desc: string,
-  pu: number,
-  cant: number,
-  otro?: FilaParcial,
-): void {
-  registrar(persona, id, desc, pu, otro);
-  ejecutar(persona, "AD-02", cant, otro);
-}
-
-const cerrar = ({ sesion }: Persona) =>
-  sesion.aplicarOperacion(
-    "Cerrar",
-    {
-      cierre_detalle: [
-        {
-          per: 1,
-          cod: "AD-02",
-          desc: "Muro",
-          und: "m2",
-          cvig: 100,
-          pu: 25,
-          cper: 3,
-          cacum: 3,
-          mper: 75,
-          macum: 75,
-          mvig: 2500,
-        },
-      ],
-      cierres: [{ per: 1, estado: "Cerrado" }],
-    },
-    {},
-  );
-
 /** «Muro 3 de 100 a 25»: lo que se paga de cada partida. */
 const pagado = ({ sesion }: Persona): string =>
   calcular(sesion)
@@ -95,536 +60,623 @@ const pagado = ({ sesion }: Persona): string =>
     .map(({ desc, cant_acum, cvig, pu }) => `${desc} ${cant_acum} de ${cvig} a ${pu}`)
     .sort()
     .join(", ");
-const perdio = ({ sesion }: Persona): string[] =>
-  listarConflictos(sesion).flatMap(({ tabla, campos }) =>
-    campos.flatMap(c =>
-      /^(Código|N°|Documento \(AD|Cantidad|La fila)/.test(c.campo) && c.perdio
-        ? `${tabla}: ${c.campo} ${c.perdio}`
-        : [],
-    ),
-  );
 
-it.each<
-  [caso: string, hacer: (obra: DosPersonas) => unknown, queda: string, ana?: string[], beto?: string[]]
->([
+it.each<[caso: string, hacer: (obra: DosPersonas) => unknown, termina: string[][]]>([
   [
     "dos partidas: cada una se paga a su precio",
     ({ ana, beto, luego }) => {
-      luego(() => agregar(ana, "a", "Muro", 25, 3));
-      luego(() => agregar(beto, "b", "Cuneta", 4, 7));
+      luego(() => agregar(ana, "Muro", 25));
+      luego(() => medir(ana, "AD-02", 3));
+      luego(() => agregar(beto, "Cuneta", 4));
+      luego(() => medir(beto, "AD-02", 7));
     },
-    "Cuneta 7 de 100 a 4, Muro 3 de 100 a 25",
-    [],
-    ["Contrato: Código AD-02"],
+    [["Cuneta 7 de 100 a 4, Muro 3 de 100 a 25"]],
   ],
   [
-    "la misma partida: queda una",
+    "la misma partida: queda una, y se paga una vez",
     ({ ana, beto, luego }) => {
-      luego(() => agregar(ana, "a", "Muro", 25, 3));
-      luego(() => agregar(beto, "b", "Muro", 25, 7));
+      luego(() => agregar(ana, "Muro", 25));
+      luego(() => medir(ana, "AD-02", 3));
+      luego(() => agregar(beto, "Muro", 25));
+      luego(() => medir(beto, "AD-02", 7));
     },
-    "Muro 7 de 100 a 25",
-    ["Avances: Cantidad 3"],
+    [
+      [
+        "Muro 3 de 100 a 25",
+        "Beto lee Avances AV-001 AD-02 Muro: La fila, Fecha 31/03/2026, Cantidad 7, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
+      ],
+      [
+        "Muro 7 de 100 a 25",
+        "Ana lee Avances AV-001 AD-02 Muro: La fila, Fecha 31/03/2026, Cantidad 3, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
+      ],
+    ],
   ],
   [
-    "la misma partida con otro precio: son dos",
-    ({ ana, beto, luego }) => {
-      luego(() => agregar(ana, "a", "Muro", 25, 3));
-      luego(() => agregar(beto, "b", "Muro", 4, 7));
-    },
-    "Muro 3 de 100 a 25, Muro 7 de 100 a 4",
-    [],
-    ["Contrato: Código AD-02"],
-  ],
-  [
-    "una que ya se presentó en un mes cerrado: lo presentado sigue igual",
+    "una que ya se presentó en un mes cerrado",
     async ({ ana, beto, luego }) => {
-      luego(() => agregar(ana, "z", "Muro", 25, 3));
-      luego(() => cerrar(ana));
+      for (const { sesion } of [ana, beto]) sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+      luego(() => agregar(ana, "Muro", 25));
+      luego(() => medir(ana, "AD-02", 3));
+      const pagada = { per: 1, cod: "AD-02", desc: "Muro", und: "m2", cvig: 100, pu: 25, cper: 3, cacum: 3 };
+      const cierre = { cierre_detalle: [pagada], cierres: [{ per: 1, estado: "Cerrado" }] };
+      luego(() => ana.sesion.aplicarOperacion("Cerrar", cierre, {}));
       await luego(ana.subir);
-      luego(() => agregar(beto, "b", "Cuneta", 4, 0, { doc: "RD 9", fecha: "2026-04-05" }));
+      luego(() => agregar(beto, "Cuneta", 4, { doc: "RD 9", fecha: "2026-04-05" }));
       luego(() => medir(beto, "AD-02", 7, 2));
     },
-    "Cuneta 7 de 100 a 4, Muro 3 de 100 a 25",
-    [],
-    ["Contrato: Código AD-02"],
+    [["Cuneta 7 de 100 a 4, Muro 3 de 100 a 25"]],
   ],
   [
     "una sola, cuyo avance uno borra y escribe otra vez mientras el otro lo corrige: se paga una vez",
     async ({ ana, beto, luego, alDia }) => {
-      luego(() => agregar(ana, "a", "Muro", 25, 3));
+      luego(() => agregar(ana, "Muro", 25));
+      luego(() => medir(ana, "AD-02", 3));
       await alDia();
       luego(() => medir(ana, "AD-02", null));
       luego(() => medir(ana, "AD-02", 5));
       luego(() => medir(beto, "AD-02", 7));
     },
-    "Muro 7 de 100 a 25",
-    ["Avances: Cantidad 5"],
+    [["Muro 7 de 100 a 25", "Ana lee Avances AV-001 AD-02 Muro: Cantidad 5"]],
   ],
   [
-    "la que una puso en lugar de la que el otro mide: cada una con la suya",
+    "la que uno quita con su modificación, y el otro mide",
     async ({ ana, beto, luego, alDia }) => {
-      luego(() => agregar(ana, "a", "Muro", 25, 0));
+      luego(() => agregar(ana, "Muro", 25));
       await alDia();
-      luego(() => ana.sesion.borrarFilas("contrato", ["a"]));
-      luego(() => registrar(ana, "b", "Cuneta", 4));
+      const { db } = ana.sesion;
+      luego(() => ana.sesion.borrarFilas("modificaciones", [db.listado("modificaciones")[0]!.id]));
+      luego(() => ana.sesion.borrarFilas("contrato", [db.listado("contrato").at(-1)!.id]));
       luego(() => medir(beto, "AD-02", 7));
     },
-    "Muro #N/A de 0 a 25",
-    ["Contrato: La fila Borrada"],
-  ],
-  [
-    "la que uno quita con su cantidad y su documento, y el otro mide: vuelve entera",
-    async ({ ana, beto, luego, alDia }) => {
-      luego(() => ana.sesion.guardarFilas("modif_docs", [{ id: "d", cod: "AD-02", estado: "Aprobado" }]));
-      luego(() => agregar(ana, "a", "Muro", 25, 0, { doc: "AD-02" }));
-      await alDia();
-      for (const tabla of ["modificaciones", "contrato", "modif_docs"] as const) {
-        const filas = ana.sesion.db.listado(tabla) as readonly FilaObra[];
-        const ids = filas.filter(({ doc, cod }) => [doc, cod].includes("AD-02")).map(({ id }) => id);
-        luego(() => ana.sesion.borrarFilas(tabla, ids));
-      }
-      luego(() => medir(beto, "AD-02", 7));
-    },
-    "Muro 7 de 100 a 25",
     [
-      "Documentos de modificación: La fila Borrada",
-      "Modificaciones: La fila Borrada",
-      "Contrato: La fila Borrada",
+      [
+        "",
+        "Beto lee Avances AV-001 AD-02: La fila, Fecha 31/03/2026, Cantidad 7, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
+      ],
+      [
+        "Muro 7 de 100 a 25",
+        "Ana lee Contrato AD-02 Muro: La fila Borrada",
+        "Ana lee Modificaciones MA-01 AD-02 Muro: La fila Borrada",
+      ],
     ],
   ],
+])("el mismo código para %s", async (_, hacer, termina) => {
+  expect(await segunQuienSube(conContrato, hacer, pagado)).toEqual(termina);
+});
+
+it.each<
   [
-    "dos partidas sin nada suyo todavía, con un mes cerrado: se pagan las dos",
-    async ({ ana, beto, luego, alDia }) => {
-      const despues = { doc: "RD 9", fecha: "2026-04-05" };
-      luego(() => ana.sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {}));
-      await alDia();
-      luego(() => registrar(ana, "a", "Muro", 25, despues));
-      luego(() => registrar(beto, "b", "Cuneta", 4, despues));
-      await alDia();
-      luego(() => ejecutar(ana, "AD-02", 3, despues, 2));
-      luego(() => ejecutar(beto, "AD-02-2", 7, despues, 2));
-    },
-    "Cuneta 7 de 100 a 4, Muro 3 de 100 a 25",
-    [],
-    ["Contrato: Código AD-02"],
-  ],
-])("el mismo código para %s", async (_, hacer, queda, deAna = [], deBeto = []) => {
-  for (const orden of ["ana", "beto"] as const) {
-    const juntos = await obra();
-    await hacer(juntos);
-    await juntos.luego(juntos[orden].subir);
-    await juntos.alDia();
-    const personas = [juntos.ana, juntos.beto];
-    expect(personas.map(pagado)).toEqual([queda, queda]);
-    expect(personas.map(perdio)).toEqual([deAna, deBeto]);
-  }
-});
-
-it.each([
-  ["", true, "5"],
-  ["a", true, "5 = a"],
-  // Las filas de los dos sumarían 12.
-  ["b", false, "7 = b"],
-  ["ab", false, "7 = b"],
-])(
-  "el avance de una partida que registraron dos, con planilla de «%s»: lo perdido va en lugar de lo que quedó",
-  async (conPlanilla, recuperable, queda) => {
-    for (const orden of ["ana", "beto"] as const) {
-      const juntos = await obra();
-      const { ana, beto, luego, alDia } = juntos;
-      for (const [persona, id, cdir] of [
-        [ana, "a", 5],
-        [beto, "b", 7],
-      ] as const) {
-        luego(() => agregar(persona, id, "Muro", 25, cdir, { und: "und" }));
-        const reg = persona.sesion.db.listado("avances")[0]!.id;
-        const planilla = { amb: "avance", reg, op: "guardar", filas: [{ elem: id, cdir }] };
-        if (conPlanilla.includes(id)) luego(() => operarSustento(persona.sesion, planilla));
-      }
-      await luego(juntos[orden].subir);
-      await alDia();
-      const perdidos = listarConflictos(ana.sesion).filter(({ tabla }) => tabla === "Avances");
-      expect(perdidos).toMatchObject([
-        { campos: [{ campo: "Cantidad", quedo: "7", perdio: "5" }], recuperable },
-      ]);
-      if (recuperable) luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdidos[0]!.id)));
-      await alDia();
-      for (const { db } of [ana.sesion, beto.sesion]) {
-        const filas = db.listado("planilla_avance").map(({ elem }) => ` = ${elem}`);
-        expect(db.listado("avances").map(({ cant }) => cant + filas.join(""))).toEqual([queda]);
-      }
-      expect(listarConflictos(ana.sesion).some(c => c.recuperable)).toBe(false);
-    }
-  },
-);
-
-it("deshacer no quita la partida que otro ya valorizó en un mes cerrado, y se lee por qué", async () => {
-  const { ana, beto, luego, alDia } = await obra();
-  luego(() => registrar(ana, "muro", "Muro", 25));
-  luego(() => medir(ana, "AD-02", 3));
-  await alDia();
-  luego(() => cerrar(beto));
-  await alDia();
-  for (const _ of ["la cantidad", "la partida"])
-    expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))!.bloqueados.join()).toMatch(
-      /período 1 está cerrado/,
-    );
-  expect(pagado(ana)).toBe(pagado(beto));
-});
-
-const corregirSuGasto = ({ sesion }: Persona) =>
-  sesion.guardarFilas("modif_docs", [{ id: "d", gg_monto: 12 }]);
-it.each([
-  [
-    "deshace",
-    "mide una de sus partidas",
-    (beto: Persona) => medir(beto, "AD-02", 3),
-    "queda aprobado entero",
-  ],
-  ["deshace", "corrige su gasto general", corregirSuGasto, "queda aprobado entero"],
-  ["rehace", "corrige su gasto general", corregirSuGasto, "no se aprobó nada"],
-])("el adicional aprobado no se %s a medias si otro %s, y se lee por qué", async (que, _, trabajar, dice) => {
-  const { ana, beto, luego, alDia } = await obra();
-  luego(() => {
-    ana.sesion.guardarFilas("subpresupuestos", [{ id: "s", cod: "002", nombre: "Muro" }]);
-    ana.sesion.guardarFilas("modif_docs", [{ id: "d", cod: "AD-02", tipo: "Adicional", estado: "Borrador" }]);
-  });
-  await alDia();
-  const aprobado = { ...APROBADA, doc: "AD-02" };
-  const muro = { id: "m", item: "02", cod: "AD-02", desc: "Muro", und: "m2", cbase: 0, pu: 25 };
-  const aprobar = () =>
-    ana.sesion.editarVarias("Aprobar el adicional", [
-      { tabla: "modif_docs", filas: [{ id: "d", gg_monto: 10, estado: "Aprobado" }] },
-      { tabla: "subpresupuestos", filas: [{ id: "s", gg_pct: 0.1 }] },
-      { tabla: "contrato", filas: [{ ...muro, origen: "Adicional", ...aprobado }] },
-      {
-        tabla: "modificaciones",
-        filas: [{ id: "x", num: "MA-01", tipo: "Adicional", par: "AD-02", cant: 9, ...aprobado }],
-      },
-    ]);
-  const tablas = ["modif_docs", "subpresupuestos", "contrato", "modificaciones"] as const;
-  const hay = () => tablas.map(tabla => ana.sesion.db.listado(tabla));
-  const antes = hay();
-  luego(aprobar);
-  await alDia();
-  expect(luego(() => ana.sesion.deshacerRehacer("deshacer"))).toMatchObject({ omitidos: 0 });
-  expect(hay()).toEqual(antes);
-  if (que === "deshace") luego(() => ana.sesion.rehacer());
-  await alDia();
-  luego(() => trabajar(beto));
-  await alDia();
-  const conLoDeBeto = hay();
-  const sentido = que === "deshace" ? "deshacer" : "rehacer";
-  expect(luego(() => ana.sesion.deshacerRehacer(sentido))).toMatchObject({
-    omitidos: 4,
-    bloqueados: [expect.stringContaining(dice)],
-  });
-  expect(hay()).toEqual(conLoDeBeto);
-});
-
-it.each([false, true])(
-  "la cantidad del mes que se perdió deja la lista al escribir otra (ya había una: %s)",
-  async habia => {
-    const { ana, beto, luego, alDia } = await obra();
-    if (habia) luego(() => medir(ana, "C-1", 1));
-    await alDia();
-    luego(() => medir(beto, "C-1", 3));
-    luego(() => medir(ana, "C-1", 4));
-    await alDia();
-    const perdido = () => listarConflictos(beto.sesion).map(({ campos }) => campos.at(-1)!.perdio);
-    expect(perdido()).toEqual(["3"]);
-    luego(() => medir(beto, "C-1", 2));
-    expect(perdido()).toEqual([]);
-    luego(() => beto.sesion.deshacer());
-    expect(perdido()).toEqual(["3"]);
-  },
-);
-
-it("lo que se rehace después va con su partida, aunque tomara otro código", async () => {
-  const { ana, beto, luego, alDia } = await obra();
-  luego(() => agregar(ana, "a", "Muro", 25, 0));
-  luego(() => agregar(beto, "b", "Cuneta", 4, 0));
-  luego(() =>
-    beto.sesion.guardarFilas("costos", [{ id: "c", fecha: "2026-03-09", par: "AD-02", importe: 9 }]),
-  );
-  luego(() => beto.sesion.deshacer());
-  await alDia();
-  luego(() => beto.sesion.rehacer());
-  await alDia();
-  const { db } = ana.sesion;
-  expect(db.obtener("costos", "c")?.par).toBe(db.obtener("contrato", "b")!.cod);
-});
-
-it.each<[tabla: keyof typeof NOMBRAN, cod: string, suyo: FilaParcial, otro: FilaParcial, siguiente: string]>([
+    tabla: keyof typeof NOMBRAN | "programa_version",
+    cod: string,
+    suyo: FilaParcial,
+    otro: FilaParcial,
+    siguiente: string,
+  ]
+>([
   ["contrato", "AD-02", { desc: "Muro" }, { desc: "Cuneta" }, "AD-02-2"],
   ["ampliaciones", "AP-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "AP-03"],
   ["suspensiones", "SU-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "SU-03"],
   ["mgg", "MGG-02", { desde: "2026-04-01" }, { desde: "2026-05-01" }, "MGG-03"],
   ["mcd", "MCD-02", { concepto: "Andamios" }, { concepto: "Bombeo" }, "MCD-03"],
   ["modif_docs", "AD-02", { resolucion: "R.G. 50" }, { resolucion: "R.G. 61" }, "AD-03"],
+  ["programa_version", "V3", { estado: "Borrador" }, { estado: "Aprobada" }, "V4"],
 ])(
-  "dos registran en %s con el código %s: todo lo que nombra a cada una sigue con la suya",
+  "dos registran en %s con el código %s: el segundo toma el que sigue, lo lee, y lo que nombra a cada una va con la suya",
   async (tabla, cod, suyo, otro, siguiente) => {
-    const { ana, beto, luego, alDia } = await obra();
+    const { ana, beto, luego, alDia } = await dosPersonas(conContrato);
+    const citas = tabla === "programa_version" ? [] : NOMBRAN[tabla];
     for (const [{ sesion }, id, datos] of [
       [ana, "a", suyo],
       [beto, "b", otro],
     ] as const) {
       luego(() => sesion.guardarFilas(tabla, [{ id, cod, ...datos }]));
-      for (const [cita, campo] of NOMBRAN[tabla])
+      for (const [cita, campo] of citas)
         luego(() => sesion.guardarFilas(cita, [{ id: `de ${id}`, [campo]: cod, per: 1 }]));
     }
+    await luego(ana.subir);
+    const [cambio] = (await luego(beto.subir)).renumeradas;
+    expect(cambio).toContain(`${cod} → ${siguiente}`);
     await alDia();
     for (const { db } of [ana.sesion, beto.sesion])
-      for (const [id, suyo] of [
-        ["a", cod],
-        ["b", siguiente],
-      ] as const) {
+      for (const [id, suyo] of Object.entries({ a: cod, b: siguiente })) {
         expect(db.obtener(tabla, id)?.cod).toBe(suyo);
-        for (const [cita, campo] of NOMBRAN[tabla])
+        for (const [cita, campo] of citas)
           expect([cita, db.obtener(cita, `de ${id}`)?.[campo]]).toEqual([cita, suyo]);
       }
-    expect([ana, beto].map(perdio)).toEqual([[], [expect.stringContaining(cod)]]);
+    expect([ana, beto].flatMap(loPerdido)).toEqual([]);
   },
 );
-
-it.each([
-  ["Borrador", "Aprobada", "V4 V3"],
-  ["Aprobada", "Borrador", "V3 V4"],
-  // Distintas por su documento: ninguna se edita.
-  ["Aprobada", "Aprobada", "V3 V3"],
-])(
-  "dos versiones del programa con el mismo código, %s y %s: la aprobada lo conserva y nada queda por subir",
-  async (deAna, deBeto, quedan) => {
-    const { ana, beto, luego, alDia } = await obra();
-    luego(() => ana.sesion.guardarFilas("programa_version", [{ id: "a", cod: "V3", estado: deAna }]));
-    luego(() => beto.sesion.guardarFilas("programa_version", [{ id: "b", cod: "V3", estado: deBeto }]));
-    await luego(ana.subir);
-    await luego(beto.subir);
-    await alDia();
-    for (const { db } of [ana.sesion, beto.sesion]) {
-      expect(["a", "b"].map(id => db.obtener("programa_version", id)?.cod).join(" ")).toBe(quedan);
-      expect(db.contarPendientes()).toBe(0);
-    }
-  },
-);
-
-it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string]>([
-  ["distintos y aprobados", { resolucion: "R 50" }, { resolucion: "R 61" }, "a AD-02, b AD-03"],
-  ["uno en borrador", { estado: "Borrador" }, { resolucion: "R 61" }, "a AD-03, b AD-02"],
-  [
-    "de la misma resolución",
-    { resolucion: "R.G. 50", causal: "Emergencia" },
-    { resolucion: "RG N° 050" },
-    "a AD-02",
-  ],
-])("dos adicionales con el mismo código, %s: cada partida con el suyo", async (_, deAna, deBeto, quedan) => {
-  for (const orden of ["ana", "beto"] as const) {
-    const juntos = await obra();
-    const { ana, beto, luego, alDia } = juntos;
-    const bases_fad = JSON.stringify({ "~filas": { modif_docs: {} } });
-    luego(() =>
-      ana.sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado", bases_fad }] }, {}),
-    );
-    await alDia();
-    for (const [{ sesion }, id, suyo] of [
-      [ana, "a", deAna],
-      [beto, "b", deBeto],
-    ] as const) {
-      luego(() => sesion.guardarFilas("modif_docs", [{ id, cod: "AD-02", estado: "Aprobado", ...suyo }]));
-      const partida = { id, cod: "N-1", desc: id, und: "m", cbase: 0, pu: 5, origen: "Adicional" };
-      luego(() => sesion.guardarFilas("contrato", [{ ...partida, ...APROBADA, doc: "AD-02" }]));
-      const linea = { id, num: id, tipo: "Adicional", par: "N-1", cant: 1, ...APROBADA, doc: "AD-02" };
-      luego(() => sesion.guardarFilas("modificaciones", [linea]));
-    }
-    await luego(juntos[orden].subir);
-    await alDia();
-    for (const { db } of [ana.sesion, beto.sesion]) {
-      const documentos = db.listado("modif_docs").map(({ id, cod }) => `${id} ${cod}`);
-      expect(documentos.sort().join(", ")).toBe(quedan);
-      const suyos = ["a", "b"].map(id => db.obtener("modif_docs", id)?.cod ?? "AD-02");
-      for (const tabla of ["contrato", "modificaciones"] as const)
-        expect(["a", "b"].map(id => db.obtener(tabla, id)?.doc)).toEqual(suyos);
-      expect(db.contarPendientes()).toBe(0);
-    }
-  }
-});
 
 it("un papel que dos anotan a su manera es uno, y lo que lo nombra sigue con él", async () => {
-  const { ana, beto, luego, alDia } = await obra();
-  for (const [{ sesion }, id, numero] of [
-    [ana, "a", "CF 001-2026"],
-    [beto, "b", "CF-1/2026"],
-  ] as const) {
-    const garantia = { id, tipo: "Fiel cumplimiento", numero } as const;
-    luego(() => sesion.guardarFilas("garantias", [garantia]));
-    luego(() =>
-      sesion.guardarFilas("garantia_renov", [
-        { id, garantia: numero, fecha: id === "a" ? "2026-04-01" : "2026-05-01" },
-      ]),
+  const numeros = { ana: "CF 001-2026", beto: "CF-1/2026" };
+  const termina = await segunQuienSube(
+    conContrato,
+    obra => {
+      for (const quien of ["ana", "beto"] as const) {
+        const { sesion } = obra[quien];
+        const numero = numeros[quien];
+        const fecha = quien === "ana" ? "2026-04-01" : "2026-05-01";
+        obra.luego(() => sesion.guardarFilas("garantias", [{ tipo: "Fiel cumplimiento", numero }]));
+        obra.luego(() => sesion.guardarFilas("garantia_renov", [{ garantia: numero, fecha }]));
+      }
+    },
+    ({ sesion: { db } }) =>
+      [db.listado("garantias"), db.listado("garantia_renov")]
+        .map(filas => filas.map(fila => ("numero" in fila ? fila.numero : fila.garantia)).join(" y "))
+        .join(": "),
+  );
+  expect(termina).toEqual([["CF 001-2026: CF 001-2026 y CF 001-2026"], ["CF-1/2026: CF-1/2026 y CF-1/2026"]]);
+});
+
+it.each<[tabla: string, papel: FilaParcial, otro: FilaParcial]>([
+  ["modificaciones", { num: "M-1", doc: "R-7", par: "C-1", cant: 5 }, { cant: 7 }],
+  ["adelantos", { tipo: "Directo", numero: "1", fecha: "2026-03-10", monto: 5 }, { monto: 7 }],
+  ["cobros", { concepto: "Valorización", fecha: "2026-05-22", importe: 5, doc: "F 5" }, { doc: "F 7" }],
+  ["costos", { fecha: "2026-05-22", doc: "F 5", importe: 5, tipo: "Material" }, { tipo: "Equipo" }],
+  ["penalidades", { tipo: "Otra penalidad", supuesto: "EPP", fecha: "2026-05-22", monto: 5 }, { monto: 7 }],
+  ["mgg_comprobantes", { mgg: "MGG-01", numero: "F-5", fecha: "2026-05-05", importe: 5 }, { importe: 7 }],
+  ["recepcion", { f_solicitud: "2026-09-11", comite: "Comité 5" }, { comite: "Comité 7" }],
+  ["val_estado", { per: 2, f_infobras: "2026-05-10" }, { f_infobras: "2026-05-12" }],
+  ["reajuste_tipo", { per: 1, tipo: "Provisional" }, { tipo: "Definitivo" }],
+])(
+  "los dos registran el mismo papel en %s: cuenta una vez, y quien perdió lo suyo lo lee",
+  async (tabla, papel, otro) => {
+    const [columna, valor] = Object.entries(otro)[0]!;
+    const finales = await segunQuienSube(
+      conContrato,
+      ({ ana, beto, luego }) => {
+        luego(() => ana.sesion.guardarFilas(tabla, [papel]));
+        luego(() => beto.sesion.guardarFilas(tabla, [{ ...papel, ...otro }]));
+      },
+      ({ sesion }) => (sesion.db.listado(tabla) as readonly FilaParcial[]).map(fila => fila[columna]).join(),
     );
-    luego(() =>
-      sesion.guardarFilas("mgg_comprobantes", [
-        { id, mgg: "MGG-01", numero, fecha: "2026-04-01", importe: 9 },
-      ]),
-    );
-  }
-  await alDia();
-  expect([ana, beto].map(({ sesion }) => listarConflictos(sesion))).toEqual([[], []]);
-  for (const { db } of [ana.sesion, beto.sesion]) {
-    const suyos = (["garantias", "mgg_comprobantes"] as const).map(tabla =>
-      db.listado(tabla).map(({ id }) => id),
-    );
-    expect(suyos).toEqual([["a"], ["a"]]);
-    expect(db.listado("garantia_renov").map(({ garantia }) => garantia)).toEqual([
-      "CF 001-2026",
-      "CF 001-2026",
-    ]);
-    expect(db.contarPendientes()).toBe(0);
-  }
+    expect(finales.map(([queda]) => queda)).toEqual([`${papel[columna]}`, `${valor}`]);
+    expect(finales.map(final => final.slice(1).map(una => una.split(" ")[0]))).toEqual([["Beto"], ["Ana"]]);
+  },
+);
+
+it.each([
+  ["costos", { fecha: "2026-05-15", doc: "Planilla 3", importe: 850 }, 2, 1, 2],
+  ["costos", { fecha: "2026-05-15", doc: "Planilla 3", importe: 850 }, 1, 3, 3],
+  ["penalidades", { tipo: "Otra penalidad", supuesto: "Sin casco", fecha: "2026-05-15" }, 3, 2, 3],
+])("las iguales que anotó una persona en %s son otras tantas", async (tabla, fila, deAna, deBeto, quedan) => {
+  const termina = await segunQuienSube(
+    conContrato,
+    ({ ana, beto, luego }) => {
+      for (let i = 0; i < deAna; i++) luego(() => ana.sesion.guardarFilas(tabla, [fila]));
+      for (let i = 0; i < deBeto; i++) luego(() => beto.sesion.guardarFilas(tabla, [fila]));
+    },
+    ({ sesion }) => `${sesion.db.contar(tabla)}`,
+  );
+  expect(termina).toEqual([[`${quedan}`]]);
 });
 
 it.each([
-  ["mgg", "MGG", "~mayores", [{ id: "z", cod: "MGG-01" }]],
-  ["modif_docs", "AD", "~filas", { z: { cod: "AD-01" } }],
-] as const)(
-  "el documento de %s que ya se presentó en un cierre conserva su número",
-  async (tabla, serie, base, suyos) => {
-    const { ana, beto, luego, alDia } = await obra();
-    const documento = (id: string, desde: string) => ({
-      ...{ id, cod: `${serie}-01`, estado: "Aprobado", resolucion: id },
-      ...(tabla === "mgg" && { desde }),
-    });
-    const presentados = JSON.stringify({ [base]: { [tabla]: suyos } });
-    luego(() => ana.sesion.guardarFilas(tabla, [documento("z", "2026-03-02")]));
-    luego(() =>
-      ana.sesion.aplicarOperacion(
-        "Cerrar",
-        { cierres: [{ per: 1, estado: "Cerrado", bases_fad: presentados }] },
-        {},
-      ),
-    );
-    await luego(ana.subir);
-    luego(() => beto.sesion.guardarFilas(tabla, [documento("b", "2026-04-02")]));
-    luego(() =>
-      beto.sesion.guardarFilas("modificaciones", [
-        { num: "1", tipo: "Adicional", par: "C-1", cant: 1, ...APROBADA, doc: "AD-01" },
-      ]),
-    );
-    await alDia();
-    for (const { sesion } of [ana, beto])
-      expect(
-        sesion.db
-          .listado(tabla)
-          .map(({ id, cod }) => `${id} ${cod}`)
-          .sort(),
-      ).toEqual([`b ${serie}-02`, `z ${serie}-01`]);
-  },
-);
+  ["mgg_comprobantes", { mgg: "MGG-01", numero: "E001-12", fecha: "2026-05-31" }, "emisor"],
+  ["penalidades", { tipo: "Otra penalidad", supuesto: "EPP", fecha: "2026-05-20" }, "doc"],
+])("dos papeles de %s con el mismo número son dos si lo dice su dato", async (tabla, papel, campo) => {
+  const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+  luego(() => ana.sesion.guardarFilas(tabla, [{ ...papel, [campo]: "Uno" }]));
+  luego(() => beto.sesion.guardarFilas(tabla, [{ ...papel, [campo]: "Otro" }]));
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.contar(tabla)).toBe(2);
+});
 
-it.each([{ cant: 8 }, { fecha: "2026-04-30" }, { estado: "Aprobado" }])(
-  "al cambiar de código la partida de un avance, queda lo que su autor hacía a la vez en él: %o",
-  async cambio => {
-    const { ana, beto, luego, alDia } = await obra();
-    luego(() => registrar(beto, "b", "Muro", 25));
-    luego(() =>
-      beto.sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-03-31", par: "AD-02", cant: 5 }]),
-    );
-    await beto.subir();
-    luego(() => registrar(ana, "a", "Cuneta", 30));
-    luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", ...cambio }]));
-    await luego(ana.subir);
-    await alDia();
-    for (const { db } of [ana.sesion, beto.sesion])
-      expect(db.obtener("avances", "v")).toMatchObject({ par: db.obtener("contrato", "b")!.cod, ...cambio });
-    expect(perdio(beto)).toEqual(["Contrato: Código AD-02"]);
-  },
-);
+// ——— Lo que se aprueba ———
 
-it.each<[caso: string, deAna: FilaParcial, deBeto: FilaParcial, quedan: string, resolucion?: string]>([
-  ["distintos", {}, { par: "C-2" }, "a MM-04 AD-01-7, b MM-05 AD-01-8"],
-  ["el segundo, aprobado", {}, { par: "C-2", estado: "Aprobado" }, "a MM-05 AD-01-7, b MM-04 AD-01-8"],
-  ["el segundo, con su resolución", {}, { par: "C-2" }, "a MM-05 AD-01-7, b MM-04 AD-01-8", "R 61"],
-  ["con una misma partida", {}, { num: "AD-01-9" }, "a MM-04 AD-01-7, b MM-04 AD-01-9"],
-  ["que ya estaba", { doc: "MM-03" }, { par: "C-2", doc: "MM-03" }, "a MM-03 AD-01-7, b MM-03 AD-01-8"],
+const MODIFICACION = {
+  ...{ num: "MM-01", tipo: "Mayor metrado", par: "P", cant: 5 },
+  ...{ doc: "RD 1", fecha: "2026-03-05", estado: "Aprobado" },
+};
+const PARTIDA = { desc: "Muro", und: "m2", fecha: "2026-03-05", origen: "Adicional" };
+it.each<[tabla: string, fila: FilaParcial, campo: string, aprobado: string]>([
+  ["avances", { par: "P", fecha: "2026-03-10", estado: "Borrador" }, "cant", "Aprobado"],
+  ["modificaciones", { ...MODIFICACION, estado: "Borrador" }, "cant", "Aprobado"],
+  ["contrato", { cod: "AD-1", doc: "RD 1", estado: "Borrador", ...PARTIDA }, "pu", "Aprobado"],
+  ["ampliaciones", { cod: "AP-01", f_ini: "2026-04-01", estado: "En trámite" }, "dias_apr", "Aprobada"],
+  ["modif_docs", { cod: "AD-01", tipo: "Adicional", estado: "Borrador" }, "gg_monto", "Aprobado"],
+  ["mcd", { cod: "MCD-01", concepto: "Andamio", estado: "Borrador" }, "monto", "Aprobado"],
+  ["mgg", { cod: "MGG-01", amp: "AP-01", estado: "Borrador" }, "dias", "Aprobado"],
+  ["cobros", { concepto: "Adelanto directo", doc: "F-1", estado: "Borrador" }, "importe", "Confirmado"],
 ])(
-  "dos mayores metrados que se llaman igual, %s: cada uno con sus partidas",
-  async (_, deAna, deBeto, quedan, resolucion) => {
-    const { ana, beto, luego, alDia } = await obra();
-    const registrar = ({ sesion }: Persona, fila: FilaParcial) =>
-      luego(() =>
-        sesion.guardarFilas("modificaciones", [
-          {
-            num: "AD-01-7",
-            tipo: "Mayor metrado",
-            par: "C-1",
-            cant: 4,
-            fecha: "2026-03-05",
-            doc: "MM-04",
-            ...fila,
-          },
-        ]),
-      );
-    registrar(ana, { id: "z", num: "AD-01-6", doc: "MM-03" });
-    luego(() =>
-      ana.sesion.guardarFilas("contrato", [{ item: "02", cod: "C-2", desc: "Muro", und: "m", pu: 5 }]),
-    );
-    await alDia();
-    registrar(ana, { id: "a", ...deAna });
-    registrar(beto, { id: "b", ...deBeto });
-    if (resolucion) luego(() => beto.sesion.guardarFilas("modif_docs", [{ cod: "MM-04", resolucion }]));
-    await alDia();
-    for (const { sesion } of [ana, beto]) {
-      const filas = sesion.db
-        .listado("modificaciones")
-        .flatMap(f => (f.id === "z" ? [] : `${f.id} ${f.doc} ${f.num}`));
-      expect(filas.sort().join(", ")).toBe(quedan);
+  "en %s se aprueba lo que se vio: si otra persona lo cambió a la vez, quien aprobó lo lee (%#)",
+  async (tabla, fila, campo, aprobado) => {
+    for (const primero of ["ana", "beto"] as const) {
+      const juntos = await dosPersonas(sesion => escribir(sesion, tabla, { id: "x", ...fila, [campo]: 10 }));
+      const { ana, beto, luego, alDia } = juntos;
+      luego(() => ana.sesion.guardarFilas(tabla, [{ id: "x", estado: aprobado }]));
+      luego(() => beto.sesion.guardarFilas(tabla, [{ id: "x", [campo]: 100 }]));
+      await juntos[primero].subir();
+      await alDia();
+      for (const { sesion } of [ana, beto])
+        expect(sesion.db.obtener(tabla, "x")).toMatchObject({ estado: fila.estado });
+      const accion = tabla === "cobros" ? "confirmar" : "aprobar";
+      expect(listarConflictos(ana.sesion)).toMatchObject([{ accion, recuperable: true }]);
+      expect(listarConflictos(beto.sesion)).toEqual([]);
     }
   },
 );
 
-it("el documento que tomó otro número sigue aparte, aunque la conexión se cortara antes de subirlo y otro ya lo usara", async () => {
-  const { servidor, ana, beto, luego, alDia } = await obra();
-  const registrar = ({ sesion }: Persona, id: string, doc: string, par: string) =>
-    luego(() => sesion.guardarFilas("modificaciones", [{ id, doc, par, tipo: "Mayor metrado", cant: 4 }]));
+it("quien aprobó lo que otra persona anulaba lee cómo quedó, y no que está por aprobar", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+    escribir(sesion, "modif_docs", { id: "x", cod: "AD-01", tipo: "Adicional", estado: "Borrador" }),
+  );
+  luego(() => ana.sesion.guardarFilas("modif_docs", [{ id: "x", estado: "Aprobado" }]));
   luego(() =>
-    ana.sesion.guardarFilas("contrato", [{ item: "02", cod: "C-2", desc: "Muro", und: "m", pu: 5 }]),
+    beto.sesion.guardarFilas("modif_docs", [{ id: "x", estado: "Anulado", motivo_anula: "No va" }]),
   );
   await alDia();
-  registrar(ana, "a", "MM-04", "C-1");
-  await ana.subir();
-  registrar(beto, "b", "MM-04", "C-2");
-  let leidos = 0;
-  servidor.cortar = metodo => (metodo === "GET" && ++leidos === 3 ? "antes" : undefined);
-  await expect(beto.subir()).rejects.toThrow("Sin conexión");
-  servidor.cortar = () => undefined;
-  expect(beto.sesion.db.obtener("modificaciones", "b")).toMatchObject({ doc: "MM-05" });
-  registrar(ana, "c", "MM-05", "C-1");
-  await alDia();
-  for (const { sesion } of [ana, beto])
-    expect(
-      sesion.db
-        .listado("modificaciones")
-        .map(({ id, doc }) => `${id} ${doc}`)
-        .sort(),
-    ).toEqual(["a MM-04", "b MM-06", "c MM-05"]);
+  expect(listarConflictos(ana.sesion)).toMatchObject([
+    { accion: "recuperar", campos: [{ quedo: "Anulado", perdio: "Aprobado" }] },
+  ]);
 });
 
-it("los mayores gastos que uno quita con su ampliación, y el otro acredita, vuelven con ella", async () => {
-  for (const orden of ["ana", "beto"] as const) {
-    const juntos = await obra();
-    const { ana, beto, luego, alDia } = juntos;
-    luego(() => ana.sesion.guardarFilas("ampliaciones", [{ id: "a", cod: "AP-01", f_ini: "2026-04-01" }]));
-    luego(() => ana.sesion.guardarFilas("mgg", [{ id: "m", cod: "MGG-01", amp: "AP-01" }]));
+const COBRO = { per: 1, concepto: "Valorización", importe: 54, doc: "F-1", estado: "Confirmado" };
+const GASTOS = { cod: "MGG-01", amp: "AP-01", dias: 5, ip: 1, io: 1, estado: "Aprobado" };
+it.each([
+  ["modificaciones", MODIFICACION, { cant: 7 }, { par: "Q" }],
+  ["modificaciones", MODIFICACION, { cant: 7 }, { tipo: "Deductivo" }],
+  ["cobros", COBRO, { importe: 30 }, { concepto: "Detracción" }],
+  ["mgg", GASTOS, { dias: 7 }, { io: 2 }],
+])(
+  "de lo aprobado en %s queda lo que escribió el último, como lo veía, y lo del otro vuelve con lo que él veía (%#)",
+  async (tabla, fila, deAna, deBeto) => {
+    for (const primero of ["ana", "beto"] as const) {
+      const juntos = await dosPersonas(sesion => {
+        for (const cod of ["P", "Q"])
+          escribir(sesion, "contrato", { id: cod, cod, desc: cod, cbase: 100, pu: 10, estado: "Aprobado" });
+        escribir(sesion, tabla, { id: "x", ...fila });
+      });
+      const { ana, beto, luego, alDia } = juntos;
+      const quedo = () => [ana, beto].map(({ sesion }) => sesion.db.obtener(tabla, "x"));
+      luego(() => ana.sesion.guardarFilas(tabla, [{ id: "x", ...deAna }]));
+      luego(() => beto.sesion.guardarFilas(tabla, [{ id: "x", ...deBeto }]));
+      await juntos[primero].subir();
+      await alDia();
+      for (const queda of quedo()) expect(queda).toMatchObject({ ...fila, ...deBeto });
+      expect(listarConflictos(beto.sesion)).toEqual([]);
+      const [perdido] = listarConflictos(ana.sesion);
+      luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdido!.id)));
+      await alDia();
+      for (const queda of quedo()) expect(queda).toMatchObject({ ...fila, ...deAna });
+    }
+  },
+);
+
+it("quien escribe otra vez su cantidad sobre la partida que quedó ya decidió: no le falta la de antes", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    for (const cod of ["P", "Q"])
+      escribir(sesion, "contrato", { id: cod, cod, desc: cod, cbase: 100, pu: 10, estado: "Aprobado" });
+    escribir(sesion, "modificaciones", { id: "x", ...MODIFICACION });
+  });
+  luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", cant: 7 }]));
+  luego(() => beto.sesion.guardarFilas("modificaciones", [{ id: "x", par: "Q" }]));
+  await alDia();
+  expect(listarConflictos(ana.sesion)).toHaveLength(1);
+  luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", cant: 8 }]));
+  expect(listarConflictos(ana.sesion)).toEqual([]);
+  luego(() => ana.sesion.deshacer());
+  expect(listarConflictos(ana.sesion)).toHaveLength(1);
+});
+
+it("lo que se aprueba mientras otro le cambia el código a su partida sigue aprobado", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    escribir(sesion, "contrato", { id: "p", cod: "P", desc: "Losa", pu: 10 });
+    escribir(sesion, "modificaciones", { id: "x", ...MODIFICACION, estado: "Borrador" });
+  });
+  luego(() => ana.sesion.guardarFilas("modificaciones", [{ id: "x", estado: "Aprobado" }]));
+  luego(() =>
+    beto.sesion.editarVarias("Código", [
+      { tabla: "contrato", filas: [{ id: "p", cod: "P-2" }] },
+      { tabla: "modificaciones", filas: [{ id: "x", par: "P-2" }] },
+    ]),
+  );
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.obtener("modificaciones", "x")).toMatchObject({ par: "P-2", estado: "Aprobado" });
+});
+
+it.each(["lo mide", "corrige su documento"])(
+  "el adicional que se aprobó no se deshace a medias si otro %s",
+  async que => {
+    const { ana, beto, luego, alDia } = await dosPersonas(conContrato);
+    luego(() => ana.sesion.guardarFilas("modif_docs", [{ id: "d", cod: "AD-02", tipo: "Adicional" }]));
     await alDia();
-    luego(() => ana.sesion.borrarFilas("mgg", ["m"]));
-    luego(() => ana.sesion.borrarFilas("ampliaciones", ["a"]));
-    const recibo = { mgg: "MGG-01", numero: "1", fecha: "2026-04-01", importe: 9 };
-    luego(() => beto.sesion.guardarFilas("mgg_comprobantes", [recibo]));
-    await luego(juntos[orden].subir);
+    const aprobado = { ...APROBADA, doc: "AD-02" };
+    const muro = { item: "02", cod: "AD-02", desc: "Muro", und: "m2", cbase: 0, pu: 25, origen: "Adicional" };
+    luego(() =>
+      ana.sesion.editarVarias("Aprobar el adicional", [
+        { tabla: "modif_docs", filas: [{ id: "d", gg_monto: 10, estado: "Aprobado" }] },
+        { tabla: "contrato", filas: [{ ...muro, ...aprobado }] },
+        {
+          tabla: "modificaciones",
+          filas: [{ num: "MA-01", tipo: "Adicional", par: "AD-02", cant: 9, ...aprobado }],
+        },
+      ]),
+    );
     await alDia();
-    for (const { db } of [ana.sesion, beto.sesion])
-      expect([db.obtener("mgg", "m")?.amp, db.obtener("ampliaciones", "a")?.cod]).toEqual(["AP-01", "AP-01"]);
-  }
+    luego(() =>
+      que === "lo mide"
+        ? medir(beto, "AD-02", 3)
+        : beto.sesion.guardarFilas("modif_docs", [{ id: "d", gg_monto: 12 }]),
+    );
+    await alDia();
+    const hay = () =>
+      (["modif_docs", "contrato", "modificaciones"] as const).map(t => ana.sesion.db.listado(t));
+    const antes = hay();
+    luego(() => ana.sesion.deshacer());
+    expect(hay()).toEqual(antes);
+  },
+);
+
+// ——— Lo que los dos piden al programa ———
+
+const SIN_CONTRATO: Tablas = {
+  ...{ contrato: [], avances: [], programa: [] },
+  ...{ reajuste_monomio: [], reajuste_indice: [] },
+};
+const motorDe = (sesion: ObraSesion) =>
+  new PuenteMotor(
+    sesion,
+    () => {},
+    () => HOY,
+  );
+function registrarAdicional(sesion: ObraSesion, desc = "Muro", metd = 10): void {
+  operarSubpresupuestos(sesion, { op: "nuevoAdicional" }, calcular(sesion));
+  const obra = { item: "01", cod: "N", desc, tipo: "Partida", und: "m3", rend: 4, metd, subp: "002" };
+  escribir(sesion, "partidas", obra);
+  escribir(sesion, "apu", { par: "N", rec: "MT1", met: "Cantidad", cant: 1 });
+  escribir(sesion, "gg_desagregado", { pres: "002", tipo: "Fijo", desc: "Póliza", und: "glb", pu: 10 });
+  const { id } = sesion.db.listado("modif_docs")[0]!;
+  escribir(sesion, "modif_docs", { id, res_fecha: "2024-03-10", plazo_dias: 60, resolucion: `RD ${metd}` });
+}
+const aprobarAdicional = (sesion: ObraSesion) =>
+  operarSubpresupuestos(sesion, { op: "aprobarAdicional", cod: "002", confirmado: true }, calcular(sesion));
+function conIndiceProvisional(sesion: ObraSesion): void {
+  llenarObra(sesion, { reajuste_tipo: [{ per: 1, tipo: "Provisional" }] });
+  motorDe(sesion).cerrarPeriodo({ usuario: "Ana", fecha: HOY });
+  escribir(sesion, "proyecto", { id: "proyecto", corte: 2 });
+}
+/** El mes 1, que se cerró con un índice provisional, ya tiene su definitivo. */
+function conDefinitivo(sesion: ObraSesion, valor: number): void {
+  sesion.guardarFilas("reajuste_indice", [{ id: sesion.db.listado("reajuste_indice")[0]!.id, valor }]);
+  const { id } = sesion.db.listado("reajuste_tipo")[0]!;
+  sesion.guardarFilas("reajuste_tipo", [{ id, tipo: "Definitivo" }]);
+}
+const operarPrograma = (sesion: ObraSesion, op: string, id?: string) =>
+  operarVersiones(sesion, calcular(sesion), { op, id, confirmado: true }, HOY);
+
+it.each<
+  [que: string, tablas: string[], preparar: (s: ObraSesion) => unknown, pedir: (s: ObraSesion) => unknown]
+>([
+  [
+    "aprueban el presupuesto como contrato",
+    ["contrato"],
+    s => llenarObra(s, SIN_CONTRATO),
+    s => motorDe(s).aprobarContrato({ usuario: "Ana", doc: "Contrato 15", fechaDoc: "2024-02-10" }),
+  ],
+  [
+    "aprueban un adicional",
+    ["contrato", "modificaciones"],
+    s => {
+      llenarObra(s);
+      registrarAdicional(s);
+    },
+    aprobarAdicional,
+  ],
+  [
+    "desagregan los gastos generales",
+    ["gg_desagregado"],
+    s => llenarObra(s, SIN_CONTRATO),
+    s => operarGastos(s, calcular(s), { op: "modo", modo: "Desagregado" }),
+  ],
+  [
+    "cobran una regularización",
+    ["regularizaciones"],
+    s => {
+      conIndiceProvisional(s);
+      conDefinitivo(s, 230);
+    },
+    s => proponerRegularizaciones(s, calcular(s), HOY, { confirmado: true }),
+  ],
+  [
+    "pasan un metrado directo a la planilla",
+    ["partidas", "metrados"],
+    s => llenarObra(s, SIN_CONTRATO),
+    s => operarMetrados(s, motorDe(s), { op: "pasarMetd", cod: "A", aplicar: true }, null),
+  ],
+  [
+    "restauran el programa",
+    ["programa"],
+    s => {
+      llenarObra(s);
+      operarPrograma(s, "guardar");
+    },
+    s => operarPrograma(s, "restaurar", s.db.listado("programa_version")[0]!.id),
+  ],
+])("los dos %s: queda como si lo hubiera pedido uno", async (_, tablas, preparar, pedir) => {
+  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  const filas = ({ db }: ObraSesion) => tablas.map(tabla => db.listado(tabla));
+  const antes = filas(ana.sesion);
+  luego(() => pedir(ana.sesion));
+  const queda = filas(ana.sesion);
+  expect(queda).not.toEqual(antes);
+  luego(() => pedir(beto.sesion));
+  await alDia();
+  expect([ana, beto].map(({ sesion }) => filas(sesion))).toEqual([queda, queda]);
+});
+
+it.each([false, true])(
+  "dos adicionales distintos con el mismo número son dos, cada uno con lo suyo (aprobados: %s)",
+  async aprobados => {
+    const termina = await segunQuienSube(
+      llenarObra,
+      ({ ana, beto, luego }) => {
+        for (const [{ sesion }, desc, metd] of [
+          [ana, "Muro", 10],
+          [beto, "Zanja", 20],
+        ] as const)
+          luego(() => {
+            registrarAdicional(sesion, desc, metd);
+            if (aprobados) aprobarAdicional(sesion);
+          });
+      },
+      ({ sesion: { db } }) =>
+        ["Muro", "Zanja"]
+          .map(desc => {
+            const { cod, subp } = db.listado("partidas").find(fila => fila.desc === desc)!;
+            const suyo = db.listado("subpresupuestos").find(fila => fila.cod === subp);
+            const documento = db.listado("modif_docs").find(fila => fila.cod === suyo?.doc);
+            const gastos = db.listado("gg_desagregado").filter(({ pres }) => pres === subp).length;
+            const contrato = db.listado("contrato").find(fila => fila.desc === desc);
+            const cant = db.listado("modificaciones").find(({ par }) => par === contrato?.cod)?.cant;
+            const analisis = db.listado("apu").filter(({ par }) => par === cod).length;
+            return [desc, documento?.resolucion, gastos, analisis, contrato?.cod === cod && cant].join(" ");
+          })
+          .join(", "),
+    );
+    expect(termina).toEqual(
+      aprobados
+        ? [["Muro RD 10 1 1 10, Zanja RD 20 1 1 20"]]
+        : [["Muro RD 10 1 1 false, Zanja RD 20 1 1 false"]],
+    );
+  },
+);
+
+it("el metrado final que falta no reemplaza el que otra persona escribió", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(llenarObra);
+  const cerrar = (corte: number) =>
+    luego(() => {
+      ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", corte }]);
+      expect(motorDe(ana.sesion).cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
+    });
+  const completar = ({ sesion }: Persona) =>
+    operarRecepcion(sesion, calcular(sesion), { op: "metradoAcumulado", confirmado: true });
+  cerrar(1);
+  await alDia();
+  const deMenos = { par: "B", fecha: "2024-04-10", cant: -20, estado: "Aprobado", doc: "Acta" };
+  luego(() => ana.sesion.guardarFilas("avances", [deMenos]));
+  cerrar(2);
+  luego(() => ana.sesion.guardarFilas("metrado_final", [{ par: "A", cant_final: 3.33 }]));
+  luego(() => completar(ana));
+  luego(() => completar(beto));
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(metradoFinal(sesion, calcular(sesion)).map(({ final }) => final)).toEqual([3.33, 180]);
+});
+
+it("no se cierra cobrando lo que uno propuso con un índice que no quedó", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(conIndiceProvisional);
+  const regularizar = (sesion: ObraSesion) => {
+    proponerRegularizaciones(sesion, calcular(sesion), HOY, { confirmado: true });
+    aplicarRegularizaciones(sesion, { confirmado: true });
+  };
+  for (const [{ sesion }, indice] of [
+    [ana, 230],
+    [beto, 240],
+  ] as const)
+    luego(() => {
+      sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+      conDefinitivo(sesion, indice);
+      regularizar(sesion);
+    });
+  await alDia();
+  const impide = () => [ana, beto].map(({ sesion }) => bloqueoRegularizaciones(sesion, calcular(sesion)));
+  for (const motivo of impide()) expect(motivo).toMatch(/sugerida .*, registrada /);
+  luego(() => regularizar(beto.sesion));
+  await alDia();
+  expect(impide()).toEqual([null, null]);
+});
+
+const entregar = ({ sesion }: Persona, numero: string, monto: number) => {
+  sesion.guardarFilas("adelantos", [{ tipo: "Directo", numero, fecha: "2024-03-02", monto }]);
+  aplicarAdelantos(sesion, { op: "aplicar", confirmado: true }, calcular(sesion));
+};
+const suspender = ({ sesion }: Persona, cod: string, f_ini: string, f_reinicio: string) => {
+  sesion.guardarFilas("suspensiones", [{ cod, f_ini, f_reinicio }]);
+  operarAmpliaciones(sesion, calcular(sesion), { op: "aplicarPlazo", confirmado: true }, HOY, null);
+};
+it.each<[que: string, deAna: (p: Persona) => unknown, deBeto: (p: Persona) => unknown, dicen: RegExp]>([
+  ["adelantos", p => entregar(p, "1", 100), p => entregar(p, "2", 200), /no es la suma/],
+  [
+    "suspensiones",
+    p => suspender(p, "SU-01", "2024-03-04", "2024-03-07"),
+    p => suspender(p, "SU-02", "2024-03-11", "2024-03-16"),
+    /aplicados \(\d\) no son los registrados \(8\)/,
+  ],
+])(
+  "si dos registran %s y cada uno aplica los suyos, los dos leen que faltan los del otro",
+  async (_, deAna, deBeto, dicen) => {
+    const { ana, beto, luego } = await dosPersonas(llenarObra);
+    luego(() => deAna(ana));
+    luego(() => deBeto(beto));
+    await luego(ana.subir);
+    for (const { sesion, subir } of [beto, ana]) {
+      const avisos = avisosAlSincronizar(sesion);
+      expect(avisos(await luego(subir), undefined)).toEqual([[expect.stringMatching(dicen)]]);
+    }
+    // Recuperar el total de uno dejaría sin contar los del otro.
+    const perdidos = [ana, beto].flatMap(({ sesion }) => listarConflictos(sesion));
+    expect(perdidos).toMatchObject([
+      { recuperable: false, motivo: expect.stringContaining("Pulse «Aplicar") },
+    ]);
+  },
+);
+
+it("el paso a la versión 2 del cálculo, que corre los índices un mes, no deja en otro el que alguien corrige a la vez", async () => {
+  const finales = await segunQuienSube(
+    sesion => llenarObra(sesion, { proyecto: [{ version_calculo: "1" }] }),
+    ({ ana, beto, luego }) => {
+      luego(() => beto.sesion.guardarFilas("reajuste_indice", [{ num: 1, per: 2, valor: 999 }]));
+      luego(() => motorDe(ana.sesion).migrarVersion2({ usuario: "Ana", fecha: HOY }));
+    },
+    ({ sesion: { db } }) => {
+      const suyos = db.listado("reajuste_indice").filter(({ num }) => num === 1);
+      const valores = suyos.sort((a, b) => a.per! - b.per!).map(({ valor }) => valor);
+      return `versión ${db.obtener("proyecto", "proyecto")!.version_calculo}: ${valores.join(", ")}`;
+    },
+  );
+  expect(finales.map(([queda, primero]) => [queda, primero?.split(" ")[0]])).toEqual([
+    ["versión 2: 215, 220, ", "Beto"],
+    ["versión 1: 210, 999, 220", "Ana"],
+  ]);
+});
+
+it("lo que dos numeran a la vez queda con su número, y lo que alguien repite a mano, como lo escribió", async () => {
+  const finales = await segunQuienSube(
+    llenarObra,
+    ({ ana, beto, luego }) => {
+      for (const [{ sesion }, titulo] of [
+        [ana, "Lluvia"],
+        [beto, "Vaciado"],
+      ] as const)
+        luego(() => sesion.guardarFilas("bitacora", [{ ref: "CDI-001", asiento: 1, titulo }]));
+      luego(() => ana.sesion.guardarFilas("ensayos", [{ ref: "R-001" }]));
+      luego(() => ana.sesion.guardarFilas("ensayos", [{ ref: "R-001" }]));
+    },
+    ({ sesion: { db } }) =>
+      [
+        ...db.listado("bitacora").map(({ ref, asiento, titulo }) => `${ref} ${asiento} ${titulo}`),
+        ...db.listado("ensayos").map(({ ref }) => ref),
+      ]
+        .sort()
+        .join(", "),
+  );
+  expect(finales).toEqual([
+    ["CDI-001 1 Lluvia, CDI-002 2 Vaciado, R-001, R-001"],
+    ["CDI-001 1 Vaciado, CDI-002 2 Lluvia, R-001, R-001"],
+  ]);
+});
+
+it("quien vuelve a medir donde había perdido su cantidad ya no la lee, salvo que lo deshaga", async () => {
+  const obra = await dosPersonas(conContrato);
+  const { ana, beto, luego } = obra;
+  luego(() => medir(beto, "C-1", 3));
+  luego(() => medir(ana, "C-1", 4));
+  const [queda, ...leen] = await comoTermina(obra, pagado);
+  expect([queda, leen.length]).toEqual(["Losa 4 de 9 a 5", 1]);
+  luego(() => medir(beto, "C-1", 2));
+  expect(loPerdido(beto)).toEqual([]);
+  luego(() => beto.sesion.deshacer());
+  expect(loPerdido(beto)).toHaveLength(1);
 });

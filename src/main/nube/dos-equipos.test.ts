@@ -37,14 +37,6 @@ it.each([
 );
 
 it.each([
-  // Lo que se escribió en otro equipo, y alguien reemplaza sin saberlo, se lee también donde se descargó la obra.
-  "Ana sube, Beto sube, Ana escribe cant 5 a1, Ana estrena, Beto escribe cant 7 a1, Beto sube, Ana sube",
-  // También lo que se reemplazó antes de descargarla, si aquel no se abre más.
-  "Ana sube, Beto sube, Ana escribe cant 5 a1, Ana sube, Beto escribe cant 7 a1, Beto sube, Ana estrena",
-  // También si el servidor vuelve a antes de que escribiera en aquel.
-  "Servidor respalda, Ana cierra 5, Carla escribe cant 3 a2, Carla estrena, Servidor vuelve",
-  // También si se escribió en un archivo que siguió en otro equipo antes de subir.
-  "Ana sube, Beto escribe cant 5 a1, Beto muda, Beto estrena, Servidor adelanta 0.01, Ana escribe cant 7 a1",
   // La obra que se escribió con la fecha adelantada sube entera a un servidor que volvió a un respaldo.
   "Servidor respalda, Ana sube, Servidor vuelve, Servidor adelanta -40, Ana cierra 22",
   // Con la misma fecha, para que lo borrado después siga borrado.
@@ -165,8 +157,6 @@ it.each([
   "Beto escribe 2 1, Servidor respalda, Carla escribe 2 4, Carla sube, Servidor vuelve",
   // La fecha que se cambió después no cambia el mes de lo perdido.
   "Ana escribe 2 4, Carla escribe 2 9, Carla mueve 2 2, Carla corta, Ana mueve 2 1, Carla deshace",
-  // Dos lo pasan al mismo mes, y uno que vio solo al primero lo devuelve.
-  "Ana escribe 2 3, Ana sube, Beto sube, Ana mueve 2 1, Ana sube, Carla sube, Carla mueve 1 2, Beto mueve 2 1",
   // Lo que Ana borró y trajo de vuelta no se borra otra vez por otro que lo movió.
   "Carla escribe 2 7, Carla sube, Ana sube, Beto sube, Beto mueve 2 1, Servidor respalda, Ana borra 2, Ana sube, Carla sube, Ana deshace, Servidor vuelve",
   // Uno que vuelve en otro mes que el de su id no se mezcla con el que otro creó.

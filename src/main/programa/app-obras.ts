@@ -8,11 +8,15 @@ import { explicacionRestaurar } from "../../common/restaurar";
 import { DE_COMPARTIDA } from "../db/apertura";
 import { sinVedados } from "../db/archivos";
 import { EXT } from "../db/carpetas-respaldo";
+import { otraCuentaConCambios } from "../db/cuenta";
+import { enTramos } from "../db/en-tramos";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
 import { claveRuta, huellaArchivo } from "../db/lock";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import { fijarAutor } from "../db/permisos";
 import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
+import { exigirSoloDatos } from "../db/solo-datos";
 import { fechaHoraLocal } from "../db/titular";
 import {
   anotarDevuelta,
@@ -26,7 +30,6 @@ import {
   rutaCopiaGestion,
 } from "./copias";
 import type { ModoApertura, NucleoApp } from "./nucleo";
-import { mensajeUsuario } from "./registro";
 import { MSG_YA_EXISTE, restaurarCopia as restaurarArchivo } from "./restaurar";
 import { MSG_OTRA_OBRA, type VentanaObra } from "./ventana";
 
@@ -51,8 +54,16 @@ export async function cerrarSinGuardar(app: NucleoApp, sesion: ObraSesion): Prom
   }
 }
 
+const LARGAS = ["cierre_detalle", "cierres", "avances", "apu", "partidas"] as const;
+
 /** Pone la obra en la ventana, después de guardar y cerrar la que hubiera. */
 export async function asociarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): Promise<void> {
+  try {
+    // Con años de meses cerrados son cientos de miles de filas: las demás ventanas siguen respondiendo.
+    for (const tabla of LARGAS) await enTramos(sesion.db.adelantarListado(tabla));
+  } catch (error) {
+    app.log("error", "Leer la obra", error);
+  }
   let libre = true;
   // Mientras se espera, otra petición puede poner otra obra en la ventana.
   while (libre && ventana.sesion) libre = await dejarObra(app, ventana);
@@ -120,7 +131,7 @@ export function enlazarSesion(app: NucleoApp, ventana: VentanaObra, sesion: Obra
   } catch (error) {
     // La obra ya está en la ventana: sus datos se pueden ver y corregir.
     app.log("error", "Calcular al abrir", error);
-    app.aviso(ventana, "error", "No se pudo calcular la obra.", mensajeDe(error));
+    app.aviso(ventana, "error", "No se pudo calcular la obra.", mensajeUsuario(error));
   }
   app.notificarObra(ventana);
 }
@@ -148,11 +159,7 @@ function avisarGuardados(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesio
 
 /** Que la lista no se pueda escribir no impide trabajar en la obra. */
 function anotarReciente(app: NucleoApp, ruta: string): void {
-  try {
-    app.ent.agregarReciente(ruta);
-  } catch (error) {
-    app.log("warn", "No se anotó la obra reciente", error);
-  }
+  app.ent.agregarReciente(ruta).catch(error => app.log("warn", "No se anotó la obra reciente", error));
 }
 
 /** Vacío si la copia no salió de una obra compartida, o si después se compartió también. */
@@ -167,10 +174,31 @@ const esExterna = ({ ent }: NucleoApp, ruta: string): boolean =>
   existsSync(ruta) &&
   !dentroDeGestion(ruta, ent.carpetaObras);
 
-/** La ventana que muestra esa obra o, si es externa, su copia de trabajo. */
+/** Quien escribió en el archivo lo que no alcanzó a subir, si no es la cuenta de este equipo. */
+function autorDeOtraCuenta({ SQL, nube }: NucleoApp, ruta: string): string | null {
+  const usuario = nube?.cuenta?.usuario;
+  if (!usuario || !existsSync(ruta)) return null;
+  try {
+    const base = SQL.abrirArchivo(ruta);
+    try {
+      exigirSoloDatos(base);
+      return otraCuentaConCambios(base, usuario);
+    } finally {
+      base.cerrar();
+    }
+  } catch {
+    // Lo que tenga de malo se dice al abrirlo.
+    return null;
+  }
+}
+
+const seAbreComoCopia = (app: NucleoApp, ruta: string): boolean =>
+  esExterna(app, ruta) || autorDeOtraCuenta(app, ruta) !== null;
+
+/** La ventana que muestra esa obra o, si se abrió como copia, su copia de trabajo. */
 export const ventanaDeObra = (app: NucleoApp, ruta: string): VentanaObra | undefined =>
   app.ventanaConRuta(
-    esExterna(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
+    seAbreComoCopia(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
   );
 
 export async function abrirObra(
@@ -180,7 +208,8 @@ export async function abrirObra(
   modo: ModoApertura = "normal",
 ): Promise<EstadoObra> {
   if (!ruta.toLowerCase().endsWith(EXT)) throw new ErrorUsuario("Elija un archivo de obra (.vantrel).");
-  const externa = esExterna(app, ruta);
+  const autor = autorDeOtraCuenta(app, ruta);
+  const externa = autor !== null || esExterna(app, ruta);
   const otra = ventanaDeObra(app, ruta);
   if (otra === ventana) return app.estadoObra(ventana);
   if (otra && !externa) {
@@ -196,9 +225,10 @@ export async function abrirObra(
     throw errorDeApertura(app, ruta, error, !!otra);
   }
   await asociarSesion(app, ventana, sesion);
+  const deQuien = autor ? `El archivo tiene cambios que «${autor}» no alcanzó a subir. ` : "";
   const aviso =
     sesion.avisoApertura ??
-    (externa ? "Se abrió una copia independiente. La obra original permanece intacta." : undefined);
+    (externa ? `${deQuien}Se abrió una copia independiente. La obra original permanece intacta.` : undefined);
   const nota = externa ? notaDeCopia(sesion) : "";
   if (aviso) app.aviso(ventana, nota ? "aviso" : sesion.avisoAperturaTipo, aviso, nota || undefined);
   if (sesion.apartados) void ofrecerApartados(app, ventana, sesion.nombre, sesion.apartados);
@@ -210,7 +240,7 @@ export async function abrirRecibida(app: NucleoApp, ventana: VentanaObra, ruta: 
   try {
     await app.abrirObra(ventana, ruta);
   } catch (error) {
-    const texto = mensajeUsuario(mensajeDe(error));
+    const texto = mensajeUsuario(error);
     if (!(error instanceof ErrorUsuario && error.codigo === "abierta")) {
       app.aviso(ventana, "error", texto);
       return;
@@ -218,7 +248,7 @@ export async function abrirRecibida(app: NucleoApp, ventana: VentanaObra, ruta: 
     const detalle = "Puede abrirla en solo lectura para verla, imprimirla o exportarla.";
     if (!(await confirmar(app, ventana, texto, detalle, "Abrir en solo lectura"))) return;
     await app.abrirObra(ventana, ruta, "lectura").catch(otro => {
-      app.aviso(ventana, "error", mensajeUsuario(mensajeDe(otro)));
+      app.aviso(ventana, "error", mensajeUsuario(otro));
     });
   }
 }
@@ -237,7 +267,7 @@ async function ofrecerApartados(
       await restaurarCopia(app, ventana, readFileSync(archivo), nombre, null, "operacion", fecha);
     }
   } catch (error) {
-    app.aviso(ventana, "error", mensajeUsuario(mensajeDe(error)));
+    app.aviso(ventana, "error", mensajeUsuario(error));
   }
 }
 
@@ -373,11 +403,7 @@ function anotarCopia(app: NucleoApp, destino: string, huella: string): void {
   const clave = claveRuta(destino);
   const otras = Object.entries(app.ent.cfg.copiasAfuera ?? {}).filter(([ruta]) => ruta !== clave);
   const copiasAfuera = Object.fromEntries([...otras, [clave, huella]].slice(-MAX_COPIAS_AFUERA));
-  try {
-    app.ent.setConfig({ copiasAfuera });
-  } catch (error) {
-    app.log("warn", "No se anotó la copia guardada", error);
-  }
+  app.ent.setConfig({ copiasAfuera }).catch(error => app.log("warn", "No se anotó la copia guardada", error));
 }
 
 async function escribirOExplicar(escribir: () => Promise<void>): Promise<void> {
@@ -387,7 +413,7 @@ async function escribirOExplicar(escribir: () => Promise<void>): Promise<void> {
     const { codigo } = error as { codigo?: string };
     if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
     // Lo que dice el sistema no tranquiliza a nadie.
-    const motivo = mensajeUsuario(mensajeDe(error));
+    const motivo = mensajeUsuario(error, "No se pudo escribir el archivo.");
     throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
   }
 }

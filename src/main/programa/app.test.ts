@@ -201,6 +201,7 @@ it("la página conoce el estado de su obra", async () => {
     nombre: "Puente",
     ruta,
     sucio: true,
+    sinGuardarDesde: expect.any(String),
     puedeDeshacer: "Cambiar cliente",
     puedeRehacer: null,
     corte: 1,

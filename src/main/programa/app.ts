@@ -13,6 +13,7 @@ export class AppVantrel extends NucleoApp {
       icono: this.rutas.icono,
       bounds: this.ent.cfg.ventana,
       fondo: fondoDe(this.ent.cfg),
+      anotar: (mensaje, error) => this.log("error", mensaje, error),
     });
     this.ventanas.set(ventana.wc.id, ventana);
     ventana.win.al("cerrar", peticion => cierre.alPedirCierre(this, ventana, peticion));

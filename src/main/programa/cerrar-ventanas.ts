@@ -1,5 +1,7 @@
 // Ninguna ventana se cierra y el programa no termina mientras haya trabajo que todavía se puede guardar.
 import { mensajeDe } from "@marevia/shared/errores";
+import { todoEscrito } from "../db/archivos";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import type { ObraSesion } from "../db/sesion";
 import type { Peticion } from "../escritorio/contrato";
 import { avisarSinGuardar, cerrarSinGuardar, enlazarSesion } from "./app-obras";
@@ -92,7 +94,7 @@ async function guardarComoOAvisar(app: NucleoApp, ventana: VentanaObra): Promise
   try {
     await app.guardarComo(ventana);
   } catch (error) {
-    app.aviso(ventana, "error", mensajeDe(error));
+    app.aviso(ventana, "error", mensajeUsuario(error));
   }
 }
 
@@ -170,11 +172,9 @@ export function alPedirCierre(app: NucleoApp, ventana: VentanaObra, peticion: Pe
     return;
   }
   if (ventana.win.maximizada) return;
-  try {
-    app.ent.setConfig({ ventana: ventana.win.marco });
-  } catch (error) {
-    app.log("warn", "No se guardó la posición de la ventana", error);
-  }
+  app.ent
+    .setConfig({ ventana: ventana.win.marco })
+    .catch(error => app.log("warn", "No se guardó la posición de la ventana", error));
 }
 
 async function cerrarVentana(app: NucleoApp, ventana: VentanaObra): Promise<void> {
@@ -252,4 +252,5 @@ export async function cerrarTodo(app: NucleoApp): Promise<void> {
     if (sesion) await cerrarSinGuardar(app, sesion);
   }
   await Promise.all(sueltan);
+  await todoEscrito();
 }

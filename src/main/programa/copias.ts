@@ -14,7 +14,7 @@ import {
 import { basename, dirname, extname, isAbsolute, join, relative, sep } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { abrirBytes, type ContextoSesion } from "../db/apertura";
-import { escribirAtomico, leerArchivo, recortar, sha256 } from "../db/archivos";
+import { escribirNuevo, leerArchivo, recortar, sha256 } from "../db/archivos";
 import { EXT, nombreLibre, ts } from "../db/carpetas-respaldo";
 import { ErrorAbierta, ErrorArchivo, ErrorVersion } from "../db/errores";
 import { claveRuta, lockVigente } from "../db/lock";
@@ -334,7 +334,7 @@ function recuperarRespaldo(ctx: ContextoSesion, copia: string, obraId: string | 
   }
   const bytes = leerArchivo(respaldo.archivo);
   const { sesion, apartada } = conCopiaApartada(ctx, copia, () => {
-    escribirAtomico(copia, bytes);
+    escribirNuevo(copia, bytes);
     return ObraSesion.abrir(ctx, copia);
   });
   const aviso = `Se recuperó el respaldo del ${fechaHoraLocal(respaldo.fecha)} de su copia de trabajo (la misma obra, con sus respaldos). Los cambios posteriores a esa fecha no están en él.`;

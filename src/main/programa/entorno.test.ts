@@ -108,28 +108,28 @@ describe("cambios", () => {
     ],
     [{ recientes: ["/x"], nodeId: "otro", empresaLogo: "x", ventana: {}, ultimaCarpeta: "/" }, {}],
     [{ servidor: " https://obras.pe/ " }, { servidor: "https://obras.pe" }],
-  ])("la página pide %j", (pedido, resultado) => {
+  ])("la página pide %j", async (pedido, resultado) => {
     const ent = abrir();
     const antes = { ...ent.cfg };
-    expect(ent.configDesdeRenderer(pedido)).toEqual({ ...antes, ...resultado });
+    expect(await ent.configDesdeRenderer(pedido)).toEqual({ ...antes, ...resultado });
     expect(enDisco()).toEqual({ ...antes, ...resultado });
   });
 
-  it("un servidor sin https se rechaza con todo el pedido; en este equipo, solo en desarrollo", () => {
+  it("un servidor sin https se rechaza con todo el pedido; en este equipo, solo en desarrollo", async () => {
     const pedido = { servidor: "http://localhost:8080/", usuario: "ana" };
-    expect(abrir().configDesdeRenderer(pedido).servidor).toBe("http://localhost:8080");
+    expect((await abrir().configDesdeRenderer(pedido)).servidor).toBe("http://localhost:8080");
     rmSync(userData, { recursive: true });
     const instalado = abrir(true);
-    expect(() => instalado.configDesdeRenderer(pedido)).toThrow(
+    await expect(instalado.configDesdeRenderer(pedido)).rejects.toThrow(
       `La dirección de Marevia Cloud debe empezar con https:// (por ejemplo ${SERVIDOR_DEFECTO}).`,
     );
     expect(instalado.cfg.usuario).not.toBe("ana");
   });
 
-  it("las obras recientes no se repiten y son doce", () => {
+  it("las obras recientes no se repiten y son doce", async () => {
     const ent = abrir();
-    for (let n = 1; n <= 13; n++) ent.agregarReciente(join(raiz, `${n}.vantrel`));
-    ent.agregarReciente(join(raiz, "otra", "..", "5.vantrel"));
+    for (let n = 1; n <= 13; n++) await ent.agregarReciente(join(raiz, `${n}.vantrel`));
+    await ent.agregarReciente(join(raiz, "otra", "..", "5.vantrel"));
     const nombres = ent.cfg.recientes.map(ruta => ruta.slice(raiz.length + 1, -".vantrel".length));
     expect(nombres).toEqual(["5", "13", "12", "11", "10", "9", "8", "7", "6", "4", "3", "2"]);
   });

@@ -7,7 +7,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { fijarContextoInternacional } from "../../common/internacional";
 import { SERVIDOR_DEFECTO } from "../construccion";
-import { escribirAtomico, quitarRestosViejos } from "../db/archivos";
+import { escribirAparte, escribirNuevo, quitarRestosViejos } from "../db/archivos";
 import { claveRuta, usuarioDelSistema } from "../db/lock";
 import { admitidos, type ConfigUsuario, REGLAS_PAGINA, REGLAS_PROGRAMA } from "./ajustes";
 import { esSegura, llevaClave } from "./conexion";
@@ -123,14 +123,15 @@ export class Entorno {
   /** Fija la identidad del equipo desde el primer arranque; si no se puede, se fijará con el primer cambio. */
   #estrenar(config: ConfigUsuario): void {
     try {
-      this.#escribir(config);
+      this.#apartarIlegible();
+      if (!existsSync(this.rutaConfig)) escribirNuevo(this.rutaConfig, enBytes(config));
     } catch (error) {
       this.log("warn", "No se escribió la configuración inicial", error);
     }
   }
 
   /** Guarda lo que la página puede cambiar; lo demás se ignora. */
-  configDesdeRenderer(cambios: Readonly<Record<string, unknown>>): ConfigUsuario {
+  async configDesdeRenderer(cambios: Readonly<Record<string, unknown>>): Promise<ConfigUsuario> {
     const admitidas = admitidos(cambios, REGLAS_PAGINA);
     if (cambios.servidor !== undefined) admitidas.servidor = this.#servidorValido(String(cambios.servidor));
     return this.setConfig(admitidas);
@@ -150,29 +151,30 @@ export class Entorno {
     );
   }
 
-  setConfig(cambios: Partial<ConfigUsuario>): ConfigUsuario {
+  /** Vale desde ahora; lo que se espera es que quede en el disco. */
+  async setConfig(cambios: Partial<ConfigUsuario>): Promise<ConfigUsuario> {
     const admitidas = admitidos(cambios, REGLAS_PROGRAMA);
     Object.assign(this.config, admitidas);
     if (admitidas.tema) this.config.temaElegido = true;
     fijarContextoInternacional(this.config);
-    this.guardarConfig();
+    await this.guardarConfig();
     return this.config;
   }
 
-  agregarReciente(ruta: string): void {
+  async agregarReciente(ruta: string): Promise<void> {
     const otras = this.config.recientes.filter(otra => claveRuta(otra) !== claveRuta(ruta));
-    this.setConfig({ recientes: [ruta, ...otras].slice(0, MAX_RECIENTES) });
+    await this.setConfig({ recientes: [ruta, ...otras].slice(0, MAX_RECIENTES) });
   }
 
-  guardarConfig(): void {
-    this.#escribir(this.config);
-  }
-
-  #escribir(config: ConfigUsuario): void {
+  #apartarIlegible(): void {
     if (this.#ilegible) renameSync(this.rutaConfig, `${this.rutaConfig}.danada-${Date.now()}`);
     this.#ilegible = false;
+  }
+
+  async guardarConfig(): Promise<void> {
+    this.#apartarIlegible();
     try {
-      escribirAtomico(this.rutaConfig, utf8(JSON.stringify(config, null, 2)), { reintentosMs: 1000 });
+      await escribirAparte(this.rutaConfig, enBytes(this.config), { reintentosMs: 1000 });
     } catch (error) {
       // El texto de ese fallo habla de guardar una obra.
       throw (error as Error).cause ?? error;
@@ -197,6 +199,8 @@ function carpetaObras(documentos: string): string {
   const anterior = join(documentos, "Marevia Selvan");
   return join(existsSync(anterior) ? anterior : join(documentos, "Marevia"), "Obras");
 }
+
+const enBytes = (config: ConfigUsuario): Uint8Array => utf8(JSON.stringify(config, null, 2));
 
 const esMarco = (valor: unknown): boolean =>
   typeof valor === "object" &&

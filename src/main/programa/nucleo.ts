@@ -168,6 +168,7 @@ export abstract class NucleoApp {
       ruta: sesion.ruta ?? null,
       obraId: meta.obra_id,
       sucio: sesion.sucio,
+      sinGuardarDesde: sesion.sinGuardarDesde,
       soloLectura: sesion.soloLectura || rolPendiente,
       puedeDeshacer: historial.siguienteDeshacer ?? null,
       puedeRehacer: historial.siguienteRehacer ?? null,

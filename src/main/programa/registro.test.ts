@@ -57,6 +57,7 @@ it.each<[string, ContextoEscritura | null, string | undefined]>([
 });
 
 it("todo resultado viaja en su sobre, y solo lo inesperado queda en el registro", async () => {
+  contexto = LIBRE;
   const errores = [
     { campo: "Precio", mensaje: "Debe ser un número." },
     { campo: "Unidad", mensaje: "Falta." },
@@ -99,7 +100,15 @@ it("todo resultado viaja en su sobre, y solo lo inesperado queda en el registro"
       { ok: false, error: "El navegador no pudo preparar el documento. Vuelva a intentar." },
       true,
     ],
-    [() => Promise.reject("ebusy en minúsculas"), { ok: false, error: "ebusy en minúsculas" }, true],
+    [
+      () => Promise.reject(new TypeError("filas.includes is not a function")),
+      {
+        ok: false,
+        error:
+          "La obra tiene datos que no se pueden leer. Abra el último respaldo desde Preferencias → Respaldos.",
+      },
+      true,
+    ],
   ];
   for (const [resultado, sobre, seAnota = false] of casos) {
     anotar.mockClear();

@@ -3,6 +3,7 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { CANALES_INVOKE, type CanalInvoke, type RespuestaIpc } from "../../common/ipc";
 import { ErrorValidacion } from "../db/errores";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import type { Invocacion } from "../escritorio/contrato";
 import type { NivelLog } from "./entorno";
 import { type ContextoEscritura, verificarCanal } from "./permisos";
@@ -43,8 +44,9 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
   const registrado = registrados.get(invocacion.canal);
   if (!registrado) return { ok: false, error: `Canal no permitido: ${invocacion.canal}` };
   const { canal, manejador, anotar } = registrado;
+  let contexto: ContextoEscritura | null = null;
   try {
-    const contexto = contextoDe(invocacion);
+    contexto = contextoDe(invocacion);
     if (contexto) verificarCanal(canal, contexto);
     const { visto, ...datos } = esRegistro(invocacion.datos) ? invocacion.datos : {};
     const hacer = () => manejador(invocacion, datos);
@@ -53,7 +55,7 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
       : hacer());
     return { ok: true, data: data ?? null };
   } catch (error) {
-    const respuesta = sobreDeError(error);
+    const respuesta = sobreDeError(error, contexto ? undefined : MSG_SIN_OBRA);
     if (!respuesta.codigo && !(error instanceof ErrorUsuario)) {
       anotar?.(`IPC ${canal}: ${mensajeDe(error)}`, error);
     }
@@ -61,7 +63,9 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
   }
 }
 
-function sobreDeError(error: unknown): RespuestaIpc & { ok: false } {
+const MSG_SIN_OBRA = "Marevia no pudo hacerlo. Sus obras están como las dejó: vuelva a intentar.";
+
+function sobreDeError(error: unknown, imprevisto?: string): RespuestaIpc & { ok: false } {
   if (error instanceof ErrorValidacion) {
     const { errores, message } = error;
     return { ok: false, error: errores[0]?.mensaje ?? message, codigo: "validacion", detalle: errores };
@@ -72,29 +76,7 @@ function sobreDeError(error: unknown): RespuestaIpc & { ok: false } {
   const codigo = (error as { codigo?: unknown } | null)?.codigo;
   return {
     ok: false,
-    error: mensajeUsuario(mensajeDe(error)),
+    error: mensajeUsuario(error, imprevisto),
     codigo: typeof codigo === "string" ? codigo : undefined,
   };
 }
-
-// ——— Lo que el sistema dice, en palabras del usuario ———
-
-const TEXTOS: readonly (readonly [RegExp, string])[] = [
-  [
-    /file is not a database|malformed/i,
-    "El archivo de la obra está dañado. Abra el último respaldo desde Preferencias → Respaldos.",
-  ],
-  [/ENOSPC|disk is full/, "El disco está lleno: libere espacio y vuelva a intentar."],
-  [
-    /EACCES|EPERM|EROFS|unable to open database|readonly database/,
-    "No hay permiso para usar ese archivo o carpeta (puede estar abierto en otro programa o ser de solo lectura).",
-  ],
-  [/ENAMETOOLONG/, "El nombre del archivo es demasiado largo. Elija uno más corto."],
-  [/ENOENT/, "No se encontró el archivo o la carpeta."],
-  [/EEXIST.*mkdir|ENOTDIR/, "Donde debe ir una carpeta hay un archivo con su nombre."],
-  [/EBUSY/, "El archivo está en uso por otro programa. Vuelva a intentar en unos segundos."],
-  [/^Protocol error|protocolTimeout/, "El navegador no pudo preparar el documento. Vuelva a intentar."],
-];
-
-export const mensajeUsuario = (mensaje: string): string =>
-  TEXTOS.find(([causa]) => causa.test(mensaje))?.[1] ?? mensaje;

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../db/apertura";
@@ -78,7 +79,7 @@ describe("vistas abiertas", () => {
     ventana.vista("partidas", { a: 1, b: 2 });
     ventana.vista("panel");
     vi.mocked(construirVista).mockImplementationOnce(() => {
-      throw new Error("Falta el programa");
+      throw new ErrorUsuario("Falta el programa");
     });
     ventana.enviarVistas();
     expect(enviadas()).toEqual([

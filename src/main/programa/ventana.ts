@@ -1,8 +1,9 @@
 // Una ventana de trabajo: su página, la obra que muestra y las vistas que sus pantallas tienen abiertas.
 import type { EventEmitter } from "node:events";
 import { join, normalize, sep } from "node:path";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CalculoListo, NombreEvento, NombreVista, RespuestaVista } from "../../common/ipc";
+import { mensajeUsuario } from "../db/mensaje-usuario";
 import type { ObraSesion } from "../db/sesion";
 import type { EventosSesion } from "../db/sesion-archivo";
 import type { Escritorio, Marco, Pagina, VentanaNativa } from "../escritorio/contrato";
@@ -40,6 +41,8 @@ export interface OpcionesVentana {
   fondo?: string;
   /** `false` la deja oculta. */
   mostrar?: boolean;
+  /** Lo que falla sin que nadie lo pidiera. */
+  anotar?: (mensaje: string, error: unknown) => void;
 }
 
 interface VistaAbierta {
@@ -65,8 +68,13 @@ export class VentanaObra {
   /** Puede cerrarse sin volver a preguntar. */
   cerrando = false;
   #titulo = "Marevia";
+  readonly #anotar: NonNullable<OpcionesVentana["anotar"]>;
 
-  constructor(escritorio: Escritorio, { icono, bounds, fondo = fondoDe({}), mostrar }: OpcionesVentana) {
+  constructor(
+    escritorio: Escritorio,
+    { icono, bounds, fondo = fondoDe({}), mostrar, anotar = () => {} }: OpcionesVentana,
+  ) {
+    this.#anotar = anotar;
     this.win = escritorio.crearVentana({
       titulo: this.#titulo,
       marco: bounds ?? { w: 1440, h: 900 },
@@ -167,7 +175,8 @@ export class VentanaObra {
       try {
         vistas[clave] = construirVista(sesion, motor, vista, params);
       } catch (error) {
-        vistas[clave] = { _error: mensajeDe(error) };
+        this.#anotar(`Vista ${clave}`, error);
+        vistas[clave] = { _error: mensajeUsuario(error) };
       }
     }
     const [ms, version] = [Math.round(motor.ultimoMs), sesion.db.version];

@@ -117,7 +117,9 @@ export const TITULOS_XLSX = {
 } as const;
 
 export type TipoLibro = keyof typeof TITULOS_XLSX;
-export const VISTAS_XLSX = Object.keys(TITULOS_XLSX) as readonly TipoLibro[];
+
+/** Los de un mes. */
+export const DEL_MES_XLSX: ReadonlySet<TipoLibro> = new Set<TipoLibro>(["valorizacion", "calendario"]);
 
 export const esTipoLibro = (vista: unknown): vista is TipoLibro =>
   typeof vista === "string" && Object.hasOwn(TITULOS_XLSX, vista);

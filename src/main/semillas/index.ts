@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { componer } from "../composicion";
 import type { ContextoSesion } from "../db/apertura";
-import { escribirAtomico } from "../db/archivos";
+import { escribirAparte } from "../db/archivos";
 import { ObraSesion } from "../db/sesion";
 import { cargarSql } from "../db/sqlite";
 import { armarDemo } from "./demo";
@@ -33,7 +33,7 @@ export async function escribirSemillas(carpeta: string): Promise<void> {
       const sesion = ObraSesion.nueva(ctx);
       try {
         await armar(sesion);
-        escribirAtomico(join(carpeta, archivo), sesion.db.exportar());
+        await escribirAparte(join(carpeta, archivo), sesion.db.exportar());
       } finally {
         await sesion.cerrar();
       }

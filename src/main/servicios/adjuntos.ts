@@ -6,7 +6,7 @@ import { utf8 } from "@marevia/shared/codec";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { MAX_FOTO_ORIGINAL } from "../../common/galeria";
 import { isTableName, MAX_ADJUNTO } from "../../common/schema/index";
-import { borrarArchivo, sha256, sinVedados } from "../db/archivos";
+import { borrarArchivo, intentar, sha256, sinVedados } from "../db/archivos";
 import { esIdObra } from "../db/carpetas-respaldo";
 import type { ObraSesion } from "../db/sesion";
 import type { CodecImagen } from "../escritorio/contrato";
@@ -106,13 +106,18 @@ export function abrirAdjunto(sesion: ObraSesion, id: string, temporal: string): 
   // Un enlace con ese nombre llevaría la escritura a otra parte.
   borrarArchivo(ruta);
   writeFileSync(ruta, adjunto.bytes, { flag: "wx", mode: 0o600 });
+  if (process.platform === "win32") intentar(() => writeFileSync(`${ruta}:Zone.Identifier`, DE_INTERNET));
   return ruta;
 }
+
+/** Con esta marca, Windows abre en vista protegida lo que pudo enviar cualquiera. */
+const DE_INTERNET = "[ZoneTransfer]\r\nZoneId=3\r\n";
 
 /** El identificador viene del archivo de la obra. */
 const nombreCarpeta = (obraId: string): string => (esIdObra(obraId) ? obraId : sha256(utf8(obraId)));
 
-function nombreSeguro(nombre: string | null): string {
+/** El de un archivo que trae la obra, sin nada que lleve a otra carpeta. */
+export function nombreSeguro(nombre: string | null): string {
   const limpio = sinVedados(nombre ?? "", "_");
   return /^\.*$/.test(limpio) ? "" : limpio;
 }

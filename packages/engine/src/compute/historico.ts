@@ -1,6 +1,5 @@
 // Un período cerrado se compara con los parámetros que regían al cerrarlo, no con los de hoy.
 import { soloTexto } from "@marevia/shared/leer";
-import { NP_MAX } from "@marevia/shared/periodos";
 import type { FilaEntrada } from "../entrada";
 import type { FilaCal, ObraInput } from "../tipos";
 import { siNumero } from "../util/xl";
@@ -52,7 +51,8 @@ export function historicoDe(ctx: Ctx, lee: readonly unknown[], recalcular: Recal
   const { input, memoria } = ctx;
   const hoy = JSON.stringify(parametrosAlCerrar(input.proyecto));
   const adelantosHoy = JSON.stringify(input.adelantos.map(a => a.id));
-  const calendarios = new Map<string, readonly FilaCal[]>();
+  // Con los de cada juego de listas, y no uno por uno: los de antes de un cierre retendrían todo lo que leyeron.
+  const calendarios = memoria.etapa("historico", lee, () => new Map<string, readonly FilaCal[]>());
 
   return n => {
     const cierre = cierreGuardado(ctx, n);
@@ -65,17 +65,12 @@ export function historicoDe(ctx: Ctx, lee: readonly unknown[], recalcular: Recal
     const ids = guardados && JSON.stringify(guardados);
     if (parametros === hoy && (ids === null || ids === adelantosHoy)) return null;
 
-    const clave = `${parametros}|${ids}`;
+    const entonces = conFechasDeHoy(proyecto, input.proyecto, cierre);
+    const adelantos = adelantosDeEntonces(input.adelantos, guardados, cierre, proyecto);
+    const clave = JSON.stringify([entonces, adelantos.map(a => a.id)]);
     let calendario = calendarios.get(clave);
     if (!calendario) {
-      const entonces = conFechasDeHoy(proyecto, input.proyecto, cierre);
-      const adelantos = adelantosDeEntonces(input.adelantos, guardados, cierre, proyecto);
-      calendario = memoria.etapa(
-        "historico",
-        [JSON.stringify(entonces), adelantos.map(a => a.id).join(), ...lee],
-        () => recalcular({ ...input, proyecto: entonces, adelantos }),
-        NP_MAX,
-      );
+      calendario = recalcular({ ...input, proyecto: entonces, adelantos });
       calendarios.set(clave, calendario);
     }
     return calendario[n - 1] ?? null;

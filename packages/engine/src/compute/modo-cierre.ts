@@ -1,7 +1,7 @@
 // Un período cerrado conserva las reglas con que se valorizó, aunque la obra cambie después.
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { leerBase } from "@marevia/shared/cierres/bases";
-import { CAMPOS_CONTRACTUALES, CAMPOS_QUE_SE_IMPRIMEN } from "@marevia/shared/cierres/parametros";
+import { CAMPOS_CONTRACTUALES } from "@marevia/shared/cierres/parametros";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
 import { eligio, type FilaEntrada } from "../entrada";
 import type { ModoPeriodo, ResultadoMotor } from "../tipos";
@@ -48,34 +48,10 @@ export const parametrosAlCerrar = (proyecto: Fila): ParametrosDelCierre => ({
   ...conValor(proyecto, PARAMETROS_DEL_CIERRE),
 });
 
-/** Sin elegirlo, el IGV se imprime en una línea. Los feriados de la obra, aunque no tuviera: mueven sus plazos. */
-export const identidadAlCerrar = (proyecto: Fila): Fila => ({
-  igv_detalle: "No",
-  dias_no_habiles: texto(proyecto.dias_no_habiles),
-  ...conValor(proyecto, CAMPOS_QUE_SE_IMPRIMEN),
-});
-
 /** Los parámetros que guardó un cierre; null en los que no guardaron ninguno. */
 export function parametrosDelCierre(cierre: Fila | null | undefined): ParametrosDelCierre | null {
   const par = cierre && leerBase(cierre, CLAVE_PARAMETROS);
   return esRegistro(par) ? (par as ParametrosDelCierre) : null;
-}
-
-/** Con los nombres y las personas de entonces; lo que estaba vacío se pudo completar después. */
-export function conIdentidadDelCierre<P extends Fila>(proyecto: P, cierre: Fila | null | undefined): P {
-  const guardados = parametrosDelCierre(cierre);
-  if (!guardados) return proyecto;
-  // Un cierre de antes no los guardaba.
-  const { dias_no_habiles = proyecto.dias_no_habiles, moneda = null } = guardados;
-  // El de la detracción, que cambia cada mes, si el cierre la guardó.
-  const tipo_cambio = numero(cierre?.abono) === null ? proyecto.tipo_cambio : (guardados.tipo_cambio ?? null);
-  return Object.freeze({
-    ...proyecto,
-    ...conValor(guardados, CAMPOS_QUE_SE_IMPRIMEN),
-    dias_no_habiles: dias_no_habiles || null,
-    moneda,
-    tipo_cambio,
-  });
 }
 
 /** La obra como era al cerrar el período; null si el cierre no guardó sus parámetros. */

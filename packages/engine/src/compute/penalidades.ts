@@ -10,7 +10,6 @@ import { obraPrivada } from "./reglas-regimen";
 
 export const PEN_PRIV_DIA = "S/ por día" satisfies Opcion<"proyecto", "pen_priv_tipo">;
 export const PEN_PRIV_MIL = "Por mil del monto por día" satisfies Opcion<"proyecto", "pen_priv_tipo">;
-export const PEN_ANTES_IGV = PEN_ANTES_DEL_IGV;
 
 const LEY_30225 = "Ley 30225";
 const TOPE_LEGAL = 0.1;

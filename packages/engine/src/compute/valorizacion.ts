@@ -28,11 +28,8 @@ import {
   str,
 } from "../util/xl";
 import { cieEstado, periodoDe } from "./avances";
-import { cierreGuardado } from "./cerrados";
 import { filaDeCorte, type ObraValorizada, porcentaje } from "./control/comun";
 import { type Ctx, conReajuste } from "./ctx";
-import type { FilaDetalle } from "./detalle-cierres";
-import { conIdentidadDelCierre } from "./modo-cierre";
 import { posicionesDeContrato } from "./partidas-contrato";
 import { type LineasDelCorte, lineasDelCorte } from "./valorizacion/lineas";
 
@@ -47,13 +44,6 @@ export function tipoDe(tipos: readonly Dato[], per: Celda): Dato {
   const n = Math.trunc(num2(per));
   if (n < 1 || n > tipos.length) throw NAE;
   return tipos[n - 1] ?? null;
-}
-
-/** Posición, desde 1, de la primera fila del detalle de los cierres que es de un período. */
-export function crit1(detalle: readonly FilaDetalle[], per: Celda): number {
-  const i = isnum(per) ? detalle.findIndex(f => f.per === per) : -1;
-  if (i < 0) throw NAE;
-  return i + 1;
 }
 
 /** El avance acumulado de un cierre es el que se valorizó entonces, aunque el contrato haya cambiado. */
@@ -85,8 +75,7 @@ export function valorizacion(
   cierre: CierreDelCorte | null = null,
 ): CalcValorizacion {
   const { Corte } = ctx;
-  const cerrado = isErr(Corte) ? null : cierreGuardado(ctx, Corte);
-  const { resp, sup } = conIdentidadDelCierre(ctx.input.proyecto, cerrado);
+  const { resp, sup } = ctx.input.proyecto;
   const perCerr = cell(() => eq(cieEstado(ctx, obra.cierres, chk(Corte)), "Cerrado"));
   const delCorte = lineasDelCorte(ctx, obra, perCerr);
   const { lineas, conIdx, totales } = delCorte;

@@ -1,7 +1,6 @@
 // Cierre de un período y reapertura del último.
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
 import { ampliarBases, leerJson } from "@marevia/shared/cierres/bases";
-import { siCompleta } from "@marevia/shared/cierres/completas";
 import { isIsoDate } from "@marevia/shared/dates";
 import { numero, positivo, texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
@@ -10,7 +9,7 @@ import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
 import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";
-import { identidadAlCerrar, PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
+import { PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
 import type { FilaEntrada } from "../entrada";
 import type {
   EntradaParcial,
@@ -91,24 +90,20 @@ function filaDetalle(input: ObraInput, per: number, d: FilaDetalleCierre): Campo
 }
 
 /** Lo que los períodos siguientes y la liquidación leerán de este cierre. */
-function basesDelCierre(
-  input: ObraInput,
-  resultado: ResultadoMotor,
-  per: number,
-  fila: FilaCalendario,
-): string | null {
+function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaCalendario): string | null {
   const programa = leerJson(fila.bprog ?? "") ?? undefined;
   return ampliarBases(fila.bfad ?? null, {
     "~partes": resultado.valorizacion.partes,
     "~prog": programa,
     ...(esV2(input) && {
       "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,
-      "~par": { ...parametrosAlCerrar(input.proyecto), ...identidadAlCerrar(input.proyecto) },
+      // La fecha del contrato, para que las reglas sepan que ya estaba.
+      "~par": {
+        ...parametrosAlCerrar(input.proyecto),
+        contrato_fecha: texto(input.proyecto.contrato_fecha) || undefined,
+      },
       // Lo que está a medio escribir puede terminar siendo de después.
       "~adelantos": input.adelantos.filter(a => numero(a.monto) !== null).map(a => a.id),
-      "~penalidades": input.penalidades
-        .filter(p => siCompleta("penalidades", p) && (numero(p.per) ?? 0) <= per)
-        .map(p => p.id),
       "~usado": usadoAlCerrar(input, fila),
       "~amort": leerJson(fila.amatPor ?? "") ?? undefined,
     }),
@@ -149,7 +144,7 @@ function filaCierre(input: ObraInput, per: number, args: OpcionesCierre, resulta
     resultado.cierre.resumen;
   const dinero = dineroDe(esV2(input));
   const calendario = resultado.calendario[per - 1]!;
-  const bases = basesDelCierre(input, resultado, per, calendario);
+  const bases = basesDelCierre(input, resultado, calendario);
   return {
     per,
     fecha: soloFecha(args.fecha),

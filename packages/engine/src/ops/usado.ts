@@ -13,7 +13,7 @@ type Filas = readonly FilaEntrada[];
 const campos = (lista: string): readonly string[] => lista.split(" ");
 const DE_INDICE = campos("valor valor2 valor3");
 const DE_FACTOR = campos("factor factor_mo");
-const DE_PENALIDAD = campos("tipo fecha per formula valor cant monto cambio momento");
+const DE_PENALIDAD = campos("tipo fecha per formula valor cant monto momento");
 const DE_ADELANTO = campos("tipo fecha monto");
 const DE_AMORTIZADO = [...DE_ADELANTO, ...CAMPOS_DEL_ADELANTO];
 const DE_REGULARIZACION = campos("origen cobro monto");

@@ -59,7 +59,6 @@ export const serialToIso = (serie: number): string => toIso(instante(serie));
 const fecha = (v: Valor) => new Date(instante(num2(v)));
 export const YEAR = (v: Valor): number => fecha(v).getUTCFullYear();
 export const MONTH = (v: Valor): number => fecha(v).getUTCMonth() + 1;
-export const DAYF = (v: Valor): number => fecha(v).getUTCDate();
 
 /** La serie de una fecha; un día o mes fuera de rango avanza o retrocede al que corresponda. */
 export function DATE(anio: number, mes: number, dia: number): number {

@@ -184,4 +184,3 @@ export const ne = (a: Valor, b: Valor): boolean => cmp(a, b) !== 0;
 export const lt = (a: Valor, b: Valor): boolean => cmp(a, b) < 0;
 export const le = (a: Valor, b: Valor): boolean => cmp(a, b) <= 0;
 export const gt = (a: Valor, b: Valor): boolean => cmp(a, b) > 0;
-export const ge = (a: Valor, b: Valor): boolean => cmp(a, b) >= 0;

@@ -29,6 +29,11 @@ export interface DefTabla {
   readonly soloOperaciones?: boolean;
   readonly soloAgregar?: boolean;
   readonly ordenable?: boolean;
+  /**
+   * Los papeles de un mes cerrado salen con las filas que tenía. Estas siguen después de cerrarlo: siempre, o solo en el último
+   * mes de la obra.
+   */
+  readonly sigue?: "siempre" | "al final";
   readonly fields: readonly DefCampo[];
 }
 type Extra = Partial<Omit<DefCampo, "key" | "label" | "kind">>;

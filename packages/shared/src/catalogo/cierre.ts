@@ -5,7 +5,7 @@ import { LISTAS } from "./listas";
 export const liquidacion_tramite = tabla(
   "liquidacion_tramite",
   "Trámite de la liquidación",
-  { ordenable: true },
+  { ordenable: true, sigue: "al final" },
   [
     lst("inicio_tipo", "Inicio del cómputo", LISTAS.inicioLiq, 22),
     date("f_inicio", "Fecha de inicio (vacío: la recepción)"),
@@ -77,7 +77,7 @@ export const inventario_obra = tabla(
   ],
 );
 
-export const recepcion = tabla("recepcion", "Recepción de obra", { ordenable: true }, [
+export const recepcion = tabla("recepcion", "Recepción de obra", { ordenable: true, sigue: "al final" }, [
   lst("parcial", "Recepción parcial", LISTAS.siNo, 8),
   t("componente", "Componente (parcial)", 18),
   t("asiento_sol", "Asiento de la solicitud (N°)", 10),

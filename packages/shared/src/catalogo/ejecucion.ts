@@ -2,7 +2,7 @@
 import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { ordenable: true }, [
+export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { ordenable: true, sigue: "siempre" }, [
   t("nombre", "Archivo"),
   date("fecha", "Fecha de toma"),
   t("toma", "Fecha y hora EXIF"),
@@ -23,7 +23,7 @@ export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { ordenab
   num("original", "Original conservado"),
 ]);
 
-export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { ordenable: true }, [
+export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { ordenable: true, sigue: "siempre" }, [
   t("foto", "ID de foto"),
   t("documento", "Documento"),
   num("per", "Período"),
@@ -43,12 +43,17 @@ export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunad
   t("doc", "Documento", 18),
 ]);
 
-export const problematica = tabla("problematica", "Problemática del período", { ordenable: true }, [
-  periodo("per", "Período"),
-  lst("categoria", "Categoría", LISTAS.catProblematica, 18),
-  t("detalle", "Detalle", 40),
-  t("accion", "Acción", 30),
-]);
+export const problematica = tabla(
+  "problematica",
+  "Problemática del período",
+  { ordenable: true, sigue: "siempre" },
+  [
+    periodo("per", "Período"),
+    lst("categoria", "Categoría", LISTAS.catProblematica, 18),
+    t("detalle", "Detalle", 40),
+    t("accion", "Acción", 30),
+  ],
+);
 
 export const ensayos = tabla("ensayos", "Controles de calidad", { ordenable: true }, [
   code("ref", "N°", 8),
@@ -63,24 +68,34 @@ export const ensayos = tabla("ensayos", "Controles de calidad", { ordenable: tru
   t("certificado", "Certificado o protocolo (N°)", 16),
 ]);
 
-export const sup_revision = tabla("sup_revision", "Informe del supervisor: partidas", { ordenable: true }, [
-  periodo("per", "Período"),
-  code("par", "Partida", 10, "contrato"),
-  num("cant_verif", "Metrado verificado", CUALQUIER_SIGNO),
-  lst("estado", "Revisión", LISTAS.estadoRevisionSup, 11),
-  t("obs", "Observación", 30),
-]);
+export const sup_revision = tabla(
+  "sup_revision",
+  "Informe del supervisor: partidas",
+  { ordenable: true, sigue: "siempre" },
+  [
+    periodo("per", "Período"),
+    code("par", "Partida", 10, "contrato"),
+    num("cant_verif", "Metrado verificado", CUALQUIER_SIGNO),
+    lst("estado", "Revisión", LISTAS.estadoRevisionSup, 11),
+    t("obs", "Observación", 30),
+  ],
+);
 
-export const sup_informe = tabla("sup_informe", "Informe del supervisor", { ordenable: true }, [
-  periodo("per", "Período"),
-  date("f_informe", "Fecha del informe"),
-  lst("ruta", "Ruta crítica", LISTAS.rutaCritica, 28),
-  campo("calidad", "Calidad", "memo"),
-  campo("penalidades", "Penalidades", "memo"),
-  campo("recomendacion", "Conclusión y recomendación", "memo"),
-  campo("checklist", "Control técnico", "memo"),
-  campo("obs", "Observaciones", "memo"),
-]);
+export const sup_informe = tabla(
+  "sup_informe",
+  "Informe del supervisor",
+  { ordenable: true, sigue: "siempre" },
+  [
+    periodo("per", "Período"),
+    date("f_informe", "Fecha del informe"),
+    lst("ruta", "Ruta crítica", LISTAS.rutaCritica, 28),
+    campo("calidad", "Calidad", "memo"),
+    campo("penalidades", "Penalidades", "memo"),
+    campo("recomendacion", "Conclusión y recomendación", "memo"),
+    campo("checklist", "Control técnico", "memo"),
+    campo("obs", "Observaciones", "memo"),
+  ],
+);
 
 export const penalidades = tabla("penalidades", "Penalidades", { ordenable: true }, [
   lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
@@ -98,20 +113,25 @@ export const penalidades = tabla("penalidades", "Penalidades", { ordenable: true
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const val_estado = tabla("val_estado", "Trámite de las valorizaciones", { ordenable: true }, [
-  periodo("per", "Período"),
-  date("f_presenta", "Presentación"),
-  date("f_informe", "Informe del supervisor"),
-  num("observado", "Monto observado"),
-  date("f_subsana", "Subsanación"),
-  lst("estado", "Estado", LISTAS.estadoValorizacion, 12),
-  campo("version", "Versión", "int", { min: 1, max: 99 }),
-  t("motivo", "Motivo de la nueva versión", 24),
-  campo("checklist", "Documentos del expediente", "memo"),
-  t("sust", "Sustento", 18),
-  date("f_infobras", "Registro en INFOBRAS"),
-  date("f_12b", "Registro del Formato 12-B"),
-]);
+export const val_estado = tabla(
+  "val_estado",
+  "Trámite de las valorizaciones",
+  { ordenable: true, sigue: "siempre" },
+  [
+    periodo("per", "Período"),
+    date("f_presenta", "Presentación"),
+    date("f_informe", "Informe del supervisor"),
+    num("observado", "Monto observado"),
+    date("f_subsana", "Subsanación"),
+    lst("estado", "Estado", LISTAS.estadoValorizacion, 12),
+    campo("version", "Versión", "int", { min: 1, max: 99 }),
+    t("motivo", "Motivo de la nueva versión", 24),
+    campo("checklist", "Documentos del expediente", "memo"),
+    t("sust", "Sustento", 18),
+    date("f_infobras", "Registro en INFOBRAS"),
+    date("f_12b", "Registro del Formato 12-B"),
+  ],
+);
 
 export const avances = tabla("avances", "Avances", { ordenable: true }, [
   code("ref", "Ref.", 8),
@@ -138,7 +158,7 @@ export const costos = tabla("costos", "Costos", { ordenable: true }, [
   lst("posterior", "Ajuste posterior al cierre", LISTAS.siNo, 9),
 ]);
 
-export const cobros = tabla("cobros", "Cobros", { ordenable: true }, [
+export const cobros = tabla("cobros", "Cobros", { ordenable: true, sigue: "al final" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   periodo("per", "Valorización N°"),
@@ -173,7 +193,7 @@ export const bitacora = tabla("bitacora", "Bitácora", { ordenable: true }, [
   lst("estado_cdi", "Estado en el cuaderno", LISTAS.estadoCdi, 10),
 ]);
 
-export const adjuntos = tabla("adjuntos", "Adjuntos", {}, [
+export const adjuntos = tabla("adjuntos", "Adjuntos", { sigue: "siempre" }, [
   t("ref_tbl", "Tabla"),
   t("ref_id", "Fila"),
   t("nombre", "Nombre"),
@@ -182,7 +202,7 @@ export const adjuntos = tabla("adjuntos", "Adjuntos", {}, [
   campo("bytes", "Contenido", "blob"),
 ]);
 
-export const informe_residente = tabla("informe_residente", "Informe del residente", {}, [
+export const informe_residente = tabla("informe_residente", "Informe del residente", { sigue: "siempre" }, [
   periodo("per", "Período"),
   t("sec", "Sección"),
   campo("incluir", "Incluir", "int", { min: 0, max: 1 }),
@@ -191,7 +211,7 @@ export const informe_residente = tabla("informe_residente", "Informe del residen
   campo("opciones", "Opciones", "memo"),
 ]);
 
-export const informe_ia = tabla("informe_ia", "Informes IA", {}, [
+export const informe_ia = tabla("informe_ia", "Informes IA", { sigue: "siempre" }, [
   periodo("per", "Período"),
   campo("fecha", "Fecha", "datetime"),
   t("tipo", "Tipo"),
@@ -201,12 +221,17 @@ export const informe_ia = tabla("informe_ia", "Informes IA", {}, [
   t("usuario", "Usuario"),
 ]);
 
-export const informe_foto = tabla("informe_foto", "Fotos del informe", { ordenable: true }, [
-  periodo("per", "Período"),
-  t("leyenda", "Leyenda", 40),
-  date("fecha", "Fecha"),
-  t("frente", "Frente", 16),
-  code("par", "Partida", 10, "contrato", true),
-  campo("ancho", "Ancho (px)", "int", { min: 1, max: 20000 }),
-  campo("alto", "Alto (px)", "int", { min: 1, max: 20000 }),
-]);
+export const informe_foto = tabla(
+  "informe_foto",
+  "Fotos del informe",
+  { ordenable: true, sigue: "siempre" },
+  [
+    periodo("per", "Período"),
+    t("leyenda", "Leyenda", 40),
+    date("fecha", "Fecha"),
+    t("frente", "Frente", 16),
+    code("par", "Partida", 10, "contrato", true),
+    campo("ancho", "Ancho (px)", "int", { min: 1, max: 20000 }),
+    campo("alto", "Alto (px)", "int", { min: 1, max: 20000 }),
+  ],
+);

@@ -1,6 +1,6 @@
 // El catálogo completo: el orden de las tablas es el de la base de datos.
 
-import type { DefCampo } from "./campos";
+import type { DefCampo, DefTabla } from "./campos";
 import * as cierre from "./cierre";
 import * as contrato from "./contrato";
 import * as ejecucion from "./ejecucion";
@@ -107,6 +107,10 @@ export type Valores<T extends NombreTabla> = {
 };
 
 export const TABLE_NAMES = Object.keys(TABLES) as NombreTabla[];
+
+/** Las que no quedan como estaban al cerrar un mes. */
+export const tablasQueSiguen = (cuando: DefTabla["sigue"]): readonly NombreTabla[] =>
+  TABLE_NAMES.filter(nombre => (TABLES[nombre] as DefTabla).sigue === cuando);
 
 export const isTableName = (valor: unknown): valor is NombreTabla =>
   typeof valor === "string" && Object.hasOwn(TABLES, valor);

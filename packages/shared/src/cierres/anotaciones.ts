@@ -75,18 +75,6 @@ export const lasQueAutorizan = <N extends Nota>(
     return [...notas, ...registro].some(otra => seAbrio(otra) === texto(nota.doc));
   });
 
-/** Las tablas que una fila del registro autoriza a cambiar con períodos cerrados. */
-export function tablasQueAutoriza(nota: Nota): string[] {
-  if (seAbrio(nota)) return CON_EL_SUYO;
-  if (nota.accion === ACCION_MIGRACION_V2) return ["proyecto", "reajuste_indice", "reajuste_tipo"];
-  // La que cuenta cómo cambió el K de un cierre no autoriza a cambiarlo.
-  const conDocumento = texto(nota.doc) && nota.tabla !== "cierres";
-  return [
-    ...(conDocumento ? [texto(nota.tabla)] : []),
-    ...(volvioProvisional(nota) ? ["reajuste_indice"] : []),
-  ];
-}
-
 /** Lo que autorizan, juntas, las filas del registro que llegan con un cambio. */
 export function permisosDelRegistro(notas: readonly Nota[]): PermisosRegla {
   const conDocumento = () => notas.some(({ doc }) => texto(doc));

@@ -8,18 +8,12 @@ import { enteroDe } from "./comparar";
 type ClaveBase =
   | "~partes"
   | "~prog"
-  | "~version"
-  | "~programa"
   | "~fin"
   | "~par"
   | "~adelantos"
-  | "~penalidades"
-  | "~filas"
   | "~usado"
   | "~amort"
-  | "~cam"
   | "~materiales"
-  | "~titulos"
   | "~indep"
   | "~mayores";
 type Registro = { readonly [clave: string]: unknown };

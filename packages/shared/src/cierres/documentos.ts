@@ -1,11 +1,11 @@
 // Los documentos de modificación aprobados cuyas partidas ya se valorizaron.
-import { clave, esRegistro, numero, texto, vacio } from "../leer";
+import { clave, numero, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { fueUsado, leerBase } from "./bases";
+import { fueUsado } from "./bases";
 import { cantidadVigente, partidasCerradas, TOLERANCIA_CANTIDAD } from "./cantidades";
 import { camposCambiados, conCambios, difieren, difierenNum } from "./comparar";
 import { partidasConCierre, ROTULOS } from "./partidas";
-import { CIERRES_CONSERVADOS, rechazoPeriodo } from "./politica";
+import { CIERRES_CONSERVADOS, periodosEnCerrado, rechazoPeriodo, ultimoDe } from "./politica";
 
 interface EstadoDocumento {
   partidas: Set<string>;
@@ -104,10 +104,8 @@ function seValorizo(
 /** De dos con el mismo código, uno toma otro: el que el último cierre no tenía. */
 function puedeCederSuCodigo(lector: LectorObra, id: string, codigo: string): boolean {
   if (!lector.listar("modif_docs").some(otro => otro.id !== id && clave(otro.cod) === codigo)) return false;
-  const cierres = lector.listar("cierres").toSorted((a, b) => Number(a.per) - Number(b.per));
-  const filas = cierres.length > 0 ? leerBase(cierres.at(-1)!, "~filas") : { modif_docs: {} };
-  const guardados = esRegistro(filas) && filas.modif_docs;
-  return esRegistro(guardados) && !Object.hasOwn(guardados, id);
+  const ultimo = ultimoDe(periodosEnCerrado(lector));
+  return !lector.alCerrar?.("modif_docs", ultimo).some(guardado => guardado.id === id);
 }
 
 function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): void {

@@ -50,10 +50,10 @@ export type ListaG = (typeof SUELTAS)[number] | "actividades";
 /** Los registros que ya estaban y no siguen como estaban. */
 export const cambiadosEntre = (antes: DocumentoGestion, ahora: DocumentoGestion): readonly string[] =>
   ([...SUELTAS, "actividades"] as const).flatMap(lista => {
-    const previos = (antes[lista] as readonly ConId[]).filter((uno, i) => uno !== ahora[lista][i]);
-    const quedan = previos.length > 0 ? porId<ConId>(ahora[lista]) : new Map<string, ConId>();
-    return previos.flatMap(uno => {
-      const queda = quedan.get(uno.id);
+    const actuales: readonly ConId[] = ahora[lista];
+    return (antes[lista] as readonly ConId[]).flatMap((uno, i) => {
+      // Casi todos siguen en su lugar.
+      const queda = actuales[i]?.id === uno.id ? actuales[i] : porId(actuales).get(uno.id);
       return queda === uno || JSON.stringify(queda) === JSON.stringify(uno) ? [] : uno.id;
     });
   });

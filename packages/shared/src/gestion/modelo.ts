@@ -209,6 +209,27 @@ export function heredarIdsUnicas(anterior: readonly ConId[], nueva: readonly Con
   if (sinRepetidas.has(anterior)) sinRepetidas.add(nueva);
 }
 
+// ——— Las operaciones ya hechas ———
+
+type Auditoria = DocumentoGestion["auditoria"];
+const porOperacion = new WeakMap<Auditoria, Map<string, AuditoriaGestion>>();
+
+/** Lo que dejó esa operación. En unos años son cientos de miles: no se recorren por cada una que llega. */
+export function operacionHecha(auditoria: Auditoria, id: string): AuditoriaGestion | undefined {
+  let hechas = porOperacion.get(auditoria);
+  if (!hechas) porOperacion.set(auditoria, (hechas = new Map(auditoria.map(fila => [fila.id, fila]))));
+  return hechas.get(id);
+}
+
+/** La lista nueva es la anterior con una más: se queda con su índice. */
+export function seguirOperaciones(anterior: Auditoria, nueva: Auditoria): void {
+  const hechas = porOperacion.get(anterior);
+  const ultima = nueva.at(-1);
+  if (!hechas || !ultima) return;
+  porOperacion.delete(anterior);
+  porOperacion.set(nueva, hechas.set(ultima.id, ultima));
+}
+
 // ——— El plan: actividades y calendario ———
 
 export type PlanGestion = Pick<DocumentoGestion, "actividades" | "config">;

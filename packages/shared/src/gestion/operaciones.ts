@@ -2,7 +2,15 @@
 import { ErrorUsuario } from "../errores";
 import { esRegistro, soloTexto, texto as textoDe } from "../leer";
 import { cambiadosEntre, ultimaOperacion } from "./copias";
-import { type AuditoriaGestion, type DocumentoGestion, huellaPlan, LIMITES_G, porId } from "./modelo";
+import {
+  type AuditoriaGestion,
+  type DocumentoGestion,
+  huellaPlan,
+  LIMITES_G,
+  operacionHecha,
+  porId,
+  seguirOperaciones,
+} from "./modelo";
 import { texto } from "./modelo-lectores";
 import { esTablaG } from "./modelo-tablas";
 import * as almacen from "./operaciones-almacen";
@@ -60,7 +68,7 @@ export const MSG_OTRA_VENTANA = "Otra ventana actualizó esta obra. Recargue los
 
 /** Falso si es la primera vez que llega. Repetirla es inocuo; darle a otra su id, no. */
 export function yaAplicada(g: DocumentoGestion, { id }: OperacionGestion, huella: string): boolean {
-  const previa = g.auditoria.findLast(fila => fila.id === id);
+  const previa = operacionHecha(g.auditoria, id);
   if (previa && previa.huella !== huella) {
     throw new ErrorUsuario("La referencia ya pertenece a otra operación.");
   }
@@ -101,6 +109,7 @@ export function aplicarGestion(
   const notas = { sobre: sobreQue(previo, g, operacion, cambiados), ...planes, ...cuales, ...nota };
   agregar(g, "auditoria", filaAuditoria(operacion, contexto, notas));
   exigirTamano(previo, g);
+  seguirOperaciones(previo.auditoria, g.auditoria);
   return Object.freeze(g);
 }
 
@@ -152,14 +161,16 @@ const tamanos = new WeakMap<DocumentoGestion, number>();
 export const anotarTamano = (g: DocumentoGestion, caracteres: number): void =>
   void tamanos.set(g, caracteres);
 
-/** Lo que ocupan los registros de una lista que la otra no tiene en su lugar, contando desde sus dos extremos. */
-function largoPropio(lista: readonly unknown[], otra: readonly unknown[]): number {
+/** Cuánto más ocupa una lista que la anterior: solo se escribe el tramo que no tienen en común. */
+function crecio(antes: readonly unknown[], ahora: readonly unknown[]): number {
+  const corta = Math.min(antes.length, ahora.length);
   let inicio = 0;
-  let fin = lista.length;
-  const corrida = otra.length - lista.length;
-  while (inicio < fin && lista[inicio] === otra[inicio]) inicio++;
-  while (fin > inicio && fin + corrida > inicio && lista[fin - 1] === otra[fin + corrida - 1]) fin--;
-  return lista.slice(inicio, fin).reduce<number>((total, r) => total + JSON.stringify(r).length + 1, 0);
+  while (inicio < corta && antes[inicio] === ahora[inicio]) inicio++;
+  let final = 0;
+  while (final < corta - inicio && antes.at(-1 - final) === ahora.at(-1 - final)) final++;
+  const largo = (lista: readonly unknown[]) =>
+    lista.slice(inicio, lista.length - final).reduce<number>((n, r) => n + JSON.stringify(r).length + 1, 0);
+  return largo(ahora) - largo(antes);
 }
 
 function exigirTamano(previo: DocumentoGestion, g: DocumentoGestion): void {
@@ -168,7 +179,7 @@ function exigirTamano(previo: DocumentoGestion, g: DocumentoGestion): void {
   for (const clave of Object.keys(g) as (keyof DocumentoGestion)[]) {
     const [antes, ahora] = [previo[clave], g[clave]];
     if (antes === ahora || !Array.isArray(antes) || !Array.isArray(ahora)) continue;
-    caracteres += largoPropio(ahora, antes) - largoPropio(antes, ahora);
+    caracteres += crecio(antes, ahora);
   }
   if (caracteres > LIMITES_G.caracteres) {
     throw new ErrorUsuario(

@@ -26,9 +26,6 @@ export const juntaDe = (columna: string): string => /^(\w+):./.exec(columna)?.[1
 
 export const cualDe = (columna: string): string => columna.slice(juntaDe(columna).length + SEPARADOR.length);
 
-/** Donde se anota cuándo se escribió alguna de las respuestas de esa columna. */
-export const deTodas = (junta: string): string => junta + SEPARADOR;
-
 /** La fila con cada respuesta como una columna más: `opciones:numero`. */
 export function abrir(tbl: string, data: DatosSync | null): DatosSync {
   const juntas = JUNTAS[tbl];

@@ -2,7 +2,7 @@ import { Boton } from "../../kit/Boton";
 import { useEstado } from "../../nucleo/estado";
 import { fechaHora, textoConteo } from "../../nucleo/formato";
 import { invocarConAviso, vaciarConAviso } from "../../nucleo/peticiones";
-import { cumplida } from "../../nucleo/puente";
+import { sincronizar } from "../../nucleo/sincronizar";
 import { Marca, NOTA_SIN_CONEXION, Seccion } from "./piezas";
 
 async function compartir() {
@@ -12,16 +12,6 @@ async function compartir() {
     {},
     "La obra está en la nube. Agregue a quienes participan en ella.",
   );
-}
-
-async function sincronizar() {
-  if (!(await vaciarConAviso())) return;
-  await invocarConAviso("sync:ahora", {}, ({ conflictos }) => {
-    if (conflictos === 0) return "La obra está al día con la nube.";
-    // Lo rechazado se lee en esta misma pantalla, con su motivo.
-    cumplida("rechazo");
-    return `La obra está al día con la nube. Abajo hay ${textoConteo(conflictos, "conflicto", "conflictos")} por revisar.`;
-  });
 }
 
 const ESTADOS = {
@@ -55,6 +45,11 @@ export function SeccionSincronizar() {
   const fallo = estado === "error" || estado === "desconectado";
   return (
     <Seccion titulo="Sincronización" nota={NOTA_SIN_CONEXION}>
+      <div className="pref-acciones">
+        <Boton variante="primario" icono="sync" onClick={sincronizar}>
+          Sincronizar ahora
+        </Boton>
+      </div>
       <dl className="pares">
         <dt>Estado</dt>
         <dd>
@@ -75,11 +70,6 @@ export function SeccionSincronizar() {
       <Marca marcada={auto ?? false} alCambiar={syncAuto => invocarConAviso("sync:configurar", { syncAuto })}>
         Sincronizar cada 2 minutos
       </Marca>
-      <div className="pref-acciones">
-        <Boton variante="primario" icono="sync" onClick={sincronizar}>
-          Sincronizar ahora
-        </Boton>
-      </div>
     </Seccion>
   );
 }

@@ -60,8 +60,8 @@ export function contexto(sesion: ObraSesion, motor: PuenteMotor, per: number, ho
   const filas = filasPeriodo(sesion, per);
   const cierre = cierresCerrados(sesion).get(per);
   const fechaCierre = texto(cierre?.fecha).slice(0, 10) || null;
-  const fecha = fechaDelMes(motor, cierre, per, hoy);
   const { r, contractual } = obraDelMes(sesion, motor, per, hoy);
+  const fecha = fechaDelMes(r, cierre, per, hoy);
   const opciones = opcionesInforme(filas, per, { fecha, lugar: lugarDeFirma(contractual) });
   const periodo = r.calendario[per - 1];
   const proyecto = leerProyecto(contractual);

@@ -29,9 +29,9 @@ function graficosDe({ panel: { graficos }, presupuesto }: ResultadoMotor): HojaP
   return { ...graficos, capitulos };
 }
 
-/** Los de un mes cerrado no llevan los costos que llegaron después, pero tampoco los niegan. */
-function kpisDe({ panel: { kpis } }: ResultadoMotor, hoy: ResultadoMotor): HojaPanel["kpis"] {
-  if (typeof kpis.cpi === "number" || typeof hoy.panel.kpis.cpi !== "number") return kpis;
+/** Los de un mes cerrado no llevan los costos que lleguen después, pero tampoco los niegan. */
+function kpisDe({ panel: { kpis } }: ResultadoMotor, cerrado: boolean): HojaPanel["kpis"] {
+  if (typeof kpis.cpi === "number" || !cerrado) return kpis;
   return { ...kpis, cpiSub: "Sin costos reales al cerrar el mes; los de después están en Costos" };
 }
 
@@ -46,7 +46,7 @@ export const panel = (c: Contexto) => {
   const revision = revisionDe(c);
   const { estado, listo } = estadoCierre(c, revision);
   const datos = {
-    panel: { ...r.panel, kpis: kpisDe(suyo, r), graficos: graficosDe(suyo) },
+    panel: { ...r.panel, kpis: kpisDe(suyo, contractual !== sesion), graficos: graficosDe(suyo) },
     impactoCapitulos: impactoCapitulos(sesion, suyo, contractual),
     ...curvaDelPeriodo(sesion, delMes),
     contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },

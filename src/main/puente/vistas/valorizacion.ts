@@ -17,7 +17,9 @@ import { anexador } from "./filas";
 const conEstado = anexador<{ est: string }>();
 
 export const valorizacion = (c: Contexto) => {
-  const { sesion, motor, r, hoy, cab, proyecto } = c;
+  const { sesion, motor, hoy, cab, proyecto } = c;
+  // Lo que se presentó de un mes cerrado; su trámite sigue.
+  const { r, contractual } = obraDelCorte(sesion, motor, hoy);
   const n = cab.corte ?? 1;
   // El reparto por documento son miles de líneas que la pantalla no muestra: le basta con «independientes».
   const { lineas, partes: _, ...hoja } = r.valorizacion;
@@ -27,19 +29,19 @@ export const valorizacion = (c: Contexto) => {
       ...textosVista(hoja),
       nota: notaValorizacion(r),
       // De cada línea, solo su estado es del motor: lo demás lo escribió el usuario.
-      lineas: conEstado(conSubpPorCod(sesion, lineas, n), ({ est }) => ({ est: textoApp(est) })),
+      lineas: conEstado(conSubpPorCod(contractual, lineas, n), ({ est }) => ({ est: textoApp(est) })),
     },
     proyecto,
     calendario: textosVista(r.calendario[n - 1] ?? null),
     reajustePropio: lineasReajustePropio(r, r.calendario[n - 1]),
-    titulos: titulos(sesion, n),
-    tramite: estadoValorizaciones(sesion, r, hoy),
-    tramiteFilas: filasTramite(sesion, r, hoy),
+    titulos: titulos(contractual, n),
+    tramite: estadoValorizaciones(sesion, c.r, hoy),
+    tramiteFilas: filasTramite(sesion, c.r, hoy),
     valEstado: sesion.db.listado("val_estado").find(({ per }) => per === n) ?? null,
     expediente: checklistPeriodo(sesion, n),
-    independientes: valorizacionesIndependientes(sesion, r),
-    expedientes: expedientesDelPeriodo(sesion, r, hoy, n),
-    supervisor: vistaSupervisor(sesion, obraDelCorte(sesion, motor, hoy).r, hoy),
+    independientes: valorizacionesIndependientes(contractual, r),
+    expedientes: expedientesDelPeriodo(sesion, c.r, hoy, n),
+    supervisor: vistaSupervisor(contractual, r, hoy),
     checklistSup: CHECKLIST_SUPERVISOR,
     reajDif: modoValorizacion(r).reajDif,
     notaRedondeo100: notaRedondeo100(r, n),

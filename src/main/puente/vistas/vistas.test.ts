@@ -71,14 +71,14 @@ const COMPLETA: Tablas = {
   garantias: [{ tipo: "Fiel cumplimiento", numero: "G-1", monto: 100, vence: "2024-12-31" }],
 };
 
-it("el Panel de un mes que se cerró sin costos no niega los que llegaron después", () => {
+it("el Panel de un mes que se cerró sin costos dice dónde están los que lleguen después", () => {
   const { sesion, ver } = conMesCerrado();
-  const { corte } = sesion.db.obtener("proyecto", "proyecto")!;
   const enPanel = () => (ver("panel") as unknown as Pick<ResultadoMotor, "panel">).panel.kpis;
-  expect([corte, enPanel().cpiSub]).toEqual([1, "Sin costos reales registrados"]);
+  const antes = enPanel();
+  expect(antes).toMatchObject({ cpi: "n.a.", cpiSub: expect.stringContaining("están en Costos") });
   const costo = { ref: "C-1", fecha: "2024-03-10", doc: "F-1", tipo: "Material", importe: 100 } as const;
   sesion.guardarFilas("costos", [{ ...costo, posterior: "Sí" }]);
-  expect(enPanel()).toMatchObject({ cpi: "n.a.", cpiSub: expect.stringContaining("están en Costos") });
+  expect(enPanel()).toEqual(antes);
 });
 
 it("un programa que nadie aprobó se nombra antes de cerrar, y el cierre no lleva la versión aprobada", () => {

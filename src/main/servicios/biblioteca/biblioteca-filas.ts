@@ -1,8 +1,9 @@
 // La biblioteca como base de datos: sus filas, su reloj, su archivo y lo que necesita la sincronización.
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { createHlc, fmtHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
-import { escribirAtomico } from "../../db/archivos";
+import { escribirAparte, escribirNuevo } from "../../db/archivos";
 import type { BaseSql, FilaSql, MotorSql } from "../../db/sqlite";
 import type { Registro } from "../filas";
 import { abrirArchivo, type IncidenciaBiblioteca } from "./biblioteca-archivo";
@@ -29,7 +30,7 @@ export class FilasBiblioteca {
   constructor(
     SQL: MotorSql,
     readonly ruta: string,
-    private readonly nodeId: string,
+    readonly nodeId: string,
   ) {
     const { base, sello, nueva, incidencia } = abrirArchivo(SQL, ruta);
     this.base = base;
@@ -37,7 +38,7 @@ export class FilasBiblioteca {
     if (incidencia) this.incidencias.push(incidencia);
     this.#reloj = createHlc(nodeId, Date.now, sello);
     this.#normalizarIdentidades();
-    if (!this.metaSync("obra")) this.#resellar();
+    if (!this.metaSync("obra")) this.realinear();
   }
 
   // ——— Filas ———
@@ -77,20 +78,28 @@ export class FilasBiblioteca {
   // ——— Archivo ———
 
   /** Deja en el archivo lo que cambió y lo dice a quienes siguen la biblioteca. */
-  publicar(): void {
-    this.guardar();
+  async publicar(): Promise<void> {
+    await this.guardar();
     for (const avisar of this.alCambiar) avisar();
   }
 
-  guardar(): void {
-    escribirAtomico(this.ruta, this.base.exportar());
+  async guardar(): Promise<void> {
+    // Lo que cambie mientras se escribe queda por guardar.
     this.sucio = false;
+    try {
+      await escribirAparte(this.ruta, this.base.exportar());
+    } catch (error) {
+      this.sucio = true;
+      throw error;
+    }
   }
 
-  /** Al arrancar, un disco lleno no impide trabajar. */
-  protected guardarAlAbrir(): void {
+  /** Lo que se corrigió en una que ya estaba se guarda con el primer cambio, o al salir. */
+  protected estrenar(): void {
+    if (existsSync(this.ruta)) return;
     try {
-      this.guardarSiHace();
+      escribirNuevo(this.ruta, this.base.exportar());
+      this.sucio = false;
     } catch (error) {
       this.incidencias.push({
         texto: "Su biblioteca de partidas todavía no se guardó en el disco. Marevia lo intentará de nuevo.",
@@ -99,8 +108,8 @@ export class FilasBiblioteca {
     }
   }
 
-  guardarSiHace(): void {
-    if (this.sucio) this.guardar();
+  async guardarSiHace(): Promise<void> {
+    if (this.sucio) await this.guardar();
   }
 
   // ——— Sincronización ———
@@ -131,12 +140,6 @@ export class FilasBiblioteca {
 
   /** Vuelve a sellar lo que dejó en el futuro un reloj adelantado; devuelve cuántas filas. */
   realinear(): number {
-    const filas = this.#resellar();
-    if (filas > 0) this.guardar();
-    return filas;
-  }
-
-  #resellar(): number {
     const { base } = this;
     const limite = limiteDelReloj();
     const todas = !this.metaSync("obra");

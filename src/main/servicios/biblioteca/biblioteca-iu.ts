@@ -92,9 +92,12 @@ export function ultimoMesIu({ base: sql }: FilasBiblioteca): string | null {
 }
 
 /** Agrega o corrige los valores; devuelve cuántos cambiaron algo. */
-export function cargarValoresIu(biblioteca: FilasBiblioteca, valores: readonly ValorIndiceIu[]): number {
+export async function cargarValoresIu(
+  biblioteca: FilasBiblioteca,
+  valores: readonly ValorIndiceIu[],
+): Promise<number> {
   const cambiados = biblioteca.base.transaccion(() => valores.filter(v => cargarValor(biblioteca, v)).length);
-  if (cambiados > 0) biblioteca.publicar();
+  if (cambiados > 0) await biblioteca.publicar();
   return cambiados;
 }
 

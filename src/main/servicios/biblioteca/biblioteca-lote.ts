@@ -26,9 +26,12 @@ export interface ConteoLote {
   recursos: number;
 }
 
-export function guardarLotePartidas(biblioteca: FilasBiblioteca, lote: LotePartidas): ConteoLote {
+export async function guardarLotePartidas(
+  biblioteca: FilasBiblioteca,
+  lote: LotePartidas,
+): Promise<ConteoLote> {
   const conteo = biblioteca.base.transaccion(() => deCorrido(escribirLote(biblioteca, lote)));
-  biblioteca.publicar();
+  await biblioteca.publicar();
   return conteo;
 }
 
@@ -38,7 +41,7 @@ export async function guardarLoteEnTramos(
   lote: LotePartidas,
 ): Promise<ConteoLote> {
   const conteo = await enTramos(escribirLote(biblioteca, lote));
-  biblioteca.publicar();
+  await biblioteca.publicar();
   return conteo;
 }
 
@@ -159,7 +162,11 @@ function* reemplazarAnalisis(
   }
 }
 
-export function guardarObra(biblioteca: FilasBiblioteca, sesion: ObraSesion, datos: Registro): ConteoLote {
+export async function guardarObra(
+  biblioteca: FilasBiblioteca,
+  sesion: ObraSesion,
+  datos: Registro,
+): Promise<ConteoLote> {
   const { db } = sesion;
   const subp = texto(datos.subp);
   const partidas = db.listado("partidas").filter(fila => !subp || fila.subp === subp);

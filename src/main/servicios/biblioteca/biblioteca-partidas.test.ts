@@ -42,9 +42,9 @@ const codigos = (texto: string, literal = false) =>
   biblioteca.buscar(texto, 30, literal).partidas.map(({ cod }) => cod);
 
 describe("buscar", () => {
-  beforeEach(() => {
-    conMuro();
-    biblioteca.guardarLotePartidas({
+  beforeEach(async () => {
+    await conMuro();
+    await biblioteca.guardarLotePartidas({
       partidas: [{ tipo: "Partida", cod: "TAR", desc: "TARRAJEO EN MUROS INTERIORES", und: "m2" }],
       apu: [],
       recursos: [],
@@ -86,8 +86,8 @@ describe("buscar", () => {
 describe("a la obra", () => {
   const contar = () => ["iu", "recursos", "partidas", "apu"].map(tabla => obra.db.contar(tabla));
 
-  it("copia la partida, su análisis y lo que la obra no tiene; cada tabla se deshace aparte", () => {
-    conMuro();
+  it("copia la partida, su análisis y lo que la obra no tiene; cada tabla se deshace aparte", async () => {
+    await conMuro();
     obra.guardarFilas("proyecto", [{ base_io: "1992" }]);
     obra.guardarFilas("recursos", [
       { cod: "CEM", desc: "Cemento de la obra", tipo: "Material", und: "bls", precio: 28 },
@@ -116,16 +116,16 @@ describe("a la obra", () => {
     expect(contar()).toEqual([iu, 1, 0, 0]);
   });
 
-  it("eliminada y vuelta a insertar, no suma su análisis al que quedó de la anterior", () => {
-    conMuro();
+  it("eliminada y vuelta a insertar, no suma su análisis al que quedó de la anterior", async () => {
+    await conMuro();
     biblioteca.insertarPartida(obra, { cod: "MUR" });
     obra.borrarFilas("partidas", [obra.db.listar("partidas")[0]!.id]);
     biblioteca.insertarPartida(obra, { cod: "MUR" });
     expect([obra.db.contar("partidas"), obra.db.contar("apu")]).toEqual([1, 4]);
   });
 
-  it("usa los recursos que la obra ya tiene, escritos con otras mayúsculas, y los guarda con su análisis", () => {
-    conMuro();
+  it("usa los recursos que la obra ya tiene, escritos con otras mayúsculas, y los guarda con su análisis", async () => {
+    await conMuro();
     obra.guardarFilas("recursos", [{ cod: "cem", desc: "Cemento", precio: 99 }]);
     const { lineas } = biblioteca.insertarPartida(obra, { cod: "MUR" });
     const codigos = obra.db.listado("recursos").map(({ cod }) => cod!.toUpperCase());
@@ -133,24 +133,28 @@ describe("a la obra", () => {
     expect(obra.db.listado("apu").map(({ rec }) => rec)).toContain("cem");
     // Así quedaron en obras anteriores.
     for (const { id } of obra.db.listado("apu")) obra.db.escribir("apu", { id, par: "mur" });
-    expect(biblioteca.guardarPartida(obra, { cod: "MUR" })).toEqual({ cod: "MUR", lineas });
-    expect(biblioteca.guardarObra(obra, {})).toMatchObject({ partidas: 1, lineas });
+    expect(await biblioteca.guardarPartida(obra, { cod: "MUR" })).toEqual({ cod: "MUR", lineas });
+    expect(await biblioteca.guardarObra(obra, {})).toMatchObject({ partidas: 1, lineas });
   });
 
-  it("agrega a la obra el índice que le falta", () => {
-    conMuro();
+  it("agrega a la obra el índice que le falta", async () => {
+    await conMuro();
     const casco = obra.db.listar("iu").find(({ cod }) => cod === "83")!;
     obra.borrarFilas("iu", [casco.id]);
     biblioteca.insertarPartida(obra, { cod: "MUR" });
     expect(obra.db.listar("iu").at(-1)).toMatchObject({ cod: "83", desc: casco.desc, base: "2025" });
   });
 
-  it("un código ocupado o una línea que la obra no admite no dejan nada a medias", () => {
-    conMuro();
+  it("un código ocupado o una línea que la obra no admite no dejan nada a medias", async () => {
+    await conMuro();
     expect(() => biblioteca.insertarPartida(obra, { cod: "X" })).toThrow(
       "La partida X no está en la biblioteca.",
     );
-    biblioteca.guardarLotePartidas({ partidas: [MURO], apu: [{ par: "MUR", rec: "SIN" }], recursos: [] });
+    await biblioteca.guardarLotePartidas({
+      partidas: [MURO],
+      apu: [{ par: "MUR", rec: "SIN" }],
+      recursos: [],
+    });
     expect(() => biblioteca.insertarPartida(obra, { cod: "MUR" })).toThrow("no está en la lista de recursos");
     expect([obra.db.contar("partidas"), obra.historial.puedeDeshacer]).toEqual([0, false]);
     obra.guardarFilas("partidas", [{ tipo: "Título", cod: "MUR" }]);
@@ -179,24 +183,26 @@ describe("de la obra", () => {
   const guardadas = () =>
     biblioteca.buscar("").partidas.map(({ cod, categoria, lineas }) => [cod, categoria, lineas]);
 
-  it("volver a guardar una partida reemplaza su análisis y sus recursos", () => {
-    conMuro();
+  it("volver a guardar una partida reemplaza su análisis y sus recursos", async () => {
+    await conMuro();
     const { id } = biblioteca.buscar("").partidas[0]!;
     obra.guardarFilas("recursos", [
       { cod: "CEM", desc: "Cemento", tipo: "Material", und: "bls", precio: 33 },
     ]);
     obra.guardarFilas("partidas", [{ tipo: "Partida", cod: "MUR", desc: "Muro", und: "m2" }]);
     obra.guardarFilas("apu", [{ par: "MUR", rec: "CEM", met: "Cantidad", cant: 1 }]);
-    expect(biblioteca.guardarPartida(obra, { cod: "MUR" })).toEqual({ cod: "MUR", lineas: 1 });
+    expect(await biblioteca.guardarPartida(obra, { cod: "MUR" })).toEqual({ cod: "MUR", lineas: 1 });
     const otra = new Biblioteca(ctx.SQL, biblioteca.ruta, "equipo");
     expect(otra.buscar("muro").partidas).toMatchObject([{ id, lineas: 1, pu: 33, origen: "Usuario" }]);
-    expect(() => biblioteca.guardarPartida(obra, { cod: "NO" })).toThrow(
+    await expect(biblioteca.guardarPartida(obra, { cod: "NO" })).rejects.toThrow(
       "No existe la partida NO en la obra.",
     );
   });
 
-  it("una obra entera lleva sus títulos de categoría; un subpresupuesto, solo los recursos que usa", () => {
-    expect(() => biblioteca.guardarObra(obra, {})).toThrow("La obra aún no tiene partidas registradas");
+  it("una obra entera lleva sus títulos de categoría; un subpresupuesto, solo los recursos que usa", async () => {
+    await expect(biblioteca.guardarObra(obra, {})).rejects.toThrow(
+      "La obra aún no tiene partidas registradas",
+    );
     obra.guardarFilas("recursos", [
       ...RECURSOS,
       { cod: "SP_1", desc: "Global", tipo: "Material", und: "glb", sust: "Sin hoja APU" },
@@ -209,28 +215,32 @@ describe("de la obra", () => {
       { tipo: "Partida", cod: "SIN", desc: "", und: "m2" },
     ]);
     obra.guardarFilas("apu", ANALISIS.slice(0, 2));
-    expect(() => biblioteca.guardarObra(obra, { subp: "EST" })).toThrow(
+    await expect(biblioteca.guardarObra(obra, { subp: "EST" })).rejects.toThrow(
       "El subpresupuesto EST no tiene partidas",
     );
-    expect(biblioteca.guardarObra(obra, { subp: "ARQ" })).toEqual({ partidas: 2, lineas: 2, recursos: 2 });
+    expect(await biblioteca.guardarObra(obra, { subp: "ARQ" })).toEqual({
+      partidas: 2,
+      lineas: 2,
+      recursos: 2,
+    });
     expect(guardadas()).toEqual([
       ["MUR", "Muros", 2],
       ["PIN", "Arquitectura", 0],
     ]);
-    expect(biblioteca.guardarObra(obra, {}).recursos).toBe(RECURSOS.length);
+    expect((await biblioteca.guardarObra(obra, {})).recursos).toBe(RECURSOS.length);
   });
 
-  it("en un lote vale la última partida de cada código, y la que viene sin análisis pierde el que tenía", () => {
-    conMuro();
+  it("en un lote vale la última partida de cada código, y la que viene sin análisis pierde el que tenía", async () => {
+    await conMuro();
     const repetidas = [MURO, { ...MURO, desc: "Otro muro" }];
-    expect(biblioteca.guardarLotePartidas({ partidas: repetidas, apu: [], recursos: [] })).toEqual({
+    expect(await biblioteca.guardarLotePartidas({ partidas: repetidas, apu: [], recursos: [] })).toEqual({
       partidas: 1,
       lineas: 0,
       recursos: 0,
     });
     expect(biblioteca.buscar("").partidas).toMatchObject([{ desc: "Otro muro", lineas: 0, pu: null }]);
-    expect(() => biblioteca.guardarLotePartidas({ partidas: [], apu: ANALISIS, recursos: [] })).toThrow(
-      "No se encontraron partidas ni recursos válidos",
-    );
+    await expect(
+      biblioteca.guardarLotePartidas({ partidas: [], apu: ANALISIS, recursos: [] }),
+    ).rejects.toThrow("No se encontraron partidas ni recursos válidos");
   });
 });

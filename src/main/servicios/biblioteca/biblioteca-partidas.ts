@@ -106,11 +106,11 @@ export function insertarPartida(
 
 // ——— De la obra a la biblioteca ———
 
-export function guardarPartida(
+export async function guardarPartida(
   biblioteca: FilasBiblioteca,
   sesion: ObraSesion,
   datos: Registro,
-): { cod: string; lineas: number } {
+): Promise<{ cod: string; lineas: number }> {
   const { db } = sesion;
   const cod = texto(datos.cod);
   const partida = db.listado("partidas").find(fila => fila.tipo === "Partida" && fila.cod === cod);
@@ -135,6 +135,6 @@ export function guardarPartida(
       biblioteca.insertar("bib_recursos", { ...recurso, ...marca }, previo?.ord ?? 9999);
     }
   });
-  biblioteca.publicar();
+  await biblioteca.publicar();
   return { cod, lineas: lineas.length };
 }

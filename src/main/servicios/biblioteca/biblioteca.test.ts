@@ -43,11 +43,11 @@ afterEach(() => {
 });
 
 describe("el archivo", () => {
-  it("nace con las partidas de ejemplo, sin nada que subir, y se vuelve a abrir igual", () => {
+  it("nace con las partidas de ejemplo, sin nada que subir, y se vuelve a abrir igual", async () => {
     const nueva = abrir(SEMILLA);
     expect([conteo(nueva), nueva.pendientesSync(), nueva.sucio]).toEqual([[1, 1, 1], 0, false]);
     nueva.borrar("bib_partidas", nueva.buscar("muro").partidas[0]!.id);
-    nueva.guardarSiHace();
+    await nueva.guardarSiHace();
     expect(conteo(abrir(SEMILLA))).toEqual([0, 1, 1]);
     expect(abrir().catalogoIu("1992")).toHaveLength(69);
   });
@@ -83,8 +83,8 @@ describe("el archivo", () => {
     expect(readdirSync(carpeta)).toEqual(["biblioteca.db"]);
   });
 
-  it("si al arrancar no se puede escribir, se trabaja igual y queda por guardar", () => {
-    vi.spyOn(archivos, "escribirAtomico").mockImplementationOnce(() => {
+  it("si al arrancar no se puede escribir, se trabaja igual y queda por guardar", async () => {
+    vi.spyOn(archivos, "escribirNuevo").mockImplementationOnce(() => {
       throw new Error("disco lleno");
     });
     const biblioteca = abrir(SEMILLA);
@@ -93,7 +93,7 @@ describe("el archivo", () => {
       true,
       1,
     ]);
-    biblioteca.guardarSiHace();
+    await biblioteca.guardarSiHace();
     expect(conteo(abrir())).toEqual([1, 1, 1]);
   });
 });
@@ -155,33 +155,36 @@ describe("los índices publicados", () => {
     fuente: "x",
   };
 
-  it("se escriben solo los que cambian algo, y uno malo detiene toda la carga", () => {
+  it("se escriben solo los que cambian algo, y uno malo detiene toda la carga", async () => {
     const biblioteca = abrir();
     const avisado = vi.fn();
     biblioteca.alCambiar.push(avisado);
-    expect(biblioteca.cargarValoresIu([valor])).toBe(1);
-    expect([biblioteca.cargarValoresIu([valor]), biblioteca.cargarValoresIu([])]).toEqual([0, 0]);
+    expect(await biblioteca.cargarValoresIu([valor])).toBe(1);
+    expect([await biblioteca.cargarValoresIu([valor]), await biblioteca.cargarValoresIu([])]).toEqual([0, 0]);
     expect(avisado).toHaveBeenCalledTimes(1);
     for (const malo of [{ yyyymm: "202513" }, { area: "7" }, { valor: 0 }]) {
-      expect(() =>
+      await expect(
         biblioteca.cargarValoresIu([
           { ...valor, valor: 501 },
           { ...valor, ...malo },
         ]),
-      ).toThrow("Revise la base, área, mes y valor del índice IU.");
+      ).rejects.toThrow("Revise la base, área, mes y valor del índice IU.");
     }
     expect(abrir().valorIu(1, "39", "202510")).toEqual({ valor: 500, tipo: "Provisional" });
   });
 
-  it("los boletines del INEI no reemplazan lo que ya está", () => {
+  it("los boletines del INEI no reemplazan lo que ya está", async () => {
     const biblioteca = abrir();
-    biblioteca.cargarValoresIu([{ ...valor, cod: "01" }]);
+    await biblioteca.cargarValoresIu([{ ...valor, cod: "01" }]);
     const todos = listarValoresBoletinesOficiales().length;
-    expect(cargarBoletinesOficialesEnBiblioteca(biblioteca)).toMatchObject({
+    expect(await cargarBoletinesOficialesEnBiblioteca(biblioteca)).toMatchObject({
       agregados: todos - 1,
       omitidos: 1,
     });
-    expect(cargarBoletinesOficialesEnBiblioteca(biblioteca)).toMatchObject({ agregados: 0, omitidos: todos });
+    expect(await cargarBoletinesOficialesEnBiblioteca(biblioteca)).toMatchObject({
+      agregados: 0,
+      omitidos: todos,
+    });
     expect(biblioteca.valorIu("1", "01", "202510")?.valor).toBe(500);
     expect(biblioteca.valorIu("13", "92", "202601", "2025")?.valor).toBe(98.61);
     expect(biblioteca.valorIu("11", "92", "202601", "2025")).toBeNull();

@@ -44,7 +44,7 @@ export class Biblioteca extends FilasBiblioteca {
     super(SQL, ruta, nodeId);
     if (this.nueva) sembrar(this, semilla);
     iu.completarCatalogo(this);
-    this.guardarAlAbrir();
+    this.estrenar();
   }
 
   // ——— Partidas y recursos ———
@@ -70,16 +70,16 @@ export class Biblioteca extends FilasBiblioteca {
   insertarPartida(sesion: ObraSesion, datos: Registro): PartidaInsertada {
     return insertarPartida(this, sesion, datos);
   }
-  guardarPartida(sesion: ObraSesion, datos: Registro): { cod: string; lineas: number } {
+  guardarPartida(sesion: ObraSesion, datos: Registro): Promise<{ cod: string; lineas: number }> {
     return guardarPartida(this, sesion, datos);
   }
-  guardarLotePartidas(lote: LotePartidas): ConteoLote {
+  guardarLotePartidas(lote: LotePartidas): Promise<ConteoLote> {
     return guardarLotePartidas(this, lote);
   }
   guardarLoteEnTramos(lote: LotePartidas): Promise<ConteoLote> {
     return guardarLoteEnTramos(this, lote);
   }
-  guardarObra(sesion: ObraSesion, datos: Registro): ConteoLote {
+  guardarObra(sesion: ObraSesion, datos: Registro): Promise<ConteoLote> {
     return guardarObra(this, sesion, datos);
   }
 
@@ -88,7 +88,7 @@ export class Biblioteca extends FilasBiblioteca {
   catalogoIu(base = "2025"): { cod: string; desc: string }[] {
     return iu.catalogoIu(this, base);
   }
-  cargarValoresIu(valores: readonly iu.ValorIndiceIu[]): number {
+  cargarValoresIu(valores: readonly iu.ValorIndiceIu[]): Promise<number> {
     return iu.cargarValoresIu(this, valores);
   }
   valorIu(area: string | number, cod: string, mes: string, base = "1992"): iu.IndicePublicado | null {

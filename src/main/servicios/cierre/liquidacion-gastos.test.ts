@@ -59,6 +59,23 @@ const POR_SUBPRESUPUESTO: Caso = {
     partidas: [{ item: "01.A", cod: "A", desc: "A", tipo: "Partida", und: "m3", subp: "001" }],
   },
 };
+/** El mayor metrado de una partida del adicional lleva la utilidad del subpresupuesto, 8 %. */
+const MAYOR_DEL_ADICIONAL: Caso = {
+  ...ADICIONAL,
+  contrato: [
+    partida("A", 1000, { subp: "001" }),
+    partida("N", 0, { subp: "002", origen: "Adicional", doc: "AD-01", gg_ad: 0.3 }),
+  ],
+  valorizado: { A: 1000, N: 120 },
+  final: { N: 110 },
+  proyecto: { pie_modo: "Pie por subpresupuesto" },
+  tablas: {
+    ...POR_SUBPRESUPUESTO.tablas,
+    subpresupuestos: [{ cod: "001" }, { cod: "002", gg_pct: 0.2, ut_pct: 0.08 }],
+    modificaciones: [cambio("Adicional", "N", 100, "AD-01"), cambio("Mayor metrado", "N", 20, "MM-01")],
+    modif_docs: [{ cod: "MM-01", tipo: "Mayor metrado", as_aut: "12" }],
+  },
+};
 const MIXTA: Caso = {
   ...POR_SUBPRESUPUESTO,
   final: { A: 950, B: 900 },
@@ -114,6 +131,7 @@ it.each<[string, Caso, number[]]>([
     { ...MAYOR, final: { A: 1050, B: 950 } },
     [230_000, -500, 270_810],
   ],
+  ["y devuelve la utilidad con que se valorizó", MAYOR_DEL_ADICIONAL, [129_580, 0, 152_904.4]],
   ["cada subpresupuesto devuelve con su tasa", POR_SUBPRESUPUESTO, [224_500, -2000, 262_550]],
   ["fuera de plazo, fijos y variables en proporción", DESAGREGADO(1900, {}), [219_500, -1000, 257_830]],
   ["en plazo, los variables quedan enteros", DESAGREGADO(1900, EN_PLAZO), [219_500, -400, 258_538]],

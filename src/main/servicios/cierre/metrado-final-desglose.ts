@@ -148,12 +148,12 @@ function segmentar(
     .map(({ cod, tipo, doc, cd, tg, tu, formula }) => {
       const partida = contrato.get(clave(cod));
       const adicional = adicionalDe(clave(cod));
-      const suyo = { subp: partida?.subp ?? "", cd, tg };
-      if (partida && adicional) return { ...suyo, doc: adicional, tu: partida.tu, formula: partida.formula };
+      const suyo = { subp: partida?.subp ?? "", cd, tg, tu };
+      if (partida && adicional) return { ...suyo, doc: adicional, formula: partida.formula };
       const propia = ["", "F1"].includes(clave(formula)) ? null : formula;
       return tipo === "AD" && clave(doc)
-        ? { ...suyo, doc: clave(doc), tu, formula: propia }
-        : { ...suyo, doc: "", tu, formula: propia ?? partida?.formula ?? null };
+        ? { ...suyo, doc: clave(doc), formula: propia }
+        : { ...suyo, doc: "", formula: propia ?? partida?.formula ?? null };
     });
 }
 

@@ -80,9 +80,6 @@ function registrarValorizado(
     cant_final: valorizado,
     sust: SUSTENTO_VALORIZADO,
   }));
-  const ultimo = Math.max(0, ...cerradosDe(sesion));
-  const { ids } = sesion.guardarFilas("metrado_final", filas, "Recepción: metrado final");
-  // Quizá otra persona ya escribió el suyo, o cerró otro mes.
-  for (const id of ids) sesion.db.llenoElPrograma("metrado_final", id, ["cant_final", "sust"], ultimo);
+  sesion.guardarFilas("metrado_final", filas, "Recepción: metrado final");
   return hecho(`${n} ${segun(n, "partida", "partidas")} con metrado final.`);
 }

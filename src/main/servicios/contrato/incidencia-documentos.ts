@@ -102,8 +102,10 @@ export function documentosDe(sesion: Lectura, r: ResultadoMotor): ConFilas[] {
     return montoDe(fila) * (propia ?? delSubp(fila)?.gg ?? general.gg);
   };
   const utDeFila = (fila: FilaModificacion) => {
-    const adicional = fila.tipo === "Adicional" || partidaDe(fila)?.origen === "Adicional";
-    const propia = adicional ? (privada ? partidaDe(fila)?.ut_ad : null) : delSubp(fila)?.ut;
+    const partida = partidaDe(fila);
+    const pactada = privada ? partida?.ut_ad : null;
+    const deAdicional = fila.tipo === "Adicional" || partida?.origen === "Adicional";
+    const propia = deAdicional && fila.tipo !== "Mayor metrado" ? pactada : delSubp(fila)?.ut;
     return montoDe(fila) * (propia ?? general.ut);
   };
   const sumar = (filas: readonly FilaModificacion[], valor: (fila: FilaModificacion) => number) =>

@@ -89,6 +89,7 @@ describe("con las tasas de cada subpresupuesto, el documento vale lo que cambia 
     ["Deductivo vinculante", "B", -15_104],
     ["Mayor metrado", "B", 12_744],
     ["Mayor metrado", "B", 15_104, PACTADO],
+    ["Mayor metrado", "N", 12_744],
     ["Adicional", "B", 14_750],
     ["Adicional", "N", 15_930],
   ])("%s de la partida %s: %d", (tipo, par, cambio, proyecto = {}) => {

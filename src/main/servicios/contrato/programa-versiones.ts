@@ -1,6 +1,5 @@
 // Las versiones del programa: qué guardó cada una y cuál rige.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { leerBase } from "@marevia/shared/cierres/bases";
 import {
   esAcelerado,
   reprograma,
@@ -15,7 +14,6 @@ import type { Fila } from "../../../common/schema/index";
 import { ACUMULADO_REPROGRAMADO } from "../../../common/titulos-periodo";
 import { clave, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { horizonte, topeHorizonte } from "../horizonte";
-import { cierresCerrados } from "../periodos-cerrados";
 
 export type VersionPrograma = Readonly<Fila<"programa_version">>;
 
@@ -135,30 +133,6 @@ export function claveTramos(tramos: readonly TramoPrograma[]): string {
       (a[3] ?? 0) - (b[3] ?? 0),
   );
   return JSON.stringify(listas);
-}
-
-// ——— El de los cierres que no salieron con una versión ———
-
-type TramoGuardado = { readonly [campo: string]: unknown };
-const DEL_TRAMO = ["par", "ini", "dur", "pct", "monto_fijo"] as const;
-
-/** El del último cierre que lo guardó, hasta el de ese período; null si ninguno. */
-export function programaGuardado(sesion: Lectura, per: number): readonly TramoGuardado[] | null {
-  const cierres = cierresCerrados(sesion);
-  for (let n = per; n > 0; n--) {
-    const cierre = cierres.get(n);
-    const guardado = cierre && leerBase(cierre, "~programa");
-    if (Array.isArray(guardado)) return guardado;
-  }
-  return null;
-}
-
-/** El de hoy, como se guarda; nada si es ese. */
-export function programaSiCambio({ db }: Lectura, guardado: readonly TramoGuardado[] | null) {
-  const tramos = db
-    .listado("programa")
-    .map(tramo => Object.fromEntries(DEL_TRAMO.map(campo => [campo, tramo[campo] ?? undefined])));
-  return JSON.stringify(tramos) === JSON.stringify(guardado) ? undefined : tramos;
 }
 
 // ——— Cuál rige ———

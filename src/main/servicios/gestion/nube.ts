@@ -239,7 +239,7 @@ const comoFue = (error: unknown, enSerie: boolean): unknown =>
 interface OpcionesNube {
   /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
   enSerie?: boolean;
-  /** El plan que vio quien lo cambió: lo que otro puso después en otra parte se respeta. */
+  /** El plan que vio quien lo cambió, si no es el de ahora: lo que otro puso después en otra parte se respeta. */
   antes?: PlanGestion | undefined;
 }
 
@@ -312,8 +312,10 @@ export const gestionNube = {
     return alDia;
   },
 
-  operar(sesion: ObraSesion, operacion: OperacionGestion, opciones: OpcionesNube = {}): Promise<Hecha> {
+  operar(sesion: ObraSesion, operacion: OperacionGestion, pedidas: OpcionesNube = {}): Promise<Hecha> {
     const alPedirla = leerGestion(sesion);
+    const opciones =
+      operacion.accion === "planificar" ? { ...pedidas, antes: pedidas.antes ?? alPedirla } : pedidas;
     return enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
       const local = leerGestion(sesion);

@@ -8,6 +8,7 @@ import {
   gestionVacia,
   LIMITES_G,
   migrarGestion,
+  operacionHecha,
 } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { TABLAS_G } from "@marevia/shared/gestion/modelo-tablas";
@@ -172,7 +173,7 @@ export function ejecutarGestion(
   const lector = lectorDe(db);
   const escribir = () =>
     sesion.edicionesJuntas(() => {
-      const repetida = previo.auditoria.some(({ id }) => id === operacion.id);
+      const repetida = !!operacionHecha(previo.auditoria, operacion.id);
       const avance = previa
         ? { contexto: { avance: previa } }
         : repetida

@@ -78,7 +78,7 @@ function volcarInput({ db, historial }: ObraSesion, leida: Partial<Input050>): R
     }
   });
   historial.limpiar();
-  db.sql.guion("DELETE FROM outbox");
+  db.vaciarOutbox();
   return cuentas;
 }
 

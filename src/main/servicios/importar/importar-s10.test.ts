@@ -194,7 +194,12 @@ it("el índice que los códigos no dicen se pone a mano, y volver a importar lo 
 it("lleva los índices de los recursos a la base de la obra", async () => {
   const sesion = obraVacia();
   const leido = sinAnalisis(7);
-  leido.recursos = ["23", "47", "99"].map((iu, i) => ({ ...leido.recursos[0]!, cod: `R${i}`, iu }));
+  leido.recursos = ["23", "47", "99"].map((iu, i) => ({
+    ...leido.recursos[0]!,
+    ord: i + 1,
+    cod: `R${i}`,
+    iu,
+  }));
   leido.apu = [];
   await aplicarS10EnSesion(sesion, leido);
   expect(sesion.db.listado("recursos").map(({ iu }) => iu)).toEqual(["21", "47", null]);

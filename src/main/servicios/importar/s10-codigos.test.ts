@@ -54,6 +54,8 @@ it.each([
   ["prefijado", []],
   ["sin_indice", [muestra("0101010003", "hh"), muestra("0301010006", "%mo"), CEMENTO, CEMENTO]],
   ["sin_indice", [muestra("MO-01", "", "Mano de obra"), muestra("0147010001", "hh", "Subpartidas"), CEMENTO]],
+  ["sin_indice", [muestra("0311010001", "hm"), muestra("0301010006", "%mo"), CEMENTO, CEMENTO]],
+  ["sin_indice", [muestra("47 0101", "hh"), CEMENTO]],
   ["prefijado", [{ ...muestra("0147010001", "hh"), veces: 20 }, muestra("0101010003", "hh"), CEMENTO]],
 ])("vota %s (%#)", (esquema, muestras) => {
   expect(detectarEsquemaCodigosS10(muestras)).toBe(esquema);

@@ -110,22 +110,25 @@ interface Voto {
   peso: number;
 }
 
-const DE_MANO_DE_OBRA = /^hh\||mano de obra/;
-
-/** La mano de obra es siempre el índice 47: si casi ninguno de sus códigos lo dice, los demás no dicen el suyo. */
-function dicenSuIndice(muestras: readonly MuestraCodigoS10[]): boolean {
-  let aFavor = 0;
-  for (const { cod, und, seccion, veces = 1 } of sinSubpartidas(muestras))
-    if (DE_MANO_DE_OBRA.test(`${und}|${seccion}`)) aFavor += /^(01)?47/.test(cod) ? veces : -veces;
-  return aFavor >= 0;
-}
-
 /** Por la unidad y la sección de una línea, cómo empieza su código en cada esquema. */
 const CLASES: readonly { es: RegExp; prefijado: RegExp; clasico: RegExp; peso: number }[] = [
-  { es: DE_MANO_DE_OBRA, prefijado: /^0147\d{6}/, clasico: /^47\d{4,8}$/, peso: 5 },
+  { es: /^hh\||mano de obra/, prefijado: /^0147\d{6}/, clasico: /^47\d{4,8}$/, peso: 5 },
   { es: /^%mo\|/, prefijado: /^0337\d{6}/, clasico: /^37\d{4,8}$/, peso: 5 },
   { es: /^hm\||equipo/, prefijado: /^03(48|49|37)\d{6}/, clasico: /^(48|49)\d{4,8}$/, peso: 3 },
 ];
+
+/** La mano de obra es siempre el índice 47: si casi ninguno de sus códigos lo dice, los demás no dicen el suyo. */
+function dicenSuIndice(muestras: readonly MuestraCodigoS10[]): boolean {
+  const suyas = sinSubpartidas(muestras);
+  // Sin mano de obra, lo dicen las herramientas o los equipos.
+  const clase = CLASES.find(({ es }) => suyas.some(({ und, seccion }) => es.test(`${und}|${seccion}`)));
+  if (!clase) return true;
+  let aFavor = 0;
+  for (const { cod, und, seccion, veces = 1 } of suyas)
+    if (clase.es.test(`${und}|${seccion}`))
+      aFavor += clase.prefijado.test(cod) || clase.clasico.test(cod) ? veces : -veces;
+  return aFavor >= 0;
+}
 
 function votoDe({ cod, und, seccion }: MuestraCodigoS10, ius: ReadonlySet<string>): Voto | null {
   const clase = CLASES.find(({ es }) => es.test(`${und}|${seccion}`));

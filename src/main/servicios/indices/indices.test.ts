@@ -105,6 +105,14 @@ describe("completar los índices", () => {
     ]);
   });
 
+  it.each([
+    ["F2", "F2"],
+    ["AD-01", "Adicional AD-01"],
+  ])("lo que falta en %s lleva su título", (formula, titulo) => {
+    obra.guardarFilas("reajuste_monomio", [{ num: 1, formula, elem: "Cemento", iu: "21", coef: 1 }]);
+    expect(completar().faltantes.find(({ iu }) => iu === "21")).toMatchObject({ formula: titulo });
+  });
+
   it("un período sin empezar no toma nada a cuenta", () => {
     publicar("1992/1/47/202511", 760);
     expect(completar({ aCuenta: true, hoy: undefined })).toMatchObject({

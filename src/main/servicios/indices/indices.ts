@@ -1,5 +1,6 @@
 // Los índices de reajuste de la obra, completados con los publicados que tiene la biblioteca.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { tituloFormula } from "@marevia/shared/cierres/formulas";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -30,6 +31,7 @@ interface IndiceFaltante {
   /** El código que se buscó. */
   iu: string;
   mes: string;
+  /** Su título, si no es la del contrato. */
   formula?: string;
 }
 interface IndicesCompletados {
@@ -237,7 +239,7 @@ class LlenadoPeriodo {
       per: periodo.per,
       iu: cod,
       mes: periodo.rotulo,
-      ...(deFormula ? { formula: deFormula } : {}),
+      ...(deFormula ? { formula: tituloFormula(deFormula) } : {}),
     });
     return null;
   }

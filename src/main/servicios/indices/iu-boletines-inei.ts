@@ -24,13 +24,13 @@ export const listarValoresBoletinesOficiales = (): ValorIndiceIu[] =>
   );
 
 /** Agrega los que faltan; lo que la biblioteca ya tiene, aunque sea provisional, no se toca. */
-export function cargarBoletinesOficialesEnBiblioteca(
+export async function cargarBoletinesOficialesEnBiblioteca(
   biblioteca: Pick<Biblioteca, "valorIu" | "cargarValoresIu">,
-): { agregados: number; omitidos: number; meses: string[] } {
+): Promise<{ agregados: number; omitidos: number; meses: string[] }> {
   const valores = listarValoresBoletinesOficiales();
   const faltan = valores.filter(v => !biblioteca.valorIu(v.area, v.cod, v.yyyymm, v.base));
   return {
-    agregados: faltan.length > 0 ? biblioteca.cargarValoresIu(faltan) : 0,
+    agregados: faltan.length > 0 ? await biblioteca.cargarValoresIu(faltan) : 0,
     omitidos: valores.length - faltan.length,
     meses: Object.keys(BOLETINES_INEI_OFICIALES).sort(),
   };

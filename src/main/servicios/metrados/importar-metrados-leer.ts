@@ -4,6 +4,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { leerTexto } from "../../../common/metrados-importar";
 import type { Celda } from "../../../common/metrados-importar-numeros";
+import { ErrorArchivo } from "../../db/errores";
 import { exigirSoloDatos } from "../../db/solo-datos";
 import type { BaseSql, MotorSql } from "../../db/sqlite";
 import { ErrorLibro, type HojaLibro, leerLibro, type ValorCelda } from "../leer-libro";
@@ -139,9 +140,13 @@ const esTabla =
 const CON_SUBPRESUPUESTOS =
   "SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name = 'subpresupuestos'";
 
+const MSG_DANADA =
+  "La obra de la que quiere traer los metrados está dañada. La suya no cambió: pida otra copia, o use un respaldo de ella.";
+
 function leerObra(bytes: Uint8Array, nombre: string, SQL: MotorSql): FuenteObra {
-  const base = SQL.abrir(bytes);
+  let base: BaseSql | undefined;
   try {
+    base = SQL.abrir(bytes);
     if (base.valor(esTabla) !== 2) throw new ErrorUsuario("El archivo no es una obra de Marevia.");
     exigirSoloDatos(base);
     const [proyecto = null] = filasVivas(base, "proyecto");
@@ -153,8 +158,11 @@ function leerObra(bytes: Uint8Array, nombre: string, SQL: MotorSql): FuenteObra 
       subpresupuestos: base.valor(CON_SUBPRESUPUESTOS) === 1 ? filasVivas(base, "subpresupuestos") : [],
       proyecto,
     };
+  } catch (error) {
+    if (error instanceof ErrorUsuario || error instanceof ErrorArchivo) throw error;
+    throw new ErrorUsuario(MSG_DANADA);
   } finally {
-    base.cerrar();
+    base?.cerrar();
   }
 }
 

@@ -44,7 +44,7 @@ it("la norma se lee por páginas y una palabra sin su tilde la encuentra", async
 it("lo agregado, retirado y apuntado sigue al abrir de nuevo", async () => {
   const propia = await normas.agregar(await pdf("Directiva interna"), "Directiva 7");
   normas.marcar(propia.id, true);
-  normas.guardarApunte({ norma: propia.id, pagina: 1, texto: " Ver plazo " }, "2026-05-31T10:00:00");
+  await normas.guardarApunte({ norma: propia.id, pagina: 1, texto: " Ver plazo " }, "2026-05-31T10:00:00");
   const otra = new ServicioNormativa(carpeta);
   expect(otra.norma(propia.id)).toMatchObject({ titulo: "Directiva 7", retirada: true });
   expect(otra.apuntes(propia.id)).toMatchObject([{ texto: "Ver plazo", pagina: 1 }]);
@@ -55,7 +55,7 @@ it("un PDF dañado no cambia la biblioteca, y una lista ilegible no se pisa", as
   await expect(normas.agregar(Buffer.from("%PDF-1.7 roto"), "x", "rlgcp")).rejects.toThrow(/dañado/);
   expect(readdirSync(carpeta)).toEqual([]);
   writeFileSync(join(carpeta, "normas.json"), "{");
-  expect(() => new ServicioNormativa(carpeta).marcar("rlgcp", true)).toThrow(/No se pudo leer/);
+  await expect(new ServicioNormativa(carpeta).marcar("rlgcp", true)).rejects.toThrow(/No se pudo leer/);
   expect(readdirSync(carpeta)).toEqual(["normas.json"]);
 });
 

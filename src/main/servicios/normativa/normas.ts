@@ -1,10 +1,10 @@
 // La biblioteca de normas del usuario: sus PDF, el texto de cada página y sus apuntes, en una carpeta propia.
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
-import { escribirAtomico } from "../../db/archivos";
+import { escribirAparte } from "../../db/archivos";
 import { leerAparte } from "../../db/leer-aparte";
 import { type Hallazgo, IndiceNormas } from "./busqueda";
 import { NORMAS_BASE, type NormaBase } from "./catalogo";
@@ -85,11 +85,17 @@ export class ServicioNormativa {
     );
   }
 
-  #guardar(cambio: Partial<Guardado>): void {
-    const nuevo = { ...this.#datos, ...cambio };
-    mkdirSync(this.carpeta, { recursive: true });
-    escribirAtomico(join(this.carpeta, "normas.json"), Buffer.from(JSON.stringify(nuevo, null, 1)));
+  async #guardar(cambio: Partial<Guardado>): Promise<void> {
+    const antes = this.#datos;
+    // Otro cambio puede llegar mientras se escribe, y parte de este.
+    const nuevo = { ...antes, ...cambio };
     this.#guardado = nuevo;
+    try {
+      await escribirAparte(join(this.carpeta, "normas.json"), Buffer.from(JSON.stringify(nuevo, null, 1)));
+    } catch (error) {
+      if (this.#guardado === nuevo) this.#guardado = antes;
+      throw error;
+    }
   }
 
   catalogo(): Norma[] {
@@ -142,12 +148,11 @@ export class ServicioNormativa {
         "pdf",
       );
     }
-    mkdirSync(this.carpeta, { recursive: true });
-    escribirAtomico(join(this.carpeta, `${sha256}.pdf`), bytes);
-    escribirAtomico(join(this.carpeta, `${sha256}.json`), Buffer.from(JSON.stringify(paginas)));
+    await escribirAparte(join(this.carpeta, `${sha256}.pdf`), bytes);
+    await escribirAparte(join(this.carpeta, `${sha256}.json`), Buffer.from(JSON.stringify(paginas)));
     const archivo = { sha256, paginas: paginas.length, conTexto: paginas.some(p => p.trim() !== "") };
     const { agregadas, archivos, retiradas } = this.#datos;
-    this.#guardar({
+    await this.#guardar({
       agregadas: this.#propias().some(norma => norma.id === suId) ? agregadas : [...agregadas, destino],
       archivos: { ...archivos, [destino.id]: archivo },
       retiradas: retiradas.filter(r => r !== destino.id),
@@ -156,16 +161,16 @@ export class ServicioNormativa {
     return this.norma(destino.id);
   }
 
-  marcar(id: unknown, retirada: boolean): void {
+  async marcar(id: unknown, retirada: boolean): Promise<void> {
     const norma = this.norma(id);
     const otras = this.#datos.retiradas.filter(r => r !== norma.id);
-    this.#guardar({ retiradas: retirada ? [...otras, norma.id] : otras });
+    await this.#guardar({ retiradas: retirada ? [...otras, norma.id] : otras });
     this.#olvidarIndice();
   }
 
   // ——— Lo que publica el servidor de la empresa ———
 
-  publicar(publicadas: NormaPublicada[]): CambiosNormas {
+  async publicar(publicadas: NormaPublicada[]): Promise<CambiosNormas> {
     const antes = new Map(this.#datos.publicadas.map(({ id, sha256 }) => [id, sha256]));
     const ahora = new Set(publicadas.map(({ id }) => id));
     const cambios = {
@@ -175,7 +180,7 @@ export class ServicioNormativa {
         .map(({ id }) => id),
       retiradas: [...antes.keys()].filter(id => !ahora.has(id)),
     };
-    if (Object.values(cambios).some(ids => ids.length > 0)) this.#guardar({ publicadas });
+    if (Object.values(cambios).some(ids => ids.length > 0)) await this.#guardar({ publicadas });
     return cambios;
   }
 
@@ -215,7 +220,10 @@ export class ServicioNormativa {
     return norma === undefined ? apuntes : apuntes.filter(a => a.norma === norma);
   }
 
-  guardarApunte({ id, norma, pagina, texto }: Readonly<Record<string, unknown>>, fecha: string): Apunte {
+  async guardarApunte(
+    { id, norma, pagina, texto }: Readonly<Record<string, unknown>>,
+    fecha: string,
+  ): Promise<Apunte> {
     const escrito = String(texto ?? "").trim();
     if (!escrito) throw new ErrorUsuario("Escriba el apunte antes de guardarlo.");
     if (escrito.length > MAX_APUNTE) {
@@ -225,12 +233,12 @@ export class ServicioNormativa {
     const apunte = previo
       ? { ...previo, texto: escrito, fecha }
       : { id: randomUUID(), norma: this.norma(norma).id, pagina: Number(pagina) || 1, texto: escrito, fecha };
-    this.#guardar({ apuntes: [...this.#datos.apuntes.filter(a => a !== previo), apunte] });
+    await this.#guardar({ apuntes: [...this.#datos.apuntes.filter(a => a !== previo), apunte] });
     return apunte;
   }
 
-  borrarApunte(id: unknown): void {
-    this.#guardar({ apuntes: this.#datos.apuntes.filter(a => a.id !== id) });
+  async borrarApunte(id: unknown): Promise<void> {
+    await this.#guardar({ apuntes: this.#datos.apuntes.filter(a => a.id !== id) });
   }
 }
 

@@ -1,5 +1,5 @@
 // Lleva a las planillas de metrados lo que el usuario asignó de un plano, en un solo paso que se deshace.
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { texto } from "@marevia/shared/leer";
 import { cifra } from "../../../common/formato-num";
 import type { FilaMetrado } from "../../../common/metrados-planilla";
@@ -8,6 +8,7 @@ import { AVISO_PLANOS_SIN_VALIDAR } from "../../../common/planos-ia";
 import { TABLES } from "../../../common/schema/index";
 import type { PasoEdicion } from "../../db/ediciones";
 import { ErrorValidacion } from "../../db/errores";
+import { mensajeUsuario } from "../../db/mensaje-usuario";
 import type { ObraSesion } from "../../db/sesion";
 import { listaCorta } from "../item-control";
 import { cambiosDe, conMetrados, type PartidaPrevia } from "./cambios-planilla";
@@ -271,7 +272,7 @@ function editar(sesion: ObraSesion, etiqueta: string, pasos: readonly PasoEdicio
     }
     const { codigo } = error as { codigo?: unknown };
     throw new ErrorUsuario(
-      `No se pudo importar: ${mensajeDe(error)}`,
+      `No se pudo importar: ${mensajeUsuario(error)}`,
       typeof codigo === "string" ? codigo : "plano",
     );
   }

@@ -151,10 +151,15 @@ export const textoStep = (crudo: string): string =>
   crudo.replace(ESCAPES, (escrito: string, x2?: string, x4?: string, x?: string, s?: string) => {
     if (escrito === "''") return "'";
     if (escrito === "\\\\") return "\\";
-    if (x2 !== undefined) return String.fromCharCode(...enGrupos(x2, 4));
-    if (x4 !== undefined) {
-      return String.fromCodePoint(...enGrupos(x4, 8).map(c => (c > 0x10ffff ? 0xfffd : c)));
-    }
+    // De una en una: caben más letras en un texto que argumentos en una llamada.
+    if (x2 !== undefined)
+      return enGrupos(x2, 4)
+        .map(c => String.fromCharCode(c))
+        .join("");
+    if (x4 !== undefined)
+      return enGrupos(x4, 8)
+        .map(c => String.fromCodePoint(c > 0x10ffff ? 0xfffd : c))
+        .join("");
     if (x !== undefined) return String.fromCharCode(Number.parseInt(x, 16));
     if (s !== undefined) return String.fromCharCode(s.charCodeAt(0) + 128);
     return "";

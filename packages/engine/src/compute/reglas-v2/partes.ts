@@ -1,7 +1,7 @@
 // Lo que las tasas propias de cada parte del contrato cambian en la valorización.
 import type { CalcAvances, FilaAvance } from "../../tipos";
 import { R2 } from "../../util/round";
-import { cell, chk, siNumero } from "../../util/xl";
+import { cell, chk, type NAE, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import {
   type Contratado,
@@ -28,18 +28,23 @@ export function partesDelPeriodo(
   const { contrato, calcContrato } = contratado;
   const { cierres, cierreDetalle } = ctx.input;
   const particion = particionContrato(ctx, contratado);
-  const partes = ctx.memoria.etapa(
-    `partes.${n}`,
+  // Todos los períodos juntos: los que ya no se calculan retendrían las listas de cuando se calcularon.
+  const periodos = ctx.memoria.etapa(
+    "partes",
     [particion.segmentos, avances, calcAvances, cierres, cierreDetalle],
-    () =>
-      cell(() => {
-        const conHistoria = particion.compartida && cantidadesAnteriores(ctx, n) !== undefined;
-        const valorizado = conHistoria
-          ? valorizadoPorFila(ctx, contrato, calcContrato, avances, calcAvances)(n)
-          : valorizadoDelPeriodo(calcContrato, avances, calcAvances, n);
-        return particion.sumaDelPeriodo(n, valorizado);
-      }),
+    () => new Map<number, readonly ParteSumada[] | typeof NAE>(),
   );
+  let partes = periodos.get(n);
+  if (partes === undefined) {
+    partes = cell(() => {
+      const conHistoria = particion.compartida && cantidadesAnteriores(ctx, n) !== undefined;
+      const valorizado = conHistoria
+        ? valorizadoPorFila(ctx, contrato, calcContrato, avances, calcAvances)(n)
+        : valorizadoDelPeriodo(calcContrato, avances, calcAvances, n);
+      return particion.sumaDelPeriodo(n, valorizado);
+    });
+    periodos.set(n, partes);
+  }
   return chk(partes);
 }
 

@@ -23,7 +23,7 @@ const plural = (n: number, uno: string, varios: string) => (n === 1 ? uno : vari
 function textoFaltantes(faltantes: IndicesCompletados["faltantes"]): string {
   const primeros = faltantes
     .slice(0, FALTANTES_A_LA_VISTA)
-    .map(({ iu, mes, formula }) => `IU ${iu} ${mes}${formula ? ` (adicional ${formula})` : ""}`);
+    .map(({ iu, mes, formula }) => `IU ${iu} ${mes}${formula ? ` (${formula})` : ""}`);
   const resto = faltantes.length - primeros.length;
   return `Sin valor en la biblioteca: ${primeros.join(", ")}${resto > 0 ? ` y ${resto} más` : ""}`;
 }

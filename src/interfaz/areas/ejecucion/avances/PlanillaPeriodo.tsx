@@ -20,7 +20,7 @@ import { EsperaVista } from "../../../tabla/EsperaVista";
 import { GrillaVacia } from "../../../tabla/GrillaVacia";
 import { useFiltrosColumna } from "../../../tabla/useFiltrosColumna";
 import { claseFilaTitulo } from "../../../textos/filas";
-import { aprobarPeriodo, PARAMETROS_PLANILLA } from "./aprobar";
+import { aprobables, aprobarPeriodo, PARAMETROS_PLANILLA } from "./aprobar";
 import type { PeriodoAvances } from "./datos";
 import {
   cambiosPlanilla,
@@ -81,7 +81,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
       <CabeceraPantalla titulo="Avances" sub={periodo ? subtitulo(periodo) : <br />} regla>
         <ModoAvances {...modo} />
         <SeparadorCabecera />
-        {periodo && aprueba && periodo.borradores > 0 && (
+        {periodo && aprueba && aprobables(periodo.lineas) > 0 && (
           <Boton variante="primario" onClick={aprobarPeriodo}>
             Aprobar todo el período
           </Boton>

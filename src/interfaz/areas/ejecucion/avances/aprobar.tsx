@@ -15,6 +15,9 @@ export const PARAMETROS_PLANILLA = { periodo: true };
 const TITULO = "Aprobar el período";
 const pendientes = ({ registros }: LineaAvances) =>
   registros.filter(({ estado }) => estado !== "Aprobado").length;
+/** Uno sin partida del contrato sigue en borrador. */
+export const aprobables = (lineas: readonly LineaAvances[]): number =>
+  lineas.reduce((suma, linea) => suma + pendientes(linea), 0);
 
 const observacion = ({ est, saldo, acum, cvig, und }: LineaAvances): string => {
   const texto = est.replace(/^revisar:\s*/i, "");
@@ -74,7 +77,8 @@ const porAprobar = ({ lineas }: PeriodoAvances) => JSON.stringify(lineas.filter(
 export async function aprobarPeriodo(): Promise<void> {
   const periodo = await periodoAlDia();
   if (!periodo) return;
-  const { per, lineas, borradores } = periodo;
+  const { per, lineas } = periodo;
+  const borradores = aprobables(lineas);
   const aprobar = async (aviso: string, soloValidos?: true) => {
     const ahora = await periodoAlDia();
     if (!ahora) return;
@@ -92,7 +96,7 @@ export async function aprobarPeriodo(): Promise<void> {
     if (await pedirConfirmacion(TITULO, pregunta, "Aprobar")) await aprobar("Avances del período aprobados.");
     return;
   }
-  const conObservacion = observadas.reduce((suma, linea) => suma + pendientes(linea), 0);
+  const conObservacion = aprobables(observadas);
   const validos = borradores - conObservacion;
   const botones: BotonDialogo<"validos" | "todos" | null>[] = [
     { texto: "Cancelar", valor: null },

@@ -12,12 +12,12 @@ import {
   nombreBloque,
 } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
 import { texto } from "../../../servicios/filas";
-import type { CtxReporte } from "../../contexto";
+import type { CtxDelMes } from "../../contexto";
 import { firmasObra } from "../../firmas";
 import { esc } from "../../pagina";
 import { cabecera, conSigno, nota, num, seccion, textos } from "../../piezas";
 
-export function htmlValorizacionBloque({ sesion, resultado, hoy, proyecto, opciones }: CtxReporte): string {
+export function htmlValorizacionBloque({ sesion, resultado, hoy, proyecto, opciones }: CtxDelMes): string {
   const [tipo, doc] = [texto(opciones.tipo), texto(opciones.doc)];
   const r = resultado();
   if (!esTipoValorizacion(tipo)) throw new ErrorUsuario(`Tipo de valorización desconocido: ${tipo}.`);

@@ -6,7 +6,7 @@ import { fichaMoneda } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
-import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";
 import { firmas } from "../../firmas";
 import { pares } from "../../lista";
 import { n4 } from "../../pagina";
@@ -16,9 +16,8 @@ const o = (valor: unknown): string => texto(valor) || "—";
 const entreParentesis = (nombre: unknown, dato: unknown): string =>
   o(nombre) + (texto(dato) && ` (${texto(dato)})`);
 
-/** `contractual`: la obra al cerrar ese mes; una suspensión o una adenda posterior no es suya. */
 export function caratulaValorizacion(
-  { sesion, contractual }: { readonly sesion: Lectura; readonly contractual: Lectura },
+  sesion: Lectura,
   r: ResultadoMotor,
   p: Proyecto,
   queReune: string,
@@ -31,7 +30,7 @@ export function caratulaValorizacion(
   const dias = (plazo: unknown) => String(numero(plazo) || "—");
   const fecha = texto(p.contrato_fecha) && ` del ${fechaPe(p.contrato_fecha)}`;
   const colegiatura = siglaColegiatura();
-  const { regimen, sistema, modalidad } = proyectoDe(contractual) ?? p;
+  const { regimen, sistema, modalidad } = p;
   const ficha = filasFicha(
     [
       ["Entidad", o(p.cliente)],
@@ -57,7 +56,7 @@ export function caratulaValorizacion(
         "Plazo original / vigente a la fecha de impresión",
         `${dias(p.plazo_orig)} / ${dias(p.plazo)} días calendario`,
       ],
-      ...filaSuspension(contractual),
+      ...filaSuspension(sesion),
       ["Valorización", `N° ${n ?? "—"} · ${queReune}`],
       ["Período", fechas ? `del ${fechas} (${periodo!.mes})` : o(periodo?.mes)],
     ],

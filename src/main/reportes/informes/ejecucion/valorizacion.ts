@@ -8,7 +8,6 @@ import { cifra } from "../../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendiente";
 import { monedaDoc } from "../../../../common/moneda";
-import { obraDelCorte } from "../../../puente/al-cerrar";
 import { notaValorizacion, textoApp } from "../../../puente/textos";
 import { notaRedondeo100 } from "../../../servicios/ejecucion/redondeo-mensual";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
@@ -21,7 +20,7 @@ import {
 import { numero, type Proyecto, texto } from "../../../servicios/filas";
 import { anioDe, detallaIgv, repartoIgv } from "../../../servicios/presupuesto/hoja-resumen";
 import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";
-import type { CtxReporte, Cuerpo } from "../../contexto";
+import type { CtxDelMes, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
 import { cls, esc, n4, pct3 } from "../../pagina";
 import { celda, nota, seccion } from "../../piezas";
@@ -32,13 +31,10 @@ import { resumenBloque } from "./val-bloque";
 import { resumenTresColumnas } from "./valorizacion-acumulados";
 import { caratulaValorizacion } from "./valorizacion-caratula";
 
-export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
-  const { sesion, motor, resultado, hoy, proyecto, opciones } = c;
+export function cuerpoValorizacion({ sesion, resultado, proyecto, opciones }: CtxDelMes): Cuerpo {
   const r = resultado();
-  // Lo que se modificó después de cerrar el mes no cambia qué parte era de la obra principal.
-  const { contractual } = obraDelCorte(sesion, motor, hoy);
-  const caratula = (queReune: string) => caratulaValorizacion({ sesion, contractual }, r, proyecto, queReune);
-  const principal = opciones.bloque === "OP" ? valorizacionPrincipal(contractual, r) : null;
+  const caratula = (queReune: string) => caratulaValorizacion(sesion, r, proyecto, queReune);
+  const principal = opciones.bloque === "OP" ? valorizacionPrincipal(sesion, r) : null;
   const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas, r.config.corte);
   const titulo = textoApp(r.valorizacion.titulo);
   const totales = principal ? totalesDe(lineas) : r.valorizacion.totales;

@@ -2,10 +2,9 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita } from "../../../../common/regimen";
-import type { ObraSesion } from "../../../db/sesion";
 import { ensayosDelPeriodo } from "../../../servicios/ejecucion/calidad";
 import { ambitoValorizacion } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
-import { numero, proyectoDe } from "../../../servicios/filas";
+import { type Lectura, numero, proyectoDe } from "../../../servicios/filas";
 import { plural } from "../../../servicios/item-control";
 import { columnas, lista } from "../../lista";
 import { esc } from "../../pagina";
@@ -24,7 +23,7 @@ const COLUMNAS = columnas<Ensayo>(
   ["Certificado", ({ certificado }) => certificado],
 );
 
-export function pdfCalidad(sesion: ObraSesion, r: ResultadoMotor, bloque?: unknown): string {
+export function pdfCalidad(sesion: Lectura, r: ResultadoMotor, bloque?: unknown): string {
   const per = numero(r.config.corte) ?? 1;
   const mes = r.calendario[per - 1]?.mes ?? "";
   const ambito = ambitoValorizacion(sesion, r, bloque);

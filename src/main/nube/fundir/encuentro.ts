@@ -1,0 +1,178 @@
+// Lo que se encuentra al bajar: lo que aquí espera subir, lo que otros cambiaron, y cómo estaba cada fila para cada uno.
+import { texto } from "@marevia/shared/leer";
+import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
+import type { Guardada } from "@marevia/shared/nube/historia";
+import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
+import { sustentadaPor, tablaSustentoDe } from "../../../common/schema/index";
+import type { Pendiente } from "../../db/cola";
+import type { ObraDb } from "../../db/obra-db";
+import { llegaTarde } from "./llega-tarde";
+import { leerCita, Nombres } from "./nombres";
+import { sonIguales } from "./trenzar";
+
+/** Una fila de aquí que espera subir. */
+export interface Suya extends Pendiente {
+  clave: string;
+  /** Como está aquí. */
+  mia: FilaNube;
+  /** Con las filas que nombra en lugar de sus códigos. */
+  antes: DatosSync | null;
+  ahora: DatosSync;
+  /** Otro ya había registrado lo mismo. */
+  unida?: true;
+}
+
+/** Cómo queda una fila; nula, borrada. */
+export interface Queda {
+  tbl: string;
+  id: string;
+  normal: DatosSync | null;
+  /** Sus columnas que no entraron. */
+  perdidas?: readonly string[];
+  /** Las que otro escribió antes, y se reemplazan. */
+  ganadas?: readonly string[];
+}
+export type Quedan = ReadonlyMap<string, Queda>;
+
+/** Dice que una fila de aquí no entra, y por qué. */
+export type Caer = (cual: string, motivo: string) => void;
+
+/** Nula si no está. */
+const normalDe = (nombres: Nombres, fila: FilaNube | null | undefined): DatosSync | null =>
+  fila && !fila.deleted ? nombres.normal(fila.tbl, fila.data ?? {}) : null;
+/** Lo que la otra no trae no cambió. */
+const iguales = (una: DatosSync, otra: DatosSync | null): boolean =>
+  cambiadas(una, { ...una, ...otra }).length === 0;
+
+export const filaDe = (cual: string) => cual.split("\u001f") as [tbl: string, id: string];
+
+export class Encuentro {
+  readonly suyas = new Map<string, Suya>();
+  /** Todo lo que esperaba subir, aunque otro ya lo dejara igual. */
+  readonly pendientes: ReadonlySet<string>;
+  readonly llegaron: ReadonlyMap<string, FilaNube>;
+  /** Lo que otros cambiaron desde que aquí se conocía. */
+  readonly distintas = new Map<string, FilaNube>();
+  /** Cómo estaban aquí las que llegan y las que esperaban subir. */
+  readonly eran = new Map<string, FilaNube | null>();
+  /** Las de un mes que otro cambió sin saber que estaba cerrado. */
+  readonly repuestas = new Set<string>();
+  /** Otro las quiere como estaban en un servidor que olvidó lo que siguió. */
+  readonly reafirmadas = new Set<string>();
+  /** Lo de aquí que no entra, y por qué. */
+  readonly fuera = new Map<string, string>();
+  /** Lo de los meses cerrados que aquí se guardó y no subió. */
+  readonly historia: readonly Guardada[];
+  /** Qué nombra cada código aquí, y en el servidor. */
+  readonly aqui: Nombres;
+  readonly alla: Nombres;
+  readonly #enNube = new Map<string, FilaNube | null>();
+
+  /** Deja la obra como la tiene el servidor. */
+  constructor(
+    readonly db: ObraDb,
+    llegan: readonly FilaNube[],
+    historia: readonly Guardada[],
+  ) {
+    const pendientes = db.pendientes();
+    this.pendientes = new Set(pendientes.map(claveFila));
+    this.llegaron = new Map(llegan.map(fila => [claveFila(fila), fila]));
+    this.aqui = new Nombres(db);
+    const tarde = llegaTarde(db, llegan, pendientes);
+    for (const una of [...pendientes, ...llegan]) this.eran.set(claveFila(una), db.filaNube(una.tbl, una.id));
+    this.historia = db.historia.apartar();
+    db.historia.recibir(historia);
+    for (const { tbl, id, base } of pendientes) db.reponer(tbl, id, base);
+    const antes = new Nombres(db);
+    for (const pendiente of pendientes) {
+      const { tbl, base } = pendiente;
+      const clave = claveFila(pendiente);
+      const mia = this.eran.get(clave);
+      if (!mia) continue;
+      this.suyas.set(clave, {
+        ...pendiente,
+        clave,
+        mia,
+        antes: base && !base.deleted ? antes.normal(tbl, base.data ?? {}) : null,
+        ahora: this.aqui.normal(tbl, mia.data ?? {}),
+      });
+    }
+    for (const { tbl, id, hlc, deleted, data, sellos } of llegan)
+      db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
+    // Lo que sigue se escribe después de los cierres que llegaron.
+    db.historia.olvidar();
+    this.alla = new Nombres(db);
+    for (const fila of llegan) this.#recibir(fila);
+    for (const cual of tarde) this.#comoSePresento(cual);
+  }
+
+  #comoSePresento(clave: string): void {
+    const [llego, era] = [this.llegaron.get(clave)!, this.eran.get(clave)];
+    const { tbl, id } = llego;
+    const [hlc, deHoy] = [this.db.reloj.tick(llego.hlc), llego.deleted ? {} : (llego.data ?? {})];
+    const mia: FilaNube =
+      era && !era.deleted ? { ...era, hlc, sellos: undefined } : { tbl, id, hlc, deleted: 1, data: deHoy };
+    this.distintas.delete(clave);
+    this.repuestas.add(clave);
+    this.suyas.set(clave, {
+      ...{ tbl, id, clave, mia, clase: "cambio", base: llego, operaciones: [] },
+      antes: llego.deleted ? null : this.alla.normal(tbl, deHoy),
+      ahora: this.aqui.normal(tbl, mia.data ?? {}),
+    });
+  }
+
+  #recibir(fila: FilaNube): void {
+    const { db, aqui } = this;
+    const cual = claveFila(fila);
+    const suya = this.suyas.get(cual);
+    const es = normalDe(this.alla, fila);
+    if (suya) {
+      const { base, mia, ahora } = suya;
+      if (suya.clase === "nueva" && [fila.hlc, selloDe(fila, "*")].some(db.esPropio)) suya.clase = "cambio";
+      const repuesta = suya.clase === "entera" || mia.deleted;
+      if (repuesta && base && fila.hlc !== base.hlc && sonIguales(base, fila)) this.reafirmadas.add(cual);
+      // Otro ya la dejó igual.
+      if (!mia.deleted === !fila.deleted && (mia.deleted || iguales(ahora, es))) {
+        this.suyas.delete(cual);
+        return;
+      }
+      // Subió sin que llegara la respuesta: lo que se hizo después parte de ella.
+      if (db.esPropio(fila.hlc) && fila.hlc < mia.hlc) {
+        this.suyas.set(cual, { ...suya, base: fila, antes: es });
+        return;
+      }
+    }
+    const era = suya ? suya.antes : normalDe(aqui, this.eran.get(cual));
+    if (!era !== !es || (era && !iguales(era, es))) this.distintas.set(cual, fila);
+  }
+
+  /** Como está en el servidor; nula, si no la tiene. */
+  enNube(tbl: string, id: string): FilaNube | null {
+    const cual = claveFila({ tbl, id });
+    let fila = this.#enNube.get(cual);
+    if (fila === undefined) this.#enNube.set(cual, (fila = this.db.filaNube(tbl, id)));
+    return fila;
+  }
+  viva(tbl: string, id: string): DatosSync | null {
+    const fila = this.enNube(tbl, id);
+    return fila && !fila.deleted ? (fila.data ?? {}) : null;
+  }
+  normal(tbl: string, id: string): DatosSync | null {
+    const data = this.viva(tbl, id);
+    return data && this.alla.normal(tbl, data);
+  }
+  /** Como estaba aquí antes de juntar. */
+  era(cual: string): FilaNube | null {
+    return this.eran.has(cual) ? this.eran.get(cual)! : this.enNube(...filaDe(cual));
+  }
+
+  /** El avance o la modificación de que es una fila. */
+  registro(tbl: string, data: Readonly<DatosSync> | null, id: string): string | null {
+    const dueno = sustentadaPor(tbl);
+    if (!dueno) return tablaSustentoDe(tbl) ? claveFila({ tbl, id }) : null;
+    // De la que se borró, la que era.
+    const cual = claveFila({ tbl, id });
+    const reg = data?.reg ?? (this.suyas.get(cual)?.base ?? this.eran.get(cual))?.data?.reg;
+    return claveFila({ tbl: dueno, id: leerCita(reg)?.id ?? texto(reg) });
+  }
+}

@@ -1,0 +1,128 @@
+// Lo que espera subir, puesto encima de lo que otros subieron antes. Donde chocan queda lo que el servidor ya tiene, y quien
+// trabaja aquí lee lo suyo en Conflictos. Todo lo que resulta sube como filas corrientes: nadie más lo repite.
+import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
+import type { Guardada } from "@marevia/shared/nube/historia";
+import { abrir } from "@marevia/shared/nube/respuestas";
+import { cambiadas } from "@marevia/shared/sync/filas";
+import type { CambioFila } from "@marevia/shared/tipos";
+import type { ObraDb } from "../../db/obra-db";
+import { tocaLoDeOtro } from "./deshacer";
+import { conLasSuyas, ponerEncima } from "./encima";
+import { Encuentro, filaDe, type Queda } from "./encuentro";
+import { escribirNombres } from "./escrita";
+import { escribirSiSeAdmite } from "./juzgar";
+import {
+  anotarColumnas,
+  anotarLoQueNoEntro,
+  anotarRepuesto,
+  anotarSustentos,
+  avisarRepuestas,
+  avisarRevividas,
+  MOTIVO_REPUESTA,
+} from "./lo-que-no-entro";
+import { conOtroNombre } from "./otro-nombre";
+import { Planillas } from "./planillas";
+import { unirRepetidas } from "./repetidas";
+import { sonIguales } from "./trenzar";
+
+const QUERIA = "sync_queria:";
+export const RECHAZADA = "rechazada: ";
+
+export interface Fundido {
+  tablas: Set<string>;
+  /** Por qué no se admitió algo de aquí. */
+  rechazos: ReadonlySet<string>;
+  /** Lo de aquí que tomó otro código o número, porque otra persona usó el mismo. */
+  renombradas: readonly string[];
+  /** Deshacer ese cambio, o rehacerlo, tocaría lo de otro. */
+  tocaLoDeOtro: (cambio: CambioFila) => boolean;
+}
+
+export function fundir(db: ObraDb, llegan: readonly FilaNube[], historia: readonly Guardada[] = []): Fundido {
+  return db.deUnaVez(() => {
+    const en = new Encuentro(db, llegan, historia);
+    unirRepetidas(en);
+    const { quedan, rechazos, renombradas } = ponerLoDeAqui(en);
+    return { ...loQueCambio(en, quedan), rechazos, renombradas };
+  });
+}
+
+interface Puesto {
+  quedan: readonly Queda[];
+  rechazos: ReadonlySet<string>;
+  renombradas: readonly string[];
+}
+
+/** Prueba con todo, y quita lo que no cabe hasta que lo demás se admite. */
+function ponerLoDeAqui(en: Encuentro): Puesto {
+  const { db, suyas, fuera } = en;
+  const rechazos = new Set<string>();
+  if (suyas.size === 0) {
+    db.vaciarOutbox();
+    return { quedan: [], rechazos, renombradas: [] };
+  }
+  const planillas = new Planillas(en);
+  for (;;) {
+    const caen = new Map<string, string>();
+    const cae = (cual: string, motivo: string) => {
+      if (suyas.has(cual) && !fuera.has(cual) && !caen.has(cual)) caen.set(cual, motivo);
+    };
+    const { quedan, revividas } = ponerEncima(en, planillas, cae);
+    conLasSuyas(en, quedan, caen, cae);
+    if (caen.size === 0) {
+      const aMedias = [...quedan.values()].filter(una => una.perdidas?.length || una.ganadas?.length);
+      const renombradas = conOtroNombre(en, quedan);
+      const escritas = escribirNombres(en, quedan);
+      const rechazadas = escribirSiSeAdmite(en, escritas, planillas);
+      if (rechazadas.size === 0) {
+        anotarLoQueNoEntro(en);
+        avisarRevividas(en, revividas);
+        avisarRepuestas(en);
+        anotarColumnas(en, aMedias);
+        return { quedan: escritas, rechazos, renombradas };
+      }
+      for (const [cual, motivo] of rechazadas) {
+        caen.set(cual, RECHAZADA + motivo);
+        rechazos.add(motivo);
+      }
+    }
+    const habia = fuera.size;
+    for (const [cual, motivo] of caen) if (suyas.has(cual) && !fuera.has(cual)) fuera.set(cual, motivo);
+    if (fuera.size > habia) continue;
+    // Lo que no se admite viene de otro cambio, que no se sabe cuál es.
+    const [motivo] = caen.values();
+    for (const cual of suyas.keys()) if (!fuera.has(cual)) fuera.set(cual, motivo!);
+    if (fuera.size === habia) throw new Error(motivo);
+  }
+}
+
+/** Lo que quien trabaja aquí ve cambiar, o pierde por lo de otros. */
+function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "tablas" | "tocaLoDeOtro"> {
+  const { db, eran, suyas } = en;
+  const suben = new Set(quedan.map(claveFila));
+  // Quien ya no puede escribir no repone lo que deshizo: si otro repone lo que siguió, lo lee.
+  for (const { clave: cual, clase, mia } of suyas.values()) {
+    const repone = (clase === "reafirma" || clase === "entera") && db.esPropio(mia.hlc);
+    const sigue = repone && !suben.has(cual) && !db.obtenerDb(...filaDe(cual))?.deleted === !mia.deleted;
+    if (sigue) db.setLocal(QUERIA + cual, "1");
+  }
+  const [tablas, otras] = [new Set<string>(), new Set<string>()];
+  const escritas = new Set([...suben, ...en.pendientes]);
+  for (const cual of new Set([...eran.keys(), ...escritas])) {
+    const [tbl, id] = filaDe(cual);
+    const era = en.era(cual);
+    const es = escritas.has(cual) ? db.filaNube(tbl, id) : en.llegaron.get(cual)!;
+    if (es ? sonIguales(era, es) : !era || era.deleted) continue;
+    tablas.add(tbl);
+    otras.add(`${tbl} ${id}`);
+    if (era && !era.deleted && (!es || es.deleted)) anotarSustentos(db, tbl, id);
+    if (era && es && !escritas.has(cual)) {
+      anotarRepuesto(db, era, es, db.getLocal(QUERIA + cual) ? MOTIVO_REPUESTA : undefined);
+      db.setLocal(QUERIA + cual, null);
+    }
+    const [antes, ahora] = [era, es].map(una => abrir(tbl, una?.data ?? null));
+    const llegan = es?.deleted ? ["deleted"] : cambiadas(antes, ahora);
+    for (const columna of llegan) db.sinVer.llego(db.version, tbl, id, columna);
+  }
+  return { tablas, tocaLoDeOtro: tocaLoDeOtro(en, otras) };
+}

@@ -1,0 +1,50 @@
+// El servidor volvió a un respaldo y olvidó un cierre: lo que otro escribió entre tanto vale si se admitiría escribirlo ahora.
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
+import { esDelCierre } from "@marevia/shared/cierres/reapertura";
+import { texto } from "@marevia/shared/leer";
+import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
+import { cambiadas, jsonAFila } from "@marevia/shared/sync/filas";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { sustentadaPor } from "../../../common/schema/index";
+import type { Pendiente } from "../../db/cola";
+import type { ObraDb } from "../../db/obra-db";
+import { lectorDe } from "../../db/permisos";
+import { avanceProtegido, periodosCerrados } from "../../db/reglas";
+import { sonIguales } from "./trenzar";
+
+/** Con la obra todavía como está aquí. */
+export function llegaTarde(
+  db: ObraDb,
+  llegan: readonly FilaNube[],
+  pendientes: readonly Pendiente[],
+): ReadonlySet<string> {
+  const olvidado = ({ tbl, id, clase }: Pendiente) =>
+    tbl === "cierres" && clase === "entera" && !!db.obtener(tbl, id);
+  if (!pendientes.some(olvidado)) return new Set();
+  const bases = new Map(pendientes.map(una => [claveFila(una), una.base]));
+  const notas = llegan.flatMap(({ tbl, data }) => (tbl === "registro" && data ? [data] : []));
+  const tarde = llegan.filter(fila => {
+    const { tbl, id, data } = fila;
+    if (esDelCierre(tbl) || tbl === "registro") return false;
+    const cual = claveFila(fila);
+    const aqui = db.filaNube(tbl, id);
+    const base = bases.has(cual) ? bases.get(cual) : aqui;
+    if (sonIguales(base, fila)) return false;
+    const antes = db.obtener(tbl, id) as FilaObra | null;
+    const suyas = cambiadas(base?.deleted ? null : base?.data, data).map(una => [una, data?.[una] ?? null]);
+    const despues = fila.deleted
+      ? null
+      : ({ ...(antes ?? jsonAFila(data ?? {})), ...jsonAFila(Object.fromEntries(suyas)), id } as FilaObra);
+    return rechazoDeCierre(lectorDe(db), { tbl, id, antes, despues }, notas) !== null;
+  });
+  // La planilla va con lo que mide.
+  const duenos = new Set(tarde.map(({ tbl, id }) => `${tbl} ${id}`));
+  const cerrados = periodosCerrados(db);
+  const suyas = llegan.filter(({ tbl, id, data }) => {
+    const dueno = sustentadaPor(tbl);
+    const reg = texto(data?.reg ?? db.obtenerDb(tbl, id)?.reg);
+    const avance = dueno === "avances" && db.obtener(dueno, reg);
+    return dueno && (duenos.has(`${dueno} ${reg}`) || (avance && avanceProtegido(db, avance, cerrados)));
+  });
+  return new Set([...tarde, ...suyas].map(claveFila));
+}

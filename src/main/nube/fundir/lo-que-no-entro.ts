@@ -1,0 +1,176 @@
+// Lo que alguien escribió y no queda: lo lee en Conflictos, aquí o en el equipo en que lo escribió.
+import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { conLoQueVio } from "@marevia/shared/nube/aprobado";
+import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
+import { abrir } from "@marevia/shared/nube/respuestas";
+import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
+import { sustentadaPor } from "../../../common/schema/index";
+import type { ObraDb } from "../../db/obra-db";
+import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
+import { type Encuentro, filaDe, type Queda } from "./encuentro";
+import { comoSeLlama, leerCita } from "./nombres";
+
+const MOTIVO_SIN_FILA =
+  "La fila que sustentaba ya no está. Si alguien la recupera, este archivo vuelve con ella; si no, adjúntelo en otra.";
+export const MOTIVO_REPUESTA =
+  "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
+const MOTIVO_CERRADO =
+  "Otra persona ya había cerrado ese período, que queda como se presentó. Registre en el abierto lo que falte.";
+/** De un cierre que no quedó basta su fila. */
+const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
+
+type Version = Readonly<DatosSync> | null;
+function anotar(
+  db: ObraDb,
+  fila: FilaNube,
+  gana: Version,
+  pierde: Version,
+  ganador: SelloHlc | null,
+  origen: string,
+) {
+  db.registrarConflicto(fila.tbl, fila.id, gana ?? {}, pierde ?? {}, ganador, fila.hlc, origen);
+}
+
+export function anotarLoQueNoEntro(en: Encuentro): void {
+  const { db } = en;
+  const medidos = medidosPorFilas(en);
+  for (const [cual, motivo] of en.fuera) {
+    const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
+    // A quien la escribió se lo dice su equipo.
+    const era = en.repuestas.has(cual) ? en.eran.get(cual) : mia;
+    const escritas = cambiadas(base?.data ?? null, mia.data);
+    const propia = !!era && [era.hlc, ...escritas.map(una => selloDe(era, una))].some(db.esPropio);
+    if ((en.repuestas.has(cual) || clase === "entera") && !propia) continue;
+    const hay = db.filaNube(tbl, id);
+    const vive = hay && !hay.deleted;
+    if (hay && (clase === "reafirma" || (clase === "entera" && base && vive && !mia.deleted))) {
+      anotarRepuesto(db, mia, hay, motivo);
+      continue;
+    }
+    if (CALLADAS.has(tbl) || (hay?.deleted && mia.deleted)) continue;
+    // La planilla se borra con lo que medía, y la cantidad es la suma de sus filas: se lee una vez.
+    const registro = en.registro(tbl, ahora, id);
+    const suRegistro = registro === cual ? undefined : en.suyas.get(registro ?? "")?.mia;
+    if (mia.deleted && suRegistro?.deleted && deUnaVez(mia, suRegistro)) continue;
+    if (vive && medidos.has(cual) && cambiadas(base?.data ?? null, mia.data).every(esLaSuma)) continue;
+    if (vive && !mia.deleted && cambiadas(hay.data, mia.data).every(columna => columna === "ord")) continue;
+    const gana = vive ? hay.data : mia.deleted ? mia.data : { ...mia.data, borrada: 1 };
+    const pierde = mia.deleted ? { ...gana, borrada: 1 } : loEscrito(mia, antes, vive ? hay.data : null);
+    anotar(db, { ...mia, id }, gana, conCitas(pierde, ahora), hay?.hlc ?? null, motivo);
+  }
+  anotarPlanillas(en);
+}
+
+const A_LA_VEZ_MS = 1000;
+const deUnaVez = (...filas: [FilaNube, FilaNube]): boolean => {
+  const [una, otra] = filas.map(({ hlc }) => parseHlc(hlc)?.ms ?? 0) as [number, number];
+  return Math.abs(una - otra) < A_LA_VEZ_MS;
+};
+const esLaSuma = (columna: string) => columna === "cant" || columna === "ord";
+/** Los registros de los que no entró alguna fila de su planilla. */
+const medidosPorFilas = (en: Encuentro): ReadonlySet<string> =>
+  new Set(
+    [...en.fuera.keys()].flatMap(cual => {
+      const { tbl, id, ahora, mia } = en.suyas.get(cual)!;
+      return sustentadaPor(tbl) && !mia.deleted ? (en.registro(tbl, ahora, id) ?? []) : [];
+    }),
+  );
+
+/** Lo medido que otro borró mientras aquí se cambiaba vuelve entero: también con las filas que aquí nadie tocó. */
+function anotarPlanillas(en: Encuentro): void {
+  const borrados = new Set(
+    [...en.fuera.keys()].flatMap(cual => {
+      const { tbl, id, ahora, mia } = en.suyas.get(cual)!;
+      return mia.deleted ? [] : (en.registro(tbl, ahora, id) ?? []);
+    }),
+  );
+  for (const [cual, era] of en.eran) {
+    if (!era || era.deleted || !sustentadaPor(era.tbl)) continue;
+    const { tbl, id } = era;
+    const [hay, suya] = [en.enNube(tbl, id), en.suyas.get(cual)];
+    const ajena = !suya || (suya.clase === "entera" && !en.db.esPropio(era.hlc));
+    const registro = en.registro(tbl, era.data, id)!;
+    if (hay?.deleted && ajena && borrados.has(registro) && !en.viva(...filaDe(registro)))
+      anotar(en.db, era, { ...era.data, borrada: 1 }, era.data, hay.hlc, MOTIVO_BORRADA);
+  }
+}
+
+/** Lo que otro borró sin saber que aquí se escribía lo mismo sigue, y él lo lee. */
+export function avisarRevividas(en: Encuentro, revividas: Iterable<string>): void {
+  for (const cual of revividas) en.db.avisarQueVuelve(en.enNube(...filaDe(cual))!, en.suyas.get(cual)!.mia);
+}
+
+/** Quien escribió en un mes sin saber que estaba cerrado lo lee. */
+export function avisarRepuestas({ db, llegaron, repuestas }: Encuentro): void {
+  for (const cual of repuestas) {
+    const [llego, hay] = [llegaron.get(cual)!, db.filaNube(...filaDe(cual))!];
+    const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
+    db.avisarReemplazadas(llego, hay, columnas, MOTIVO_CERRADO);
+  }
+}
+
+/** De la misma columna quedó lo último: el otro lo lee, sea quien sea. */
+export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
+  const { db } = en;
+  const medidos = medidosPorFilas(en);
+  for (const queda of aMedias) {
+    const { tbl, id, ganadas = [] } = queda;
+    const perdidas = (queda.perdidas ?? []).filter(una => una !== "cant" || !medidos.has(claveFila(queda)));
+    const hay = db.filaNube(tbl, id)!;
+    db.avisarReemplazadas(en.enNube(tbl, id)!, hay, ganadas);
+    if (perdidas.length === 0) continue;
+    const { mia, ahora } = en.suyas.get(claveFila(queda))!;
+    const columnas = conLoQueVio(tbl, perdidas);
+    const solo = (de: DatosSync) => Object.fromEntries(columnas.map(una => [una, de[una] ?? null]));
+    const pierde = { ...abrir(tbl, hay.data), ...solo(abrir(tbl, mia.data)) };
+    anotar(db, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), hay.hlc, MOTIVO_LO_ULTIMO);
+  }
+}
+
+/** Llega lo que se escribió en este equipo y aquí ya se había cambiado: un servidor que lo olvidó lo recibió de otro. */
+export function anotarRepuesto(db: ObraDb, era: FilaNube, es: FilaNube, motivo?: string): void {
+  if (es.deleted && era.deleted) return;
+  const deAqui = (sello: SelloHlc) => parseHlc(sello)?.nodo === db.nodeId;
+  const [antes, ahora] = [era, es].map(una => abrir(una.tbl, una.data)) as [DatosSync, DatosSync];
+  const columnas = cambiadas(antes, ahora).filter(
+    una => una !== "ord" && (deAqui(selloDe(es, una)) || (!!motivo && db.esPropio(selloDe(era, una)))),
+  );
+  const sellos = [es.hlc, ...(es.deleted ? [] : Object.values(es.sellos ?? {}))];
+  const entera = !!es.deleted || !!era.deleted;
+  if (entera ? !motivo && !sellos.some(deAqui) : columnas.length === 0) return;
+  const borrada = { ...ahora, borrada: 1 };
+  const suyas = conLoQueVio(es.tbl, columnas).map(una => [una, antes[una] ?? null]);
+  const pierde = es.deleted ? antes : era.deleted ? borrada : { ...ahora, ...Object.fromEntries(suyas) };
+  anotar(db, era, es.deleted ? borrada : ahora, pierde, es.hlc, motivo ?? MOTIVO_REPUESTA);
+}
+
+/** Quien adjuntó algo a la fila que ya no está lo lee. */
+export function anotarSustentos(db: ObraDb, tbl: string, id: string): void {
+  for (const adjunto of db.listarDonde("adjuntos", "ref_id", id, { sinBlob: true })) {
+    const fila = db.filaNube("adjuntos", adjunto.id)!;
+    const { bytes: _, ...data } = filaAJson(adjunto);
+    if (adjunto.ref_tbl === tbl && db.esPropio(fila.hlc))
+      anotar(db, fila, { ...data, borrada: 1 }, data, null, MOTIVO_SIN_FILA);
+  }
+}
+
+/** De una fila que sigue se pierde solo lo que aquí se escribió. */
+function loEscrito({ tbl, data }: FilaNube, antes: DatosSync | null, hay: DatosSync | null): DatosSync {
+  const [mia, era] = [abrir(tbl, data), antes && abrir(tbl, antes)];
+  if (!hay || !era) return mia;
+  const escritas = Object.keys(mia).filter(columna => !mismoValor(era[columna], mia[columna]));
+  const suyas = conLoQueVio(tbl, escritas).map(columna => [columna, mia[columna] ?? null]);
+  return { ...abrir(tbl, hay), ...Object.fromEntries(suyas) };
+}
+
+/** Entre lo perdido, la fila que nombraba cada código: después puede llamarse de otra manera. */
+export const CITAS = "citas";
+function conCitas(pierde: DatosSync, normal: DatosSync): DatosSync {
+  const citas = Object.entries(normal).flatMap(([columna, valor]) => {
+    const cita = leerCita(valor);
+    // Un período se nombra igual aunque se cierre otra vez.
+    const seLlama = cita && cita.tabla !== "cierres" && comoSeLlama(cita.tabla);
+    return cita && seLlama && cita.resto === "" ? [[columna, [cita.tabla, cita.id]]] : [];
+  });
+  return citas.length > 0 ? { ...pierde, [CITAS]: JSON.stringify(Object.fromEntries(citas)) } : pierde;
+}

@@ -1,0 +1,129 @@
+// Qué fila nombra cada código, número o ítem. Con los códigos cambiados por las filas que nombran, dos versiones de la obra
+// se pueden comparar y juntar aunque en cada una se llamen distinto.
+import { TRAMITES } from "@marevia/shared/cierres/reapertura";
+import { clave, texto } from "@marevia/shared/leer";
+import type { DatosSync } from "@marevia/shared/sync/filas";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { padreDe } from "../../../common/metrados-planilla";
+import type { ObraDb } from "../../db/obra-db";
+import { NOMBRAN } from "../../db/seguir-codigos";
+
+/** La columna con que se nombra a las filas de cada tabla. */
+const SE_LLAMAN: Readonly<Record<string, string>> = {
+  ...Object.fromEntries(Object.keys(NOMBRAN).map(tabla => [tabla, "cod"])),
+  bitacora: "asiento",
+  cierres: "per",
+};
+const ASIENTOS: readonly (readonly [tabla: string, campo: string])[] = [
+  ["bitacora", "enlazado"],
+  ["avances", "asiento"],
+  ["penalidades", "asiento"],
+  ["adelantos", "asiento"],
+  ["modif_docs", "as_sol"],
+  ["modif_docs", "as_aut"],
+  ["ampliaciones", "as_ini"],
+  ["ampliaciones", "as_fin"],
+  ["suspensiones", "as_ini"],
+  ["suspensiones", "as_reinicio"],
+  ["recepcion", "asiento_sol"],
+];
+
+/** De cada tabla, qué columna nombra a qué filas. */
+const NOMBRA = new Map<string, Map<string, string[]>>();
+function nombra(tabla: string, campo: string, citada: string): void {
+  const campos = NOMBRA.get(tabla) ?? new Map<string, string[]>();
+  NOMBRA.set(tabla, campos.set(campo, [...(campos.get(campo) ?? []), citada]));
+}
+for (const [citada, citas] of Object.entries(NOMBRAN))
+  for (const [tabla, campo] of citas) nombra(tabla, campo, citada);
+for (const [tabla, campo] of ASIENTOS) nombra(tabla, campo, "bitacora");
+for (const tabla of [...TRAMITES, "cierre_detalle"]) nombra(tabla, "per", "cierres");
+
+/** Y las que la nombran por su id. */
+const DUENO: Readonly<Record<string, string>> = {
+  planilla_avance: "avances",
+  planilla_modif: "modificaciones",
+};
+
+const MARCA = "\0";
+/** Una fila nombrada y, de una partida, su lugar en el título. */
+export interface Cita {
+  tabla: string;
+  id: string;
+  resto: string;
+}
+export const marcar = (tabla: string, id: string, resto = ""): string =>
+  MARCA + [tabla, id, resto].join(MARCA);
+export function leerCita(valor: unknown): Cita | null {
+  if (typeof valor !== "string" || !valor.startsWith(MARCA)) return null;
+  const [, tabla = "", id = "", resto = ""] = valor.split(MARCA);
+  return { tabla, id, resto };
+}
+
+const TITULO = "Título";
+const lugarDe = (subp: unknown, item: string): string => `${clave(subp)} ${item}`;
+
+/** Los nombres de la obra en un momento: no cambian aunque después se escriba en ella. */
+export class Nombres {
+  readonly #filas: ReadonlyMap<string, readonly FilaObra[]>;
+  readonly #indices = new Map<string, ReadonlyMap<string, readonly string[]>>();
+  #titulos: ReadonlyMap<string, string> | undefined;
+
+  constructor(db: ObraDb) {
+    this.#filas = new Map(
+      Object.keys(SE_LLAMAN).map(tabla => [tabla, db.listado(tabla) as readonly FilaObra[]]),
+    );
+  }
+
+  /** Las filas con ese nombre. */
+  con(tabla: string, nombre: unknown): readonly string[] {
+    let indice = this.#indices.get(tabla);
+    if (!indice) {
+      const grupos = new Map<string, string[]>();
+      for (const fila of this.#filas.get(tabla) ?? []) {
+        const suyo = clave(fila[SE_LLAMAN[tabla]!]);
+        if (suyo) grupos.set(suyo, [...(grupos.get(suyo) ?? []), fila.id]);
+      }
+      this.#indices.set(tabla, (indice = grupos));
+    }
+    return indice.get(clave(nombre)) ?? [];
+  }
+
+  #titulo(subp: unknown, item: string): string | undefined {
+    this.#titulos ??= new Map(
+      (this.#filas.get("partidas") ?? []).flatMap(({ id, tipo, subp, item }) =>
+        tipo === TITULO && item ? [[lugarDe(subp, texto(item)), id]] : [],
+      ),
+    );
+    return item ? this.#titulos.get(lugarDe(subp, item)) : undefined;
+  }
+
+  /** La fila con lo que nombra cada columna en lugar de su código. */
+  normal(tbl: string, data: Readonly<DatosSync>): DatosSync {
+    const fila = { ...data };
+    const dueno = tbl === "adjuntos" ? texto(data.ref_tbl) : DUENO[tbl];
+    const columna = tbl === "adjuntos" ? "ref_id" : "reg";
+    if (dueno && data[columna]) fila[columna] = marcar(dueno, texto(data[columna]));
+    for (const [campo, citadas] of NOMBRA.get(tbl) ?? []) {
+      if (clave(data[campo]) === "") continue;
+      const cual = citadas.flatMap(tabla => this.con(tabla, data[campo]).map(id => [tabla, id] as const))[0];
+      if (cual) fila[campo] = marcar(...cual);
+    }
+    if (tbl !== "partidas") return fila;
+    const item = texto(data.item);
+    const padre = this.#titulo(data.subp, padreDe(item));
+    if (padre) {
+      fila.item = marcar("partidas", padre, item.slice(padreDe(item).length));
+      fila.subp = marcar("partidas", padre);
+    }
+    return fila;
+  }
+}
+
+export const comoSeLlama = (tabla: string): string | undefined => SE_LLAMAN[tabla];
+
+/** Las tablas y columnas que nombran a las de esa. */
+export const quienesNombran = (citada: string): readonly (readonly [tabla: string, campo: string])[] =>
+  [...NOMBRA].flatMap(([tabla, campos]) =>
+    [...campos].flatMap(([campo, citadas]) => (citadas.includes(citada) ? [[tabla, campo] as const] : [])),
+  );
