@@ -241,6 +241,8 @@ interface OpcionesNube {
   enSerie?: boolean;
   /** El plan que vio quien lo cambió: lo que otro puso después en otra parte se respeta. */
   antes?: PlanGestion | undefined;
+  /** Lo que la obra tenía al pedirla, si desde entonces se trajo lo de otro. */
+  alPedirla?: DocumentoGestion;
 }
 
 /** Mientras otro trae muchos registros del presupuesto, cada intento puede encontrar uno nuevo. */
@@ -313,7 +315,7 @@ export const gestionNube = {
   },
 
   operar(sesion: ObraSesion, operacion: OperacionGestion, opciones: OpcionesNube = {}): Promise<Hecha> {
-    const alPedirla = leerGestion(sesion);
+    const { alPedirla = leerGestion(sesion) } = opciones;
     return enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
       const local = leerGestion(sesion);
