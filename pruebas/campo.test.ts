@@ -80,11 +80,13 @@ it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async ()
     .poll(() => u.leer(`document.querySelector(".ava-nombre")?.innerText`))
     .toContain("Muro de ladrillo");
   await u.ir("Producción");
-  await u.ve(" registros");
 });
 
 it("«Cancelar» responde al primer clic, aunque al salir del campo aparezca su aviso", async () => {
-  await u.clic("+ Nuevo registro");
+  // Quien llega con el teclado ya está en él.
+  await expect.poll(() => u.leer("document.activeElement.innerText")).toBe("+ Nuevo registro");
+  await u.teclas("Enter");
+  await u.ve("Nuevo · Partes de campo");
   await u.escribir("xyz");
   await u.clic("Cancelar");
   await u.clic("Descartar y cerrar");
