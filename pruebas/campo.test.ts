@@ -18,13 +18,17 @@ beforeAll(async () => {
   await u.ve("58 registros");
 });
 
-async function anotarParte(actividad: string, cantidad: string): Promise<void> {
+async function anotarParte(actividad: string, cantidad: string, fecha = ""): Promise<void> {
   await u.clic("+ Nuevo registro");
   await u.escribir(actividad);
   await u.teclas("ArrowDown", "Enter");
   await u.clic("css:.ges-formulario [name=cantidad]");
   await u.teclas("Control+a");
   await u.escribir(cantidad);
+  if (fecha) {
+    await u.leer(`document.querySelector(".ges-formulario [name=fecha]").focus()`);
+    await u.escribir(fecha);
+  }
   await u.clic("css:.ges-formulario [name=evidencia]");
   await u.escribir("Cuaderno de campo");
   await u.clic("Guardar registro");
@@ -62,7 +66,8 @@ it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async ()
   await u.ve("Período 4");
   await u.ir("Producción");
   await u.clic("Partes de campo");
-  await anotarParte("A02", "3");
+  // Su fila queda lejos de las que se ven.
+  await anotarParte("A02", "3", "02052026");
   await expect.poll(() => u.leer(`document.activeElement.matches("[data-fila]")`)).toBe(true);
   // Tras «Confirmar», Intro sigue en lo que viene, y no en el menú que anula.
   await u.teclas("Tab", "Enter");
@@ -78,7 +83,10 @@ it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async ()
 });
 
 it("«Cancelar» responde al primer clic, aunque al salir del campo aparezca su aviso", async () => {
-  await u.clic("+ Nuevo registro");
+  // Quien llega con el teclado ya está en él.
+  await expect.poll(() => u.leer("document.activeElement.innerText")).toBe("+ Nuevo registro");
+  await u.teclas("Enter");
+  await u.ve("Nuevo · Partes de campo");
   await u.escribir("xyz");
   await u.clic("Cancelar");
   await u.clic("Descartar y cerrar");

@@ -78,6 +78,8 @@ it("lleva el cronograma a un XML y lo vuelve a leer; otro archivo se rechaza", a
     await prueba.pedir<NonNullable<RespuestasPlan["plan:importarXML"]>>("plan:importarXML");
   expect(bloqueos).toEqual([]);
   expect(plan.actividades).toMatchObject([{ id: "A", partida: "M", duracion: 12 }]);
+  await operar("planificar", plan);
+  expect(leerGestion(sesion).auditoria.at(-1)!.sobre, "nadie la cambió").not.toContain("Cambia");
   const otro = join(prueba.escritorio.raiz, "plan.mpp");
   writeFileSync(otro, "");
   prueba.escritorio.dialogos.responder(otro);

@@ -150,8 +150,10 @@ async function operar(p: Pedido) {
   const { etiqueta, antes, ...datos } = p.datos;
   const operacion = datos as unknown as OperacionGestion;
   exigirRolGestion(p.v, operacion);
+  const alPedirla = leerGestion(p.s);
   if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.ponerAlDia(p.s, p.v);
-  const { previo, documento } = await ejecutar(p, operacion, { antes: planVisto(operacion.accion, antes) });
+  const opciones = { antes: planVisto(operacion.accion, antes), alPedirla };
+  const { previo, documento } = await ejecutar(p, operacion, opciones);
   exigirMismaObra(p);
   registrarPasoPlan(p.s, operacion, previo, documento, soloTexto(etiqueta));
   return vista(p);

@@ -53,13 +53,18 @@ const nombrar = (verbo: string, cuales: readonly ActividadGestion[], caben = SE_
   return `${verbo} ${nombres.join(", ")}${cuales.length > caben ? ` y ${cuales.length - caben} más` : ""}`;
 };
 
+/** Con qué número la conoce MS Project no lo cambia nadie. */
+const loPlaneado = (actividad?: ActividadGestion): string => JSON.stringify({ ...actividad, projectUID: "" });
+
 /** Lo que se quita se nombra entero: ya no estará para buscarlo. */
 function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: readonly string[]): string {
   const [antes, ahora] = [porId(previo.actividades), porId(g.actividades)];
   const distintos = new Set(cambiados);
   const quitadas = previo.actividades.filter(({ id }) => !ahora.has(id));
   const nuevas = g.actividades.filter(({ id }) => !antes.has(id));
-  const otras = g.actividades.filter(({ id }) => distintos.has(id));
+  const otras = g.actividades.filter(
+    una => distintos.has(una.id) && loPlaneado(una) !== loPlaneado(antes.get(una.id)),
+  );
   const { fechaEstado } = g.config;
   const partes = [
     nombrar("Quita", quitadas, quitadas.length),

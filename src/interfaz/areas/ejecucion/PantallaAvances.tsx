@@ -2,14 +2,15 @@ import { useState } from "react";
 import { useEstado } from "../../nucleo/estado";
 import { vistaAvancesRecordada } from "../../textos/contrato";
 import type { VistaAvances } from "./avances/ModoAvances";
-import { PlanillaPeriodo } from "./avances/PlanillaPeriodo";
+import { PlanillaPeriodo, usePeriodoPedido } from "./avances/PlanillaPeriodo";
 import { RegistrosAvances } from "./avances/RegistrosAvances";
 
 export function PantallaAvances() {
   // Quien viene a corregir un registro lo busca por su id, y eso solo está en «Registros».
-  const { fila, fecha } = useEstado(e => e.params);
+  const { fila } = useEstado(e => e.params);
+  const periodo = usePeriodoPedido();
   const [vista, fijarVista] = useState<VistaAvances>(
-    typeof fila === "string" ? "registros" : fecha ? "periodo" : vistaAvancesRecordada.actual,
+    periodo ? "periodo" : typeof fila === "string" ? "registros" : vistaAvancesRecordada.actual,
   );
   const alElegir = (elegida: VistaAvances) => {
     vistaAvancesRecordada.actual = elegida;

@@ -14,6 +14,7 @@ import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import { columnasDe, textoCampo } from "./columnas-registro";
 import { useFocoInicial } from "./foco-inicial";
 import type { PropsGestion } from "./gestion";
+import { faltaAntes, IrALoPrimero, permisoPara } from "./lo-primero";
 import { TablaVentana } from "./TablaVentana";
 
 /** Lo que cada registro guarda y lo que la tabla muestra de él, listo para buscar. */
@@ -65,7 +66,8 @@ export function TablaRegistros({ gestion }: PropsGestion) {
   const tabla = gestion.pestana as TablaG;
   const [filtro, filtrar] = useRecordado(`filtro:${tabla}`, "");
   const buscado = useDeferredValue(filtro);
-  const { g, permite, abrirFormulario } = gestion;
+  const { g, abrirFormulario } = gestion;
+  const campos = CAMPOS_COLECCION[tabla];
   const { pantalla } = NOMBRES_G[tabla];
   const filas = useMemo(() => enOrden(tabla, filtrarRegistros(g, tabla, buscado)), [g, tabla, buscado]);
   const banda = useFocoInicial();
@@ -96,13 +98,18 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           onChange={({ target }) => filtrar(target.value)}
         />
         <span className="banda-nota">{textoConteo(filas.length, "registro", "registros")}</span>
-        <Boton variante="primario" {...permite("guardar", tabla)} onClick={() => abrirFormulario(tabla)}>
+        <Boton
+          variante="primario"
+          {...permisoPara(gestion, campos, "guardar", tabla)}
+          onClick={() => abrirFormulario(tabla)}
+        >
           + Nuevo registro
         </Boton>
       </div>
       {g[tabla].length === 0 ? (
         <EstadoVacio titulo={`Comience agregando un registro en ${pantalla}.`}>
-          <p>La guía indica qué datos preparar primero.</p>
+          <p>{faltaAntes(g, campos) || "La guía indica qué datos preparar primero."}</p>
+          <IrALoPrimero g={g} campos={campos} />
         </EstadoVacio>
       ) : (
         <TablaVentana

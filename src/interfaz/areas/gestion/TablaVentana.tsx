@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { flushSync } from "react-dom";
 import { claveColumna, contenidoCelda, esCifra } from "../../kit/columnas-lectura";
 import { anchoTitulo, type ColumnaTramos } from "../../kit/TablaTramos";
 import { recordado, recordar, useRecordado } from "../../nucleo/recordado";
@@ -91,6 +92,7 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: solo al llegar se vuelve adonde se estaba.
   useLayoutEffect(() => void marco.current!.scrollTo(0, recordado(`alto:${recuerdo}`, 0)), []);
 
+  const alDesplazar = ({ scrollTop }: Element) => mover(Math.floor(scrollTop / ALTO_FILA / PASO) * PASO);
   const irA = (destino: number) => {
     const fila = filas[destino];
     if (!fila) return;
@@ -100,9 +102,11 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
     const cabe = caja.clientHeight - 2 * ALTO_FILA;
     if (arriba < caja.scrollTop) caja.scrollTop = arriba;
     else if (arriba > caja.scrollTop + cabe) caja.scrollTop = arriba - cabe;
-    requestAnimationFrame(() =>
-      caja.querySelector<HTMLElement>(`[data-fila="${CSS.escape(fila.id)}"]`)?.focus(),
-    );
+    requestAnimationFrame(() => {
+      // Una fila lejana todavía no existe.
+      flushSync(() => alDesplazar(caja));
+      caja.querySelector<HTMLElement>(`[data-fila="${CSS.escape(fila.id)}"]`)?.focus();
+    });
   };
   const mostrada = useRef(reciente);
   // biome-ignore lint/correctness/useExhaustiveDependencies: una vez por registro, cuando ya está en la tabla.
@@ -143,9 +147,9 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
     <div
       ref={marco}
       className="tramos-marco"
-      onScroll={({ currentTarget: { scrollTop } }) => {
-        recordar(`alto:${recuerdo}`, scrollTop);
-        mover(Math.floor(scrollTop / ALTO_FILA / PASO) * PASO);
+      onScroll={({ currentTarget }) => {
+        recordar(`alto:${recuerdo}`, currentTarget.scrollTop);
+        alDesplazar(currentTarget);
       }}
     >
       {/* biome-ignore lint/a11y/useKeyWithMouseEvents: quien no usa ratón oye el texto entero. */}

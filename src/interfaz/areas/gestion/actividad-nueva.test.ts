@@ -24,7 +24,12 @@ test.each([
     "02.01",
     { partida: "02.01", unidad: "m3" },
   ],
-  ["que no existe se dice en su campo", NUEVA, "99.99", { partida: fueraDeLista("99.99") }],
+  [
+    "que no existe se dice en su campo, y lo que trajo la anterior se va",
+    { ...NUEVA, ...ZAPATAS },
+    "99.99",
+    { partida: fueraDeLista("99.99"), nombre: "", cantidad: 1, unidad: "m" },
+  ],
 ])("la partida elegida %s", (_, valores, codigo, cambia) => {
   expect(conPartida(PARTIDAS, codigo, valores, NUEVA)).toEqual(cambia);
 });

@@ -26,7 +26,7 @@ export const problemaPartida = (l: string, valor: unknown): string =>
 
 /**
  * Lo que cambia al escribir el código de una partida: con ella viene su unidad y, en una actividad nueva, el nombre y
- * la cantidad que no se escribieron a mano.
+ * la cantidad que no se escribieron a mano. Con ella también se van.
  */
 export function conPartida(
   partidas: readonly MetaPartida[],
@@ -34,17 +34,17 @@ export function conPartida(
   valores: ValoresRegistro,
   limpios: ValoresRegistro,
 ): ValoresRegistro {
-  const deCodigo = (buscado: unknown) => partidas.find(({ cod }) => cod === buscado);
-  const elegida = deCodigo(codigo);
-  if (!elegida) return { partida: codigo && partidas.length > 0 ? fueraDeLista(codigo) : codigo };
-  const suyo = { partida: codigo, unidad: elegida.und };
-  if (limpios.id && limpios.nombre) return suyo;
-  const previa = deCodigo(valores.partida);
-  const aMano = (k: string, antes: unknown) =>
-    valores[k] && valores[k] !== limpios[k] && valores[k] !== antes;
+  const [previa, elegida] = [valores.partida, codigo].map(buscado =>
+    partidas.find(({ cod }) => cod === buscado),
+  );
+  const traer = (k: string, dato: "desc" | "metrado" | "und") => {
+    const valor = valores[k];
+    const aMano = valor && valor !== limpios[k] && valor !== previa?.[dato];
+    return !aMano && { [k]: elegida ? elegida[dato] : limpios[k] };
+  };
   return {
-    ...suyo,
-    ...(!aMano("nombre", previa?.desc) && { nombre: elegida.desc }),
-    ...(!aMano("cantidad", previa?.metrado) && { cantidad: elegida.metrado }),
+    partida: elegida || !codigo || partidas.length === 0 ? codigo : fueraDeLista(codigo),
+    ...(elegida ? { unidad: elegida.und } : traer("unidad", "und")),
+    ...(!(limpios.id && limpios.nombre) && { ...traer("nombre", "desc"), ...traer("cantidad", "metrado") }),
   };
 }

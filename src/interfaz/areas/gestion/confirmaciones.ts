@@ -119,11 +119,11 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
   anular_parte: () => ({ texto: "Parte anulado. Se conserva con su motivo." }),
   corregir_parte: () => ({ texto: "Producción corregida." }),
   marcar_avance(g, id) {
-    const { fecha, actividad } = buscar(g, "partes", id);
+    const { fecha, actividad, avanceId: fila } = buscar(g, "partes", id);
     const par = buscar(g, "actividades", actividad).partida;
     return {
       texto: "El avance quedó en Avances, en borrador.",
-      sigue: { rotulo: "Ver en Avances", hacer: () => navegarA("avances", { fecha, par }) },
+      sigue: { rotulo: "Ver en Avances", hacer: () => navegarA("avances", { fecha, par, fila }) },
     };
   },
   reconciliar_avance: () => ({ texto: "El parte quedó vinculado a su avance." }),

@@ -61,6 +61,7 @@ function Conexion({ ultimo = "" }: { ultimo?: string }) {
     invocarConAviso("sync:configurar", { servidor, clave }, ({ usuario }) => `Conectado como ${usuario}.`);
   return (
     <form
+      className="pref-cuerpo"
       noValidate
       onSubmit={evento => {
         evento.preventDefault();

@@ -40,7 +40,8 @@ export function segunContrato(r: ResultadoMotor): number | null {
   const cd = numero(r.presupuesto.vigente.cd);
   const fila = filaCorte(r);
   const [ejecutado, programado] = [numero(fila?.cdea), numero(fila?.cdpa)];
-  if (!cd || ejecutado === null || programado === null) return null;
+  const hayPrograma = r.calendario.some(({ cdpa }) => (numero(cdpa) ?? 0) > 0);
+  if (!cd || !hayPrograma || ejecutado === null || programado === null) return null;
   // Cada porcentaje se redondea como se muestra.
   return r2(r2((100 * ejecutado) / cd) - r2((100 * programado) / cd));
 }

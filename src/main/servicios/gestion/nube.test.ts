@@ -273,6 +273,14 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
   await gestionNube.operar(sesion, { ...frente("F7"), revision });
   await gestionNube.adjuntar(sesion, "frentes", id, documento("acta.pdf"), revision);
   expect(servidor.archivos.size).toBe(1);
+
+  // Lo de otro llegó después de pedirla y antes de enviarla.
+  const alPedirla = leerGestion(sesion);
+  const pedida = { ...editar({ sector: "Oeste" }, "oeste"), revision: alPedirla.revision };
+  servidor.aplicar({ ...frente("F8"), revision: servidor.g!.revision });
+  await gestionNube.traer(sesion);
+  await gestionNube.operar(sesion, pedida, { alPedirla });
+  expect(leerGestion(sesion).frentes[0]).toMatchObject({ sector: "Oeste" });
 });
 
 test("con el parte que otro envió a Avances baja también su fila", async () => {

@@ -241,6 +241,8 @@ interface OpcionesNube {
   enSerie?: boolean;
   /** El plan que vio quien lo cambió, si no es el de ahora: lo que otro puso después en otra parte se respeta. */
   antes?: PlanGestion | undefined;
+  /** Lo que la obra tenía al pedirla, si desde entonces se trajo lo de otro. */
+  alPedirla?: DocumentoGestion;
 }
 
 /** Mientras otro trae muchos registros del presupuesto, cada intento puede encontrar uno nuevo. */
@@ -313,7 +315,7 @@ export const gestionNube = {
   },
 
   operar(sesion: ObraSesion, operacion: OperacionGestion, pedidas: OpcionesNube = {}): Promise<Hecha> {
-    const alPedirla = leerGestion(sesion);
+    const { alPedirla = leerGestion(sesion) } = pedidas;
     const opciones =
       operacion.accion === "planificar" ? { ...pedidas, antes: pedidas.antes ?? alPedirla } : pedidas;
     return enCola(sesion, async enlace => {

@@ -142,7 +142,7 @@ class Importacion {
     const abiertas: string[] = [];
     const actividades = this.tareas.map((tarea, i) => {
       const padre = abiertas[tarea.nivel - 2] ?? "";
-      const actividad = this.#actividad(tarea, i + 1, padre);
+      const actividad = this.#actividad(tarea, i, padre);
       abiertas.length = tarea.nivel - 1;
       abiertas[tarea.nivel - 1] = actividad.id;
       this.#porUid.set(tarea.uid, actividad);

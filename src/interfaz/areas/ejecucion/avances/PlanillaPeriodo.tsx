@@ -150,15 +150,20 @@ export function PlanillaPeriodo(modo: PropsModo) {
   );
 }
 
+/** El de la fecha con que se llega; fuera del plazo de la obra no hay ninguno. */
+export function usePeriodoPedido(): number | undefined {
+  const { fecha } = useEstado(e => e.params);
+  const periodos = useEstado(e => e.cab?.periodos);
+  return typeof fecha === "string"
+    ? periodos?.find(({ ini, fin }) => ini && fin && ini <= fecha && fecha <= fin)?.per
+    : undefined;
+}
+
 /** Quien viene de un parte de campo llega a su mes, con su partida elegida. */
 function useLineaPedida(periodo: PeriodoAvances | null): string | null {
   const { fecha, par } = useEstado(e => e.params);
-  const periodos = useEstado(e => e.cab?.periodos);
   const elegir = useElegirPeriodo();
-  const suyo =
-    typeof fecha === "string"
-      ? periodos?.find(({ ini, fin }) => ini && fin && ini <= fecha && fecha <= fin)?.per
-      : undefined;
+  const suyo = usePeriodoPedido();
   // Una vez: después se puede mirar otro mes.
   const atendida = useRef<unknown>(null);
   useEffect(() => {

@@ -7,7 +7,9 @@ import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { EstadoVacio } from "../../../kit/Insignia";
 import { fechaDmaOGuion, formatoNumero, textoConteo } from "../../../nucleo/formato";
+import { CAMPOS_COLECCION } from "../campos";
 import type { Gestion, PropsGestion } from "../gestion";
+import { faltaAntes, IrALoPrimero } from "../lo-primero";
 import { AccesosPlan } from "./AccesosPlan";
 import { AvisosPlan } from "./AvisosPlan";
 import { CorregirSeguimiento } from "./CorregirSeguimiento";
@@ -251,12 +253,10 @@ export function CronogramaAvanzado(props: PropsGestion) {
       ) : (
         <EstadoVacio titulo="Construya la secuencia de la obra">
           <p>
-            Registre primero un frente y un responsable. Agregue las actividades, vincúlelas y conserve la
+            {faltaAntes(g, CAMPOS_COLECCION.actividades)} Agregue las actividades, vincúlelas y conserve la
             primera línea base.
           </p>
-          {g.frentes.length === 0 && (
-            <Boton onClick={() => gestion.irATab("frentes")}>Ir a Frentes y sectores</Boton>
-          )}
+          <IrALoPrimero g={g} campos={CAMPOS_COLECCION.actividades} />
         </EstadoVacio>
       )}
       <Pie gestion={gestion} editor={editor} hay={filas.length > 0} />

@@ -7,7 +7,9 @@ import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { textoConteo } from "../../../nucleo/formato";
+import { CAMPOS_COLECCION } from "../campos";
 import type { Gestion } from "../gestion";
+import { permisoPara } from "../lo-primero";
 import { agruparEnResumen, cambiarFechaEstado, reordenar, subirNivel } from "./cambios";
 import { ESCALAS, type Escala } from "./geometria";
 import type { EditorPlan } from "./useEditorPlan";
@@ -135,7 +137,11 @@ export function BarraPlan({ gestion, editor, base, corte }: PropsBarra) {
         alCambiar={fecha => proponer(() => cambiarFechaEstado(g, fecha))}
       />
       <Acciones>
-        <Boton icono="nuevo" disabled={!libre} onClick={editor.agregar}>
+        <Boton
+          icono="nuevo"
+          {...permisoPara(gestion, CAMPOS_COLECCION.actividades, "planificar")}
+          onClick={editor.agregar}
+        >
           Actividad / hito
         </Boton>
         <Boton

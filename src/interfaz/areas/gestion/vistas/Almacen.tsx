@@ -10,9 +10,10 @@ import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import type { ColumnaTramos } from "../../../kit/TablaTramos";
-import { CAMPOS_RESERVA } from "../campos";
+import { CAMPOS_RESERVA, camposMovimiento } from "../campos";
 import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
+import { faltaAntes, IrALoPrimero, permisoPara } from "../lo-primero";
 import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa } from "../rotulos";
 import { TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
@@ -47,31 +48,7 @@ const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): Col
   celda: valor,
 });
 
-/** Sin un material y un almacén, cualquier movimiento pide elegir en listas vacías. */
-const PRIMERO = [
-  ["materiales", "un material", "Ir a Materiales"],
-  ["almacenes", "un almacén", "Ir a Almacenes"],
-] as const;
-const porRegistrar = (g: Gestion["g"]) => PRIMERO.filter(([tabla]) => g[tabla].length === 0);
-const faltaAntes = (g: Gestion["g"]): string => {
-  const faltan = porRegistrar(g).map(([, uno]) => uno);
-  return faltan.length > 0 ? `Registre primero ${faltan.join(" y ")}.` : "";
-};
-const permisoAlmacen = ({ g, permite }: Gestion, accion: "movimiento" | "reservar") => {
-  const falta = faltaAntes(g);
-  return falta ? { disabled: true, title: falta } : permite(accion);
-};
-
-const AlmacenVacio = ({ gestion: { g, irATab } }: PropsGestion) => (
-  <EstadoVacio titulo="Prepare el almacén">
-    <p>{faltaAntes(g)} Después anote lo que ya hay en él como inventario inicial.</p>
-    {porRegistrar(g).map(([tabla, , rotulo]) => (
-      <Boton key={tabla} onClick={() => irATab(tabla)}>
-        {rotulo}
-      </Boton>
-    ))}
-  </EstadoVacio>
-);
+const camposInicial = (g: Gestion["g"]) => camposMovimiento("Inicial", g);
 
 // ——— Existencias ———
 
@@ -79,6 +56,7 @@ type Existencia = VistaGestion["inventario"][number] & { id: string; bajo: boole
 
 export function Existencias({ gestion }: PropsGestion) {
   const { g, vista, abrirMovimiento } = gestion;
+  const falta = faltaAntes(g, camposInicial(g));
   const { resumen, inventario } = vista;
   const filas = useMemo(() => {
     const materiales = porId(g.materiales);
@@ -125,14 +103,17 @@ export function Existencias({ gestion }: PropsGestion) {
         </span>
         <Boton
           variante="primario"
-          {...permisoAlmacen(gestion, "movimiento")}
+          {...permisoPara(gestion, camposInicial(g), "movimiento")}
           onClick={() => abrirMovimiento("Inicial")}
         >
           + Inventario inicial
         </Boton>
       </div>
-      {faltaAntes(g) ? (
-        <AlmacenVacio gestion={gestion} />
+      {falta ? (
+        <EstadoVacio titulo="Prepare el almacén">
+          <p>{falta} Después anote lo que ya hay en él como inventario inicial.</p>
+          <IrALoPrimero g={g} campos={camposInicial(g)} />
+        </EstadoVacio>
       ) : (
         <TablaVentana rotulo="Existencias" columnas={columnas} filas={filas} vacio={VACIO} />
       )}
@@ -186,7 +167,7 @@ export function Movimientos({ gestion }: PropsGestion) {
             <Boton
               key={tipo}
               variante={tipo === "Salida" ? "primario" : undefined}
-              {...permisoAlmacen(gestion, "movimiento")}
+              {...permisoPara(gestion, [...camposInicial(g), ...camposMovimiento(tipo, g)], "movimiento")}
               onClick={() => abrirMovimiento(tipo)}
             >
               {rotulo}
@@ -248,7 +229,7 @@ export function Reservas({ gestion }: PropsGestion) {
         <span className="banda-nota">
           Separa material disponible para una actividad sin generar un consumo.
         </span>
-        <Boton variante="primario" {...permisoAlmacen(gestion, "reservar")} onClick={nueva}>
+        <Boton variante="primario" {...permisoPara(gestion, CAMPOS_RESERVA, "reservar")} onClick={nueva}>
           + Reserva
         </Boton>
       </div>

@@ -1,0 +1,53 @@
+// Lo que hay que registrar antes: sin ello, un formulario pide elegir en listas vacías.
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { Boton } from "../../kit/Boton";
+import { navegarA } from "../../nucleo/estado";
+import type { CampoRegistro } from "./campos";
+import type { Gestion } from "./gestion";
+import { SECCIONES } from "./titulos";
+
+type Campos = readonly CampoRegistro[];
+
+const UNO: { readonly [T in TablaG]?: string } = {
+  frentes: "un frente",
+  personas: "un responsable",
+  actividades: "una actividad",
+  semanas: "un plan semanal",
+  materiales: "un material",
+  almacenes: "un almacén",
+  requerimientos: "un requerimiento",
+  cotizaciones: "una cotización",
+};
+const enLista = new Intl.ListFormat("es");
+
+const porRegistrar = (g: DocumentoGestion, campos: Campos): TablaG[] => [
+  ...new Set(campos.flatMap(({ ref, opcional }) => (ref && !opcional && g[ref].length === 0 ? [ref] : []))),
+];
+
+export function faltaAntes(g: DocumentoGestion, campos: Campos): string {
+  const faltan = porRegistrar(g, campos).map(tabla => UNO[tabla] ?? NOMBRES_G[tabla].pantalla);
+  return faltan.length > 0 ? `Registre primero ${enLista.format(faltan)}.` : "";
+}
+
+/** Del botón que abre un formulario con esos campos. */
+export function permisoPara(
+  { g, permite }: Pick<Gestion, "g" | "permite">,
+  campos: Campos,
+  accion: AccionGestion,
+  tabla?: TablaG,
+): ReturnType<Gestion["permite"]> {
+  const falta = faltaAntes(g, campos);
+  return falta ? { disabled: true, title: falta } : permite(accion, tabla);
+}
+
+const pantallaDe = (tabla: TablaG): string =>
+  Object.values(SECCIONES).find(({ pestanas }) => pestanas.includes(tabla))!.pantalla;
+
+export const IrALoPrimero = ({ g, campos }: { g: DocumentoGestion; campos: Campos }) =>
+  porRegistrar(g, campos).map(tabla => (
+    <Boton key={tabla} onClick={() => navegarA(pantallaDe(tabla), { pestana: tabla })}>
+      Ir a {NOMBRES_G[tabla].pantalla}
+    </Boton>
+  ));
