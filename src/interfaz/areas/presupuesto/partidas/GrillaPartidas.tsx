@@ -2,12 +2,12 @@
 
 import { memo, type Ref, useMemo } from "react";
 import { COLUMNAS_GRILLA } from "../../../columnas";
-import { estaVacio } from "../../../grilla/celda";
+import { esTipoNumerico, estaVacio } from "../../../grilla/celda";
 import { Grilla } from "../../../grilla/Grilla";
 import type { ApiGrilla, ColumnaGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { numeroOGuion } from "../../../nucleo/formato";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
-import { campoAplica, defectosFilaNueva } from "../../../tabla/reglas-alta";
+import { defectosFilaNueva } from "../../../tabla/reglas-alta";
 import { claseTituloItem } from "../../../textos/filas";
 import { unirPartes } from "../textos";
 import type { FilaPartida } from "./datos";
@@ -20,9 +20,9 @@ const COLUMNAS = COLUMNAS_GRILLA.partidas.map(
   (columna): ColumnaGrilla => ({
     ...columna,
     siDatos: POCO_USADAS.has(columna.campo),
-    // Lo que ya tenga se puede quitar.
-    editableEn: ({ tipo, ...fila }) =>
-      campoAplica("partidas", columna.campo, { tipo: String(tipo) }) || !estaVacio(fila[columna.campo]),
+    // Un título no lleva cantidades; la que ya tenga se puede quitar.
+    editableEn: fila =>
+      fila.tipo !== "Título" || !esTipoNumerico(columna.tipo) || !estaVacio(fila[columna.campo]),
   }),
 );
 const SUBPRESUPUESTO = COLUMNAS_GRILLA.partidas_subp.map(columna => ({
