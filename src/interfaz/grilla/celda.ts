@@ -1,6 +1,7 @@
 // Qué texto, color y permiso tiene cada celda, y cómo se lee lo que se escribe en ella.
 
 import type { DefCampo } from "@marevia/shared/catalogo";
+import { esSintetica } from "../../common/agrupar";
 import { conImpuesto } from "../../common/internacional";
 import { rotuloLista } from "../../common/regimen";
 import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
@@ -75,6 +76,9 @@ export function escribirCelda(columna: ColumnaGrilla, fila: FilaGrilla, regimen:
 
 export const textoCelda = (columna: ColumnaGrilla, fila: FilaGrilla, regimen: string): string =>
   escribirCelda(columna, fila, regimen).texto;
+
+/** Reúne a las de abajo: la calculada, o la que el presupuesto guarda. */
+export const reuneFilas = (fila: FilaGrilla): boolean => esSintetica(fila) || fila.tipo === "Título";
 
 /** La columna admite que se escriba en ella; cada fila puede negarlo con `celdaEditable`. */
 export const columnaEditable = ({ entrada, bloqueada }: ColumnaGrilla): boolean =>

@@ -214,7 +214,7 @@ describe("DatosGrilla", () => {
 
   it("Intro y las flechas pasan por encima de los títulos", () => {
     const titulo = (id: string) => ({ id, _tipo: "titulo", _bloq: true });
-    const filas = [{ id: "a" }, titulo("t1"), titulo("t2"), { id: "b" }, titulo("t3")];
+    const filas = [{ id: "a" }, titulo("t1"), { id: "t2", tipo: "Título" }, { id: "b" }, titulo("t3")];
     const mover = (fila: number, direccion: Paso) => {
       const seleccionar = vi.fn();
       const datos = { filas, columnas: [cod] };

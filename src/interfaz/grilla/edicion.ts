@@ -1,6 +1,5 @@
 // Abrir el editor de una celda, guardar lo escrito y seguir a la celda siguiente.
 
-import { esSintetica } from "../../common/agrupar";
 import type { ListasOpciones } from "../../common/tipos-vistas";
 import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
@@ -14,6 +13,7 @@ import {
   estaVacio,
   type LectorColumna,
   lectorDeColumna,
+  reuneFilas,
   textoEdicion,
 } from "./celda";
 import type { ControlGrilla } from "./control";
@@ -30,7 +30,7 @@ function filasHastaEscribible(control: ControlGrilla, { fila, col }: Celda, dire
   const paso = direccion === "abajo" ? 1 : -1;
   for (let n = 1; filas[fila + n * paso]; n++) {
     const i = fila + n * paso;
-    if (!esSintetica(filas[i]!) || control.esEditable({ fila: i, col })) return n;
+    if (!reuneFilas(filas[i]!) || control.esEditable({ fila: i, col })) return n;
   }
   return 0;
 }

@@ -141,7 +141,11 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
       const vacio = texto.trim() === "";
       if (fila?._bloq) {
         if (!vacio) plan.cerradas++;
-      } else if (!columna || !columnaEditable(columna) || (id ? !celdaEditable(columna, fila!) : !nuevas)) {
+      } else if (
+        !columna ||
+        !columnaEditable(columna) ||
+        (id ? !celdaEditable(columna, { ...fila!, ...parcial }) : !nuevas)
+      ) {
         if (!vacio) plan.omitidas++;
       } else {
         const leido = lectores[c]!.leer(

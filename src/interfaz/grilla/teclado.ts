@@ -1,10 +1,9 @@
 // El teclado sobre la hoja. Con un editor abierto, las teclas son suyas.
 
-import { esSintetica } from "../../common/agrupar";
 import { mostrarAviso } from "../nucleo/avisos";
 import { accionesPara } from "../nucleo/lugares";
 import { avisarSinLugar, escribe, SinLugar } from "../nucleo/sin-lugar";
-import { columnaEditable } from "./celda";
+import { columnaEditable, reuneFilas } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { borrarCeldas } from "./portapapeles";
@@ -86,7 +85,7 @@ function elegirUnica(control: ControlGrilla) {
 }
 
 function porQueNoSeEscribe(columna: ColumnaGrilla, fila: FilaGrilla): string {
-  if (esSintetica(fila)) return "esta fila reúne a las de abajo";
+  if (reuneFilas(fila)) return "esta fila reúne a las de abajo";
   if (fila._bloq) return "es de un período cerrado";
   const { origen } = columna;
   const dicho = typeof origen === "function" ? origen(fila) : origen;

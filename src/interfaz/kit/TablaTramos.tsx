@@ -292,6 +292,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
   };
 
   const ultima = columnas.length - 1;
+  const anchoFijas = columnas.slice(0, fijas).reduce((suma, { ancho }) => suma + ancho, 0);
   const estilo = {
     "--tramos-columnas": columnas
       .map(({ ancho, crecer }, i) => {
@@ -321,7 +322,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
                   className={clases(titulo && "tramos-grupo", desde < fijas && "fija")}
                   style={{ left: forma.izquierdas[desde], gridColumn: `span ${n}` }}
                 >
-                  {titulo}
+                  <span style={{ left: anchoFijas + MARGENES / 2 }}>{titulo}</span>
                 </th>
               ))}
             </tr>

@@ -1,6 +1,6 @@
 // Cómo se escribe todo lo que la página muestra: números, importes, fechas y textos del motor.
 
-import { MESES } from "../../common/formato-num";
+import { MESES, sinRestoBinario } from "../../common/formato-num";
 import { simboloMoneda } from "../../common/moneda";
 import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
 import { pad, parseFecha } from "../../common/valores";
@@ -14,7 +14,7 @@ const porDecimales = (opciones: (dec: number) => Intl.NumberFormatOptions) => {
   const hechos: Intl.NumberFormat[] = [];
   return (valor: number, dec: number): string => {
     hechos[dec] ??= new Intl.NumberFormat("en-US", { signDisplay: "negative", ...opciones(dec) });
-    return hechos[dec].format(valor);
+    return hechos[dec].format(sinRestoBinario(valor));
   };
 };
 

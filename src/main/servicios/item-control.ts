@@ -1,5 +1,6 @@
 // Cómo se escribe el hallazgo de una comprobación.
 import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { fechaPe } from "../../common/plazos-habiles";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
 
@@ -15,7 +16,13 @@ type Hallazgo = [
 
 const con =
   (estado: ItemControl["estado"]) =>
-  (...[texto, valor, esperado, ir]: Hallazgo): ItemControl => ({ texto, valor, esperado, estado, ir });
+  (...[texto, valor, esperado, ir]: Hallazgo): ItemControl => ({
+    texto,
+    valor: fechaPe(valor) || valor,
+    esperado,
+    estado,
+    ir,
+  });
 
 export const revisar = con("Revisar");
 export const informar = con("Informativo");

@@ -63,7 +63,7 @@ it("cada hallazgo dice cuántos son, cuáles y dónde se corrigen", () => {
     ],
     [
       "Los jornales son de la tabla 2026 (01/01/2026 al 31/12/2026) y la fecha del presupuesto es 15/12/2025: use la tabla del período del presupuesto",
-      "2025-12-15",
+      "15/12/2025",
       "Informativo",
       "Mano de obra",
     ],

@@ -2,6 +2,7 @@
 
 import { memo, type Ref, useMemo } from "react";
 import { COLUMNAS_GRILLA } from "../../../columnas";
+import { esTipoNumerico, estaVacio } from "../../../grilla/celda";
 import { Grilla } from "../../../grilla/Grilla";
 import type { ApiGrilla, ColumnaGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { numeroOGuion } from "../../../nucleo/formato";
@@ -19,6 +20,9 @@ const COLUMNAS = COLUMNAS_GRILLA.partidas.map(
   (columna): ColumnaGrilla => ({
     ...columna,
     siDatos: POCO_USADAS.has(columna.campo),
+    // Un título no lleva cantidades; la que ya tenga se puede quitar.
+    editableEn: fila =>
+      fila.tipo !== "Título" || !esTipoNumerico(columna.tipo) || !estaVacio(fila[columna.campo]),
   }),
 );
 const SUBPRESUPUESTO = COLUMNAS_GRILLA.partidas_subp.map(columna => ({

@@ -54,7 +54,7 @@ examinar([
     [
       [
         contiene("Convocatoria del 21/04/2025, anterior al 22/04/2025"),
-        "2025-04-21",
+        "21/04/2025",
         "≥ 22/04/2025",
         "Revisar",
         "Proyecto",
@@ -65,7 +65,7 @@ examinar([
   [
     "que ya no es de la Ley 30225",
     { regimen: "Ley 30225", fecha_conv: "2025-04-22" },
-    [[contiene("desde el 22/04/2025"), "2025-04-22", "< 22/04/2025", "Revisar", "Proyecto"]],
+    [[contiene("desde el 22/04/2025"), "22/04/2025", "< 22/04/2025", "Revisar", "Proyecto"]],
   ],
   [
     "diseño y construcción con las reglas de la Ley 32069",

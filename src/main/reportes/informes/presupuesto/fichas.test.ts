@@ -31,6 +31,10 @@ it("la ficha explica el céntimo que separa lo impreso de su total", () => {
     "Ajuste por presentación al céntimo 0.01 Subtotal MATERIALES 30.01",
   );
   expect(textos(html).join(" ")).toContain("entre subtotales y costo unitario 0.01");
+  // 0.915 en binario queda un pelo por debajo.
+  expect(
+    textos(fichas([ficha([bloque("MATERIALES", [0.15 * 6.1], 0.92)], 0.92)], "S/", EXTRAS)).join(" "),
+  ).toContain("0.92 Subtotal MATERIALES 0.92");
   expect(html).not.toContain("EQUIPOS");
   expect(html).toContain("MO. 20.00&ensp;EQ. 140.00&ensp;(8.0 h)");
 });
