@@ -95,6 +95,10 @@ function juntar(
   // La cantidad se suma otra vez cuando están las filas de los dos.
   const suma = !medidaPorOtro && !!registro && planillas.suman.has(registro) && !sustentadaPor(tbl);
   const antes = suma && antesDe(en, suya) ? { ...suya.antes, cant: ahora.cant ?? null } : suya.antes;
+  const planilla = medidaPorOtro && planillas.conFilas.has(registro!);
+  // La que nadie más cambió queda como está aquí.
+  if (antes && !planilla && !en.llegaron.has(clave) && cambiadas(antes, enNube).length === 0)
+    return { tbl, id, normal: { ...ahora } };
   const sellos = {
     aqui: (una: string) => (unida ? "" : selloDe(mia, una)),
     alla: (una: string) => selloDe(hay, una),
@@ -107,7 +111,6 @@ function juntar(
     alla: (una: string) =>
       !!base && selloDe(hay, una) > selloDe(base, una) && mismoValor(hay.data?.[una], base.data?.[una]),
   };
-  const planilla = medidaPorOtro && planillas.conFilas.has(registro!);
   return { tbl, id, ...trenzar(tbl, antes, ahora, enNube, planilla, sellos, reafirmada) };
 }
 

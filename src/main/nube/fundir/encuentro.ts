@@ -67,6 +67,9 @@ export class Encuentro {
   readonly aqui: Nombres;
   readonly alla: Nombres;
   readonly #enNube = new Map<string, FilaNube | null>();
+  readonly #normales = new Map<string, Readonly<DatosSync> | null>();
+  /** Lo que se escribió encima, como quedó. */
+  readonly escritas = new Map<string, FilaNube>();
 
   /** Deja la obra como la tiene el servidor. */
   constructor(
@@ -82,7 +85,10 @@ export class Encuentro {
     for (const una of [...pendientes, ...llegan]) this.eran.set(claveFila(una), db.filaNube(una.tbl, una.id));
     this.historia = db.historia.apartar();
     db.historia.recibir(historia);
-    for (const { tbl, id, base } of pendientes) db.reponer(tbl, id, base);
+    for (const una of pendientes) {
+      const [cual, repuesta] = [claveFila(una), db.reponer(una.tbl, una.id, una.base)];
+      if (!this.llegaron.has(cual)) this.#enNube.set(cual, repuesta);
+    }
     const antes = new Nombres(db);
     for (const pendiente of pendientes) {
       const { tbl, base } = pendiente;
@@ -157,13 +163,20 @@ export class Encuentro {
     const fila = this.enNube(tbl, id);
     return fila && !fila.deleted ? (fila.data ?? {}) : null;
   }
-  normal(tbl: string, id: string): DatosSync | null {
-    const data = this.viva(tbl, id);
-    return data && this.alla.normal(tbl, data);
+  normal(tbl: string, id: string): Readonly<DatosSync> | null {
+    const cual = claveFila({ tbl, id });
+    let normal = this.#normales.get(cual);
+    if (normal === undefined) this.#normales.set(cual, (normal = normalDe(this.alla, this.enNube(tbl, id))));
+    return normal;
   }
   /** Como estaba aquí antes de juntar. */
   era(cual: string): FilaNube | null {
     return this.eran.has(cual) ? this.eran.get(cual)! : this.enNube(...filaDe(cual));
+  }
+
+  /** Como está ahora. */
+  es(cual: string): FilaNube | null {
+    return this.escritas.get(cual) ?? this.enNube(...filaDe(cual));
   }
 
   /** El avance o la modificación de que es una fila. */

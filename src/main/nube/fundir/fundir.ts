@@ -111,7 +111,7 @@ function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "ta
   for (const cual of new Set([...eran.keys(), ...escritas])) {
     const [tbl, id] = filaDe(cual);
     const era = en.era(cual);
-    const es = escritas.has(cual) ? db.filaNube(tbl, id) : en.llegaron.get(cual)!;
+    const es = escritas.has(cual) ? en.es(cual) : en.llegaron.get(cual)!;
     if (es ? sonIguales(era, es) : !era || era.deleted) continue;
     tablas.add(tbl);
     otras.add(`${tbl} ${id}`);

@@ -6,7 +6,7 @@ import { esDelCierre, rechazoDeReapertura } from "@marevia/shared/cierres/reaper
 import { mensajeDe } from "@marevia/shared/errores";
 import { claveFila, type FilaNube, type Sellos, selloDe } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
-import { cambiadas, type DatosSync, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { ORDEN_SUBIDA } from "@marevia/shared/sync/tablas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { lectorDe, verificarRol } from "../../db/permisos";
@@ -54,6 +54,7 @@ export function escribirSiSeAdmite(
     });
     for (const una of entra(cual) || citadas.length === 0 ? [cual] : citadas) rechazadas.set(una, motivo);
   };
+  en.escritas.clear();
   try {
     db.deUnaVez(() => {
       const deCierres = ({ tbl, normal }: Queda) =>
@@ -103,10 +104,8 @@ function porQueNoReabre(en: Encuentro, { id }: Queda, reabren: readonly Queda[])
 }
 
 /** Quien cierra tiene que haber visto todo lo que el cierre cuenta. */
-function porQueNoCierra(
-  { db, eran, suyas, repuestas, fuera }: Encuentro,
-  { id, normal }: Queda,
-): string | null {
+function porQueNoCierra(en: Encuentro, { id, normal }: Queda): string | null {
+  const { db, eran, suyas, repuestas, fuera } = en;
   const per = Number(normal!.per);
   const cierres = db.listado("cierres").filter(cierre => cierre.id !== id);
   if (cierres.some(cierre => Number(cierre.per) === per)) return "Otra persona cerró antes ese período.";
@@ -120,9 +119,9 @@ function porQueNoCierra(
   if (suyas.get(claveFila({ tbl: "cierres", id }))?.clase === "entera")
     return [...repuestas].some(una => fuera.has(una)) ? MOTIVO_CIERRE : null;
   const otra = [...eran].some(([cual, era]) => {
-    const [tbl, fila] = filaDe(cual);
+    const [tbl] = filaDe(cual);
     if (!alimentaElCierre(tbl) || esDelCierre(tbl)) return false;
-    const es = db.filaNube(tbl, fila);
+    const es = en.es(cual);
     return es ? !sonIguales(era, es, "ord") : era && !era.deleted;
   });
   return otra ? MOTIVO_CIERRE : null;
@@ -135,14 +134,15 @@ function comoSeCerro(en: Encuentro, cierran: readonly Queda[], quedan: readonly 
   if (!guardar) return;
   for (const cual of new Set([...en.eran.keys(), ...quedan.map(claveFila)])) {
     const [tbl, id] = filaDe(cual);
-    const [era, es] = [en.era(cual), db.filaNube(tbl, id)];
+    const [era, es] = [en.era(cual), en.es(cual)];
     if (es ? !sonIguales(era, es) : era && !era.deleted)
       guardar(tbl, id, era?.deleted ? null : (era?.data ?? null));
   }
 }
 
-function escribir({ db, suyas }: Encuentro, { tbl, id, normal }: Queda): CambioFila {
-  const [guardada, suya] = [db.obtenerDb(tbl, id), suyas.get(claveFila({ tbl, id }))];
+function escribir({ db, suyas, escritas }: Encuentro, { tbl, id, normal }: Queda): CambioFila {
+  const cual = claveFila({ tbl, id });
+  const [guardada, suya] = [db.obtenerDb(tbl, id), suyas.get(cual)];
   const antes = guardada && !guardada.deleted ? (guardada as FilaObra) : null;
   const datos = jsonAFila(normal ?? suya?.mia.data ?? {});
   const bytes = suya?.mia.data?.bytes ? { bytes: jsonAFila(suya.mia.data).bytes } : {};
@@ -150,6 +150,7 @@ function escribir({ db, suyas }: Encuentro, { tbl, id, normal }: Queda): CambioF
   const intacta = suya && (!normal || cambiadas(suya.mia.data, normal).length === 0);
   const hlc = intacta ? suya.mia.hlc : db.reloj.tick(guardada?.hlc);
   const despues = db.upsertRaw(tbl, { ...guardada, ...datos, ...bytes, id }, hlc, normal === null);
+  escritas.set(cual, { tbl, id, hlc, deleted: normal ? 0 : 1, data: filaAJson(despues) });
   return { tbl, id, antes, despues: normal && despues };
 }
 
@@ -160,8 +161,9 @@ function encolar(en: Encuentro, quedan: readonly Queda[]): void {
   db.vaciarOutbox();
   const orden = new Map(ORDEN_SUBIDA.map((tabla, i) => [tabla, i]));
   for (const { tbl, id } of [...quedan].sort((a, b) => orden.get(a.tbl)! - orden.get(b.tbl)!)) {
-    const [base, queda] = [en.enNube(tbl, id), db.filaNube(tbl, id)!];
-    const { operaciones = [], mia, clase = "cambio" } = en.suyas.get(claveFila({ tbl, id })) ?? {};
+    const cual = claveFila({ tbl, id });
+    const [base, queda] = [en.enNube(tbl, id), en.escritas.get(cual)!];
+    const { operaciones = [], mia, clase = "cambio" } = en.suyas.get(cual) ?? {};
     db.guardarSellos(tbl, id, sellosDe(queda, mia, base));
     const suya = clase === "nueva" && base ? "cambio" : clase;
     db.encolar({ tbl, id, clase: suya, base, operaciones }, queda.hlc);

@@ -66,7 +66,7 @@ const lugarDe = (subp: unknown, item: string): string => `${clave(subp)} ${item}
 /** Los nombres de la obra en un momento: no cambian aunque después se escriba en ella. */
 export class Nombres {
   readonly #filas: ReadonlyMap<string, readonly FilaObra[]>;
-  readonly #indices = new Map<string, ReadonlyMap<string, readonly string[]>>();
+  readonly #indices = new Map<string, ReadonlyMap<string, string>>();
   #titulos: ReadonlyMap<string, string> | undefined;
 
   constructor(db: ObraDb) {
@@ -75,18 +75,15 @@ export class Nombres {
     );
   }
 
-  /** Las filas con ese nombre. */
-  con(tabla: string, nombre: unknown): readonly string[] {
+  /** La primera fila con cada nombre, ya marcada. */
+  #marcas(tabla: string): ReadonlyMap<string, string> {
     let indice = this.#indices.get(tabla);
     if (!indice) {
-      const grupos = new Map<string, string[]>();
-      for (const fila of this.#filas.get(tabla) ?? []) {
-        const suyo = clave(fila[SE_LLAMAN[tabla]!]);
-        if (suyo) grupos.set(suyo, [...(grupos.get(suyo) ?? []), fila.id]);
-      }
-      this.#indices.set(tabla, (indice = grupos));
+      const filas = (this.#filas.get(tabla) ?? []).toReversed();
+      indice = new Map(filas.map(fila => [clave(fila[SE_LLAMAN[tabla]!]), marcar(tabla, fila.id)]));
+      this.#indices.set(tabla, indice);
     }
-    return indice.get(clave(nombre)) ?? [];
+    return indice;
   }
 
   #titulo(subp: unknown, item: string): string | undefined {
@@ -105,9 +102,9 @@ export class Nombres {
     const columna = tbl === "adjuntos" ? "ref_id" : "reg";
     if (dueno && data[columna]) fila[columna] = marcar(dueno, texto(data[columna]));
     for (const [campo, citadas] of NOMBRA.get(tbl) ?? []) {
-      if (clave(data[campo]) === "") continue;
-      const cual = citadas.flatMap(tabla => this.con(tabla, data[campo]).map(id => [tabla, id] as const))[0];
-      if (cual) fila[campo] = marcar(...cual);
+      const nombre = clave(data[campo]);
+      const tabla = nombre && citadas.find(una => this.#marcas(una).has(nombre));
+      if (tabla) fila[campo] = this.#marcas(tabla).get(nombre)!;
     }
     if (tbl !== "partidas") return fila;
     const item = texto(data.item);

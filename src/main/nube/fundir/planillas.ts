@@ -20,10 +20,11 @@ function queHizo(tbl: string, era: DatosSync | null, es: DatosSync | null): numb
   const soloSuma = era && es && cambiadas(era, es).every(columna => ["cant", "ord"].includes(columna));
   return soloSuma ? NADA : OTRA_COSA;
 }
-function loMayor(cambios: Iterable<readonly [registro: string | null, que: number]>): Map<string, number> {
+type Cambio = readonly [registro: string | null, ...Parameters<typeof queHizo>];
+function loMayor(cambios: Iterable<Cambio>): Map<string, number> {
   const mayor = new Map<string, number>();
-  for (const [registro, que] of cambios)
-    if (registro) mayor.set(registro, Math.max(que, mayor.get(registro) ?? NADA));
+  for (const [registro, ...cambio] of cambios)
+    if (registro) mayor.set(registro, Math.max(queHizo(...cambio), mayor.get(registro) ?? NADA));
   return mayor;
 }
 const viva = (fila: VersionNube | null | undefined) => (fila && !fila.deleted ? fila.data : null);
@@ -44,14 +45,16 @@ export class Planillas {
       [...distintas.values()].map(fila => {
         const cual = claveFila(fila);
         const era = suyas.has(cual) ? suyas.get(cual)!.base : eran.get(cual);
-        return [en.registro(fila.tbl, fila.data, fila.id), queHizo(fila.tbl, viva(era), viva(fila))] as const;
+        return [en.registro(fila.tbl, fila.data, fila.id), fila.tbl, viva(era), viva(fila)];
       }),
     );
     const deAqui = loMayor(
-      [...suyas.values()].map(
-        ({ tbl, id, antes, ahora, mia }) =>
-          [en.registro(tbl, ahora, id), queHizo(tbl, antes, mia.deleted ? null : ahora)] as const,
-      ),
+      [...suyas.values()].map(({ tbl, id, antes, ahora, mia }) => [
+        en.registro(tbl, ahora, id),
+        tbl,
+        antes,
+        mia.deleted ? null : ahora,
+      ]),
     );
     const juntas = [...deOtros].flatMap(([registro, suyo]) => {
       const mio = deAqui.get(registro) ?? NADA;
