@@ -7,7 +7,7 @@ import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
 import type { Miembro, ObraEnNube } from "../../common/nube";
-import { escribirAparte } from "../db/archivos";
+import { escribirSuelto } from "../db/archivos";
 import { anotarCuenta } from "../db/cuenta";
 import { ObraDb } from "../db/obra-db";
 import { exigirSoloDatos } from "../db/solo-datos";
@@ -101,7 +101,7 @@ export async function descargarObra(
   }
   const ruta = app.rutaUnica(app.ent.carpetaObras, nombre);
   try {
-    await escribirAparte(ruta, imagen);
+    await escribirSuelto(ruta, imagen);
     await app.abrirObra(ventana, ruta);
   } catch (error) {
     rmSync(ruta, { force: true });
