@@ -148,6 +148,16 @@ export function escribirAparte(
   return escrito;
 }
 
+/** Igual, para lo que no es la obra abierta: de un fallo llega solo su causa. */
+export const escribirSuelto = (
+  destino: string,
+  bytes: Uint8Array,
+  opciones?: OpcionesEscritura,
+): Promise<void> =>
+  escribirAparte(destino, bytes, opciones).catch(error => {
+    throw error.cause ?? error;
+  });
+
 /** Cuando no quede nada escribiéndose: antes, el programa no termina. */
 export async function todoEscrito(): Promise<void> {
   await Promise.all(turnos.values());

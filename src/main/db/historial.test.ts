@@ -1,5 +1,4 @@
 import { rmSync } from "node:fs";
-import { fmtHlc } from "@marevia/shared/hlc";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ResultadoDeshacer } from "./historial";

@@ -227,6 +227,8 @@ it.each([
   "DROP TABLE recursos; CREATE TABLE recursos (id TEXT)",
   "DROP TABLE recursos; CREATE TABLE recursos (id TEXT PRIMARY KEY, ord REAL) WITHOUT ROWID",
   'DROP TABLE recursos; CREATE TABLE recursos (id, "id text primary key")',
+  'DROP TABLE recursos; CREATE TABLE recursos (id TEXT "primary" "key")',
+  "DROP TABLE recursos; CREATE TABLE recursos (id TEXT\u00a0PRIMARY\u00a0KEY)",
   'DROP TABLE recursos; CREATE TABLE recursos (id, "i""d" TEXT PRIMARY KEY)',
 ])("no abre una obra que haría algo por su cuenta: %s", orden => {
   db.sql.guion(orden);

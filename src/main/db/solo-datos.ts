@@ -6,13 +6,16 @@ import type { BaseSql } from "./sqlite";
 
 const LLANA = /^[\p{L}\p{N}_]+( (text|real|integer|numeric|blob))?$/u;
 
-/** Igual para dos sentencias que solo difieren en comillas, espacios o mayúsculas. Un nombre que las necesita las conserva. */
+/**
+ * Igual para dos sentencias que solo difieren en comillas, espacios o mayúsculas. Las comillas de un nombre que las necesita, o
+ * de un tipo, se quedan: «"primary" "key"» no es una clave, ni lo es con espacios que SQLite no separa.
+ */
 const juntar = (sql: string): string =>
   sql
-    .replace(/(?<!")"([\p{L}\p{N}_]+)"(?!")/gu, "$1")
-    .replace(/\s+/g, " ")
+    .replace(/[ \t\n\f\r]+/g, " ")
     .replace(/ ?([(),=]) ?/g, "$1")
     .replace(/ if not exists/i, "")
+    .replace(/(?<=^ ?create table |[(,])"([\p{L}\p{N}_]+)"(?!")/giu, "$1")
     .trim()
     .toLowerCase();
 

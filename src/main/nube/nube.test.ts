@@ -444,7 +444,7 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   expect(conflictos[1]!.campos.map(({ perdio }) => perdio)).toEqual(["", "22/03/2024", "7.50", "Planilla 4"]);
   expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
     "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.",
-    expect.stringContaining("se cerró en otro equipo"),
+    expect.stringContaining("El período 1, que sigue a la vista, se cerró en otro equipo."),
   ]);
 
   // Reabierto el mes, vuelve a él, aunque ya se haya escrito otra cantidad en su lugar.

@@ -7,7 +7,8 @@ import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/roles";
 import type { Miembro, ObraEnNube } from "../../common/nube";
-import { escribirAparte } from "../db/archivos";
+import { escribirSuelto } from "../db/archivos";
+import { anotarCuenta } from "../db/cuenta";
 import { ObraDb } from "../db/obra-db";
 import { exigirSoloDatos } from "../db/solo-datos";
 import type { AppVantrel } from "../programa/app";
@@ -93,13 +94,14 @@ export async function descargarObra(
     db.setMeta({ cloud_obra_id: id });
     await bajarObra(nube.cliente(), db);
     db.setLocal(ULTIMA, new Date().toISOString());
+    if (nube.cuenta) anotarCuenta(db, nube.cuenta.usuario);
     imagen = db.exportar();
   } finally {
     db.cerrar();
   }
   const ruta = app.rutaUnica(app.ent.carpetaObras, nombre);
   try {
-    await escribirAparte(ruta, imagen);
+    await escribirSuelto(ruta, imagen);
     await app.abrirObra(ventana, ruta);
   } catch (error) {
     rmSync(ruta, { force: true });

@@ -7,7 +7,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { fijarContextoInternacional } from "../../common/internacional";
 import { SERVIDOR_DEFECTO } from "../construccion";
-import { escribirAparte, escribirNuevo, quitarRestosViejos } from "../db/archivos";
+import { escribirNuevo, escribirSuelto, quitarRestosViejos } from "../db/archivos";
 import { claveRuta, usuarioDelSistema } from "../db/lock";
 import { admitidos, type ConfigUsuario, REGLAS_PAGINA, REGLAS_PROGRAMA } from "./ajustes";
 import { esSegura, llevaClave } from "./conexion";
@@ -173,12 +173,7 @@ export class Entorno {
 
   async guardarConfig(): Promise<void> {
     this.#apartarIlegible();
-    try {
-      await escribirAparte(this.rutaConfig, enBytes(this.config), { reintentosMs: 1000 });
-    } catch (error) {
-      // El texto de ese fallo habla de guardar una obra.
-      throw (error as Error).cause ?? error;
-    }
+    await escribirSuelto(this.rutaConfig, enBytes(this.config), { reintentosMs: 1000 });
   }
 
   // ——— Registro ———

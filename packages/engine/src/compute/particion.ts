@@ -23,6 +23,7 @@ export {
   historiaPartesRevisable,
   leerPartesCierre,
   partesGuardadas,
+  sinLoQueSigue,
 } from "./particion/historia";
 export type { Programado } from "./particion/programado";
 export type { Contratado, LineaPeriodo, SegmentoParte } from "./particion/segmentos";

@@ -163,6 +163,34 @@ describe("cerrar y reabrir períodos", () => {
     expect(meses({ ...cerrada, cierres: Object.freeze(sinReparto) })).not.toEqual(antes);
   });
 
+  it("un cierre no repite la partida que no avanzó, y el mes en que sigue cuenta lo de antes", () => {
+    const entrada = {
+      ...obra({ ad_dir: 0 }),
+      avances: tabla([
+        avance("2024-03-20", "A", 30),
+        avance("2024-03-25", "B", 50),
+        avance("2024-04-25", "B", 50),
+        avance("2024-05-20", "A", 40),
+      ]),
+    };
+    const cerrada = cerrar(entrada, 2);
+    const enPartes = (corte: number) =>
+      compute(cerrada, { hoy: "2024-06-05", corte }).valorizacion.partes!.flatMap(({ lineas }) =>
+        lineas.map(({ cod, cant, acum }) => [cod, cant, acum]),
+      );
+    expect([1, 2, 3].map(enPartes)).toEqual([
+      [
+        ["A", 30, 30],
+        ["B", 50, 50],
+      ],
+      [["B", 50, 100]],
+      [
+        ["A", 40, 70],
+        ["B", 0, 100],
+      ],
+    ]);
+  });
+
   it("cierra un contrato de 2000 partidas con avance en la última", () => {
     const filas = Array.from({ length: 2000 }, (_, i) => partida(`P${i + 1}`, 10, 50));
     const grande = {

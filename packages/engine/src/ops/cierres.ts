@@ -10,6 +10,7 @@ import { completa, compute } from "../compute";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
 import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";
 import { PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
+import { sinLoQueSigue } from "../compute/particion";
 import type { FilaEntrada } from "../entrada";
 import type {
   EntradaParcial,
@@ -92,8 +93,9 @@ function filaDetalle(input: ObraInput, per: number, d: FilaDetalleCierre): Campo
 /** Lo que los períodos siguientes y la liquidación leerán de este cierre. */
 function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaCalendario): string | null {
   const programa = leerJson(fila.bprog ?? "") ?? undefined;
+  const { partes } = resultado.valorizacion;
   return ampliarBases(fila.bfad ?? null, {
-    "~partes": resultado.valorizacion.partes,
+    "~partes": partes && sinLoQueSigue(partes, input.cierres, fila.per),
     "~prog": programa,
     ...(esV2(input) && {
       "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { createHlc, fmtHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
-import { escribirAparte, escribirNuevo } from "../../db/archivos";
+import { escribirNuevo, escribirSuelto } from "../../db/archivos";
 import type { BaseSql, FilaSql, MotorSql } from "../../db/sqlite";
 import type { Registro } from "../filas";
 import { abrirArchivo, type IncidenciaBiblioteca } from "./biblioteca-archivo";
@@ -87,7 +87,7 @@ export class FilasBiblioteca {
     // Lo que cambie mientras se escribe queda por guardar.
     this.sucio = false;
     try {
-      await escribirAparte(this.ruta, this.base.exportar());
+      await escribirSuelto(this.ruta, this.base.exportar());
     } catch (error) {
       this.sucio = true;
       throw error;

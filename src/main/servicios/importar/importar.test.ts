@@ -78,6 +78,7 @@ it("reconoce cada clase de catálogo", async () => {
 it.each([
   ["vacio.xlsx", "", "El archivo seleccionado está vacío (0 bytes)."],
   ["Copia.vantrel", "hola", '"Copia.vantrel" no es un archivo de obra válido de Marevia.'],
+  ["cortada.vantrel", "SQLite format 3\0", '"cortada.vantrel" no es un archivo de obra válido de Marevia.'],
   ["viejo.xls", "hola", "El archivo está en formato antiguo .xls"],
   ["roto.xlsx", "hola", "No se pudo abrir el archivo Excel: el archivo está dañado o incompleto"],
 ])("%s no es un catálogo", async (archivo, contenido, mensaje) => {

@@ -6,6 +6,7 @@ import { esLibro050 } from "@marevia/xlsx050/index";
 import type { ContextoSesion } from "../../db/apertura";
 import { EXT } from "../../db/carpetas-respaldo";
 import { enTramos } from "../../db/en-tramos";
+import { ErrorArchivo, ErrorVersion } from "../../db/errores";
 import { ObraDb } from "../../db/obra-db";
 import type { LotePartidas } from "../biblioteca/biblioteca-lote";
 import { type Registro, texto } from "../filas";
@@ -37,11 +38,9 @@ export async function leerArchivoCatalogoBiblioteca(
   const bytes = await readFile(ruta);
   const archivo = basename(ruta);
   const esObra = bytes.toString("latin1", 0, CABECERA_SQLITE.length) === CABECERA_SQLITE;
-  if (!esObra && ruta.toLowerCase().endsWith(EXT)) {
-    throw new ErrorUsuario(`"${archivo}" no es un archivo de obra válido de Marevia.`);
-  }
+  if (!esObra && ruta.toLowerCase().endsWith(EXT)) throw noEsObra(archivo);
   const leido = esObra
-    ? deObra(app.ctxSesion(), bytes)
+    ? deObraAjena(app.ctxSesion(), bytes, archivo)
     : await deLibro(await abrirLibroS10(ruta, bytes), ruta);
   const nombreOrigen = leido.nombreOrigen || basename(ruta, extname(ruta));
   return { ...leido, nombreOrigen, ruta, archivo };
@@ -50,6 +49,19 @@ export async function leerArchivoCatalogoBiblioteca(
 const conCodigo = (filas: readonly Registro[]): Registro[] => filas.filter(({ cod }) => texto(cod));
 const soloPartidas = (filas: readonly Registro[]): Registro[] =>
   conCodigo(filas).filter(({ tipo }) => tipo === "Partida");
+
+const noEsObra = (archivo: string) =>
+  new ErrorUsuario(`"${archivo}" no es un archivo de obra válido de Marevia.`);
+
+/** Lo que tenga de malo no es de la obra abierta. */
+function deObraAjena(ctx: ContextoSesion, bytes: Uint8Array, archivo: string): Contenido {
+  try {
+    return deObra(ctx, bytes);
+  } catch (error) {
+    if (error instanceof ErrorVersion) throw new ErrorUsuario(error.message);
+    throw error instanceof ErrorArchivo ? error : noEsObra(archivo);
+  }
+}
 
 function deObra({ SQL, appVersion }: ContextoSesion, bytes: Uint8Array): Contenido {
   const db = ObraDb.abrir(SQL, bytes, { nodeId: "bib-import", appVersion });

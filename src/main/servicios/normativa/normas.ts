@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
-import { escribirAparte } from "../../db/archivos";
+import { escribirSuelto } from "../../db/archivos";
 import { leerAparte } from "../../db/leer-aparte";
 import { type Hallazgo, IndiceNormas } from "./busqueda";
 import { NORMAS_BASE, type NormaBase } from "./catalogo";
@@ -91,7 +91,7 @@ export class ServicioNormativa {
     const nuevo = { ...antes, ...cambio };
     this.#guardado = nuevo;
     try {
-      await escribirAparte(join(this.carpeta, "normas.json"), Buffer.from(JSON.stringify(nuevo, null, 1)));
+      await escribirSuelto(join(this.carpeta, "normas.json"), Buffer.from(JSON.stringify(nuevo, null, 1)));
     } catch (error) {
       if (this.#guardado === nuevo) this.#guardado = antes;
       throw error;
@@ -148,8 +148,8 @@ export class ServicioNormativa {
         "pdf",
       );
     }
-    await escribirAparte(join(this.carpeta, `${sha256}.pdf`), bytes);
-    await escribirAparte(join(this.carpeta, `${sha256}.json`), Buffer.from(JSON.stringify(paginas)));
+    await escribirSuelto(join(this.carpeta, `${sha256}.pdf`), bytes);
+    await escribirSuelto(join(this.carpeta, `${sha256}.json`), Buffer.from(JSON.stringify(paginas)));
     const archivo = { sha256, paginas: paginas.length, conTexto: paginas.some(p => p.trim() !== "") };
     const { agregadas, archivos, retiradas } = this.#datos;
     await this.#guardar({

@@ -19,12 +19,33 @@ export function partesGuardadas(ctx: Ctx, n: number): readonly ParteValorizada[]
   return cierre && leerPartesCierre(cierre);
 }
 
-function acumuladoEnPartes(partes: readonly ParteValorizada[]): Anteriores {
+const cerradosAntes = (cierres: readonly FilaEntrada[], n: number): readonly FilaEntrada[] =>
+  cierres.filter(c => esCerradoExacto(c) && (perDe(c) ?? n) < n);
+
+/** De cada partida vale lo que dijo el último cierre que la nombra. */
+function acumuladoEnPartes(cierres: readonly FilaEntrada[]): Anteriores {
   const cantidades = new Map<string, number>();
-  for (const parte of partes) {
-    for (const l of parte.lineas) if (isnum(l.acum)) cantidades.set(idDeParte(l.cod, parte.clave), l.acum);
-  }
+  for (const cierre of cierres.toSorted((a, b) => perDe(a)! - perDe(b)!))
+    for (const { clave, lineas } of leerPartesCierre(cierre) ?? [])
+      for (const { cod, acum } of lineas) if (isnum(acum)) cantidades.set(idDeParte(cod, clave), acum);
   return cantidades;
+}
+
+/** Lo que el cierre de `n` guarda: una partida que no avanzó sigue como la dejaron los anteriores. */
+export function sinLoQueSigue(
+  partes: readonly ParteValorizada[],
+  cierres: readonly FilaEntrada[],
+  n: number,
+): ParteValorizada[] {
+  const antes = acumuladoEnPartes(cerradosAntes(cierres, n));
+  return partes.map(parte => ({
+    ...parte,
+    lineas: parte.lineas.filter(
+      ({ cod, acum, cant, monto, gg, ut, reaj }) =>
+        [cant, monto, gg, ut, reaj].some(cifra => cifra !== 0) ||
+        antes.get(idDeParte(cod, parte.clave)) !== acum,
+    ),
+  }));
 }
 
 const lista = (v: unknown): readonly unknown[] => (Array.isArray(v) ? v : []);
@@ -54,9 +75,8 @@ export function cantidadesAnteriores(ctx: Ctx, n: number): Anteriores | null | u
   const anterior = cierreGuardado(ctx, n - 1);
   if (!anterior) return undefined;
   return ctx.memoria.etapa("partes.anteriores", [ctx.input.cierres, n], () => {
-    const partes = leerPartesCierre(anterior);
-    if (partes) return acumuladoEnPartes(partes);
-    return sumaDeIndependientes(ctx.input.cierres.filter(c => esCerradoExacto(c) && (perDe(c) ?? n) < n));
+    const cerrados = cerradosAntes(ctx.input.cierres, n);
+    return leerPartesCierre(anterior) ? acumuladoEnPartes(cerrados) : sumaDeIndependientes(cerrados);
   });
 }
 
