@@ -28,7 +28,6 @@ export interface DefTabla {
   readonly singleton?: string;
   readonly soloOperaciones?: boolean;
   readonly soloAgregar?: boolean;
-  readonly ordenable?: boolean;
   /**
    * Los papeles de un mes cerrado salen con las filas que tenía. Estas siguen después de cerrarlo: siempre, o solo en el último
    * mes de la obra.

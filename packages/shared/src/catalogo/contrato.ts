@@ -16,7 +16,7 @@ import {
 import { LISTAS } from "./listas";
 import { ALIAS_ESTADO_MODIF, ALIAS_TIPO_MODIF, TIPO_MODIF_VISIBLE } from "./rotulos";
 
-export const modif_docs = tabla("modif_docs", "Documentos de modificación", { ordenable: true }, [
+export const modif_docs = tabla("modif_docs", "Documentos de modificación", {}, [
   t("cod", "Documento (AD-01, DV-01, RD-01, MM-01)", 14),
   lst("tipo", "Tipo", LISTAS.tipoDocModif, 16),
   t("vinculado", "Adicional vinculado (del DV)", 12),
@@ -51,7 +51,7 @@ export const modif_docs = tabla("modif_docs", "Documentos de modificación", { o
   dias("prorroga_dias", "Prórroga del expediente (días)"),
 ]);
 
-export const ampliaciones = tabla("ampliaciones", "Ampliaciones de plazo", { ordenable: true }, [
+export const ampliaciones = tabla("ampliaciones", "Ampliaciones de plazo", {}, [
   t("cod", "N° (AP-01)", 8),
   lst("causal", "Causal", LISTAS.causalAmpliacion, 26),
   t("vinculado", "Documento vinculado (AD o MM)", 10),
@@ -85,7 +85,7 @@ export const ampliaciones = tabla("ampliaciones", "Ampliaciones de plazo", { ord
   }),
 ]);
 
-export const suspensiones = tabla("suspensiones", "Suspensiones del plazo", { ordenable: true }, [
+export const suspensiones = tabla("suspensiones", "Suspensiones del plazo", {}, [
   t("cod", "N° (SU-01)", 8),
   lst("causal", "Causal de la suspensión", LISTAS.causalSuspension, 30),
   date("f_ini", "Inicio de la suspensión"),
@@ -98,7 +98,7 @@ export const suspensiones = tabla("suspensiones", "Suspensiones del plazo", { or
   t("obs", "Observaciones", 24),
 ]);
 
-export const adelantos = tabla("adelantos", "Adelantos", { ordenable: true }, [
+export const adelantos = tabla("adelantos", "Adelantos", {}, [
   lst("tipo", "Adelanto", LISTAS.tipoAdelanto, 11),
   t("numero", "N°", 8),
   date("fecha", "Fecha de pago"),
@@ -110,7 +110,7 @@ export const adelantos = tabla("adelantos", "Adelantos", { ordenable: true }, [
   t("asiento", "Asiento del cuaderno", 10),
 ]);
 
-export const garantia_renov = tabla("garantia_renov", "Renovaciones de garantías", { ordenable: true }, [
+export const garantia_renov = tabla("garantia_renov", "Renovaciones de garantías", {}, [
   t("garantia", "Garantía (N°)", 16),
   date("fecha", "Fecha"),
   num("monto", "Monto"),
@@ -118,14 +118,14 @@ export const garantia_renov = tabla("garantia_renov", "Renovaciones de garantía
   t("doc", "Documento", 20),
 ]);
 
-export const adelanto_cam = tabla("adelanto_cam", "Adelanto para materiales: insumos", { ordenable: true }, [
+export const adelanto_cam = tabla("adelanto_cam", "Adelanto para materiales: insumos", {}, [
   t("adelanto", "Adelanto (N°)", 8),
   code("insumo", "Insumo", 10, "recursos", true),
   num("cantidad", "Cantidad", { dec: 4 }),
   num("monto", "Monto (sin IGV)"),
 ]);
 
-export const mcd = tabla("mcd", "Mayores costos directos", { ordenable: true }, [
+export const mcd = tabla("mcd", "Mayores costos directos", {}, [
   t("cod", "N° (MCD-01)", 9),
   t("ampliacion", "Ampliación (AP-01)", 8),
   t("concepto", "Concepto", 30),
@@ -137,20 +137,15 @@ export const mcd = tabla("mcd", "Mayores costos directos", { ordenable: true }, 
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const mcd_comprobantes = tabla(
-  "mcd_comprobantes",
-  "Comprobantes de mayores costos directos",
-  { ordenable: true },
-  [
-    t("mcd", "MCD (N°)", 9),
-    date("fecha", "Fecha"),
-    t("doc", "Comprobante (N°)", 16),
-    num("monto", "Importe (sin IGV)"),
-    periodo("per", "Período"),
-  ],
-);
+export const mcd_comprobantes = tabla("mcd_comprobantes", "Comprobantes de mayores costos directos", {}, [
+  t("mcd", "MCD (N°)", 9),
+  date("fecha", "Fecha"),
+  t("doc", "Comprobante (N°)", 16),
+  num("monto", "Importe (sin IGV)"),
+  periodo("per", "Período"),
+]);
 
-export const apu_oferta = tabla("apu_oferta", "APU de la oferta", { ordenable: true }, [
+export const apu_oferta = tabla("apu_oferta", "APU de la oferta", {}, [
   code("par", "Partida", 10, "contrato", true),
   t("insumo", "Insumo", 14),
   t("desc", "Descripción del insumo", 36),
@@ -159,33 +154,28 @@ export const apu_oferta = tabla("apu_oferta", "APU de la oferta", { ordenable: t
   num("precio", "Precio (sin IGV)"),
 ]);
 
-export const inv_componentes = tabla("inv_componentes", "Componentes de la inversión", { ordenable: true }, [
+export const inv_componentes = tabla("inv_componentes", "Componentes de la inversión", {}, [
   lst("comp", "Componente", LISTAS.compInversion, 20),
   num("monto", "Monto (con IGV)"),
   t("doc", "Documento", 20),
 ]);
 
-export const factores_inei = tabla("factores_inei", "Factores de reajuste del INEI", { ordenable: true }, [
+export const factores_inei = tabla("factores_inei", "Factores de reajuste del INEI", {}, [
   t("mes", "Mes (AAAA-MM)", 7),
   num("factor", "Factor del mes (total)", { dec: 4, minExcl: true }),
   t("rj", "Resolución jefatural del INEI", 24),
   num("factor_mo", "Factor de mano de obra (M.O.)", { dec: 4, minExcl: true }),
 ]);
 
-export const regularizaciones = tabla(
-  "regularizaciones",
-  "Regularizaciones del reajuste",
-  { ordenable: true },
-  [
-    periodo("origen", "Período de origen"),
-    periodo("cobro", "Se cobra en el período"),
-    conSigno("monto", "Regularización (sin IGV)"),
-    date("fecha", "Fecha"),
-    t("doc", "Documento", 18),
-  ],
-);
+export const regularizaciones = tabla("regularizaciones", "Regularizaciones del reajuste", {}, [
+  periodo("origen", "Período de origen"),
+  periodo("cobro", "Se cobra en el período"),
+  conSigno("monto", "Regularización (sin IGV)"),
+  date("fecha", "Fecha"),
+  t("doc", "Documento", 18),
+]);
 
-export const programa_version = tabla("programa_version", "Versiones del programa", { ordenable: true }, [
+export const programa_version = tabla("programa_version", "Versiones del programa", {}, [
   t("cod", "Versión (V1, AC-1)", 8),
   lst("tipo", "Tipo", LISTAS.tipoVersionPrograma, 20),
   t("motivo", "Motivo", 28),
@@ -204,7 +194,7 @@ export const programa_version = tabla("programa_version", "Versiones del program
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const mgg = tabla("mgg", "Mayores gastos generales", { ordenable: true }, [
+export const mgg = tabla("mgg", "Mayores gastos generales", {}, [
   t("cod", "N° (MGG-01)", 9),
   t("amp", "Ampliación o suspensión (AP-01, SU-01)", 8),
   lst("origen", "Origen", LISTAS.origenMgg, 22),
@@ -225,24 +215,19 @@ export const mgg = tabla("mgg", "Mayores gastos generales", { ordenable: true },
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const mgg_comprobantes = tabla(
-  "mgg_comprobantes",
-  "Comprobantes de mayores gastos generales",
-  { ordenable: true },
-  [
-    t("mgg", "MGG (N°)", 9),
-    lst("tipo", "Comprobante", LISTAS.tipoComprobante, 16),
-    t("numero", "N°", 14),
-    t("emisor", "Emisor", 22),
-    date("fecha", "Fecha"),
-    t("concepto", "Concepto de gasto general", 28),
-    num("importe", "Importe (sin IGV)"),
-    porcentaje("pct", "% vinculado al período", 1),
-    t("sust", "Documento", 16),
-  ],
-);
+export const mgg_comprobantes = tabla("mgg_comprobantes", "Comprobantes de mayores gastos generales", {}, [
+  t("mgg", "MGG (N°)", 9),
+  lst("tipo", "Comprobante", LISTAS.tipoComprobante, 16),
+  t("numero", "N°", 14),
+  t("emisor", "Emisor", 22),
+  date("fecha", "Fecha"),
+  t("concepto", "Concepto de gasto general", 28),
+  num("importe", "Importe (sin IGV)"),
+  porcentaje("pct", "% vinculado al período", 1),
+  t("sust", "Documento", 16),
+]);
 
-export const garantias = tabla("garantias", "Garantías", { ordenable: true }, [
+export const garantias = tabla("garantias", "Garantías", {}, [
   lst("tipo", "Tipo", LISTAS.tipoGarantia, 18),
   lst("forma", "Forma", LISTAS.formaGarantia, 14),
   t("emisor", "Emisor", 24),
@@ -255,7 +240,7 @@ export const garantias = tabla("garantias", "Garantías", { ordenable: true }, [
   t("sust", "Documento", 20),
 ]);
 
-export const contrato = tabla("contrato", "Contrato", { ordenable: true }, [
+export const contrato = tabla("contrato", "Contrato", {}, [
   code("item", "Ítem", 11),
   code("cod", "Código", 10),
   t("desc", "Descripción contractual", 40),
@@ -284,7 +269,7 @@ export const contrato = tabla("contrato", "Contrato", { ordenable: true }, [
   t("acta", "Acta de precio pactado (N° y fecha)", 20),
 ]);
 
-export const modificaciones = tabla("modificaciones", "Modificaciones", { ordenable: true }, [
+export const modificaciones = tabla("modificaciones", "Modificaciones", {}, [
   code("num", "N°", 6),
   campo("tipo", "Tipo", "list", {
     ancho: 16,
@@ -304,7 +289,7 @@ export const modificaciones = tabla("modificaciones", "Modificaciones", { ordena
   lst("motivo_tipo", "Causa del mayor metrado", LISTAS.motivoModif, 14),
 ]);
 
-export const programa = tabla("programa", "Programa", { ordenable: true }, [
+export const programa = tabla("programa", "Programa", {}, [
   code("par", "Partida", 10, "contrato"),
   periodo("ini", "Inicio (período)"),
   periodo("dur", "Duración"),

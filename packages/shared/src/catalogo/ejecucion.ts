@@ -2,7 +2,7 @@
 import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { ordenable: true, sigue: "siempre" }, [
+export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { sigue: "siempre" }, [
   t("nombre", "Archivo"),
   date("fecha", "Fecha de toma"),
   t("toma", "Fecha y hora EXIF"),
@@ -23,7 +23,7 @@ export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { ordenab
   num("original", "Original conservado"),
 ]);
 
-export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { ordenable: true, sigue: "siempre" }, [
+export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { sigue: "siempre" }, [
   t("foto", "ID de foto"),
   t("documento", "Documento"),
   num("per", "Período"),
@@ -35,7 +35,7 @@ export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { ordenable:
   num("seace", "Foto para el SEACE"),
 ]);
 
-export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunada", { ordenable: true }, [
+export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunada", {}, [
   date("fecha", "Fecha"),
   t("concepto", "Concepto", 30),
   num("ingreso", "Ingreso"),
@@ -43,19 +43,14 @@ export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunad
   t("doc", "Documento", 18),
 ]);
 
-export const problematica = tabla(
-  "problematica",
-  "Problemática del período",
-  { ordenable: true, sigue: "siempre" },
-  [
-    periodo("per", "Período"),
-    lst("categoria", "Categoría", LISTAS.catProblematica, 18),
-    t("detalle", "Detalle", 40),
-    t("accion", "Acción", 30),
-  ],
-);
+export const problematica = tabla("problematica", "Problemática del período", { sigue: "siempre" }, [
+  periodo("per", "Período"),
+  lst("categoria", "Categoría", LISTAS.catProblematica, 18),
+  t("detalle", "Detalle", 40),
+  t("accion", "Acción", 30),
+]);
 
-export const ensayos = tabla("ensayos", "Controles de calidad", { ordenable: true }, [
+export const ensayos = tabla("ensayos", "Controles de calidad", {}, [
   code("ref", "N°", 8),
   date("fecha", "Fecha"),
   code("par", "Partida", 10, "contrato", true),
@@ -68,36 +63,26 @@ export const ensayos = tabla("ensayos", "Controles de calidad", { ordenable: tru
   t("certificado", "Certificado o protocolo (N°)", 16),
 ]);
 
-export const sup_revision = tabla(
-  "sup_revision",
-  "Informe del supervisor: partidas",
-  { ordenable: true, sigue: "siempre" },
-  [
-    periodo("per", "Período"),
-    code("par", "Partida", 10, "contrato"),
-    num("cant_verif", "Metrado verificado", CUALQUIER_SIGNO),
-    lst("estado", "Revisión", LISTAS.estadoRevisionSup, 11),
-    t("obs", "Observación", 30),
-  ],
-);
+export const sup_revision = tabla("sup_revision", "Informe del supervisor: partidas", { sigue: "siempre" }, [
+  periodo("per", "Período"),
+  code("par", "Partida", 10, "contrato"),
+  num("cant_verif", "Metrado verificado", CUALQUIER_SIGNO),
+  lst("estado", "Revisión", LISTAS.estadoRevisionSup, 11),
+  t("obs", "Observación", 30),
+]);
 
-export const sup_informe = tabla(
-  "sup_informe",
-  "Informe del supervisor",
-  { ordenable: true, sigue: "siempre" },
-  [
-    periodo("per", "Período"),
-    date("f_informe", "Fecha del informe"),
-    lst("ruta", "Ruta crítica", LISTAS.rutaCritica, 28),
-    campo("calidad", "Calidad", "memo"),
-    campo("penalidades", "Penalidades", "memo"),
-    campo("recomendacion", "Conclusión y recomendación", "memo"),
-    campo("checklist", "Control técnico", "memo"),
-    campo("obs", "Observaciones", "memo"),
-  ],
-);
+export const sup_informe = tabla("sup_informe", "Informe del supervisor", { sigue: "siempre" }, [
+  periodo("per", "Período"),
+  date("f_informe", "Fecha del informe"),
+  lst("ruta", "Ruta crítica", LISTAS.rutaCritica, 28),
+  campo("calidad", "Calidad", "memo"),
+  campo("penalidades", "Penalidades", "memo"),
+  campo("recomendacion", "Conclusión y recomendación", "memo"),
+  campo("checklist", "Control técnico", "memo"),
+  campo("obs", "Observaciones", "memo"),
+]);
 
-export const penalidades = tabla("penalidades", "Penalidades", { ordenable: true }, [
+export const penalidades = tabla("penalidades", "Penalidades", {}, [
   lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
   t("supuesto", "Supuesto (bases o contrato)", 28),
   date("fecha", "Fecha"),
@@ -113,27 +98,22 @@ export const penalidades = tabla("penalidades", "Penalidades", { ordenable: true
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const val_estado = tabla(
-  "val_estado",
-  "Trámite de las valorizaciones",
-  { ordenable: true, sigue: "siempre" },
-  [
-    periodo("per", "Período"),
-    date("f_presenta", "Presentación"),
-    date("f_informe", "Informe del supervisor"),
-    num("observado", "Monto observado"),
-    date("f_subsana", "Subsanación"),
-    lst("estado", "Estado", LISTAS.estadoValorizacion, 12),
-    campo("version", "Versión", "int", { min: 1, max: 99 }),
-    t("motivo", "Motivo de la nueva versión", 24),
-    campo("checklist", "Documentos del expediente", "memo"),
-    t("sust", "Sustento", 18),
-    date("f_infobras", "Registro en INFOBRAS"),
-    date("f_12b", "Registro del Formato 12-B"),
-  ],
-);
+export const val_estado = tabla("val_estado", "Trámite de las valorizaciones", { sigue: "siempre" }, [
+  periodo("per", "Período"),
+  date("f_presenta", "Presentación"),
+  date("f_informe", "Informe del supervisor"),
+  num("observado", "Monto observado"),
+  date("f_subsana", "Subsanación"),
+  lst("estado", "Estado", LISTAS.estadoValorizacion, 12),
+  campo("version", "Versión", "int", { min: 1, max: 99 }),
+  t("motivo", "Motivo de la nueva versión", 24),
+  campo("checklist", "Documentos del expediente", "memo"),
+  t("sust", "Sustento", 18),
+  date("f_infobras", "Registro en INFOBRAS"),
+  date("f_12b", "Registro del Formato 12-B"),
+]);
 
-export const avances = tabla("avances", "Avances", { ordenable: true }, [
+export const avances = tabla("avances", "Avances", {}, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   code("par", "Partida", 10, "contrato"),
@@ -147,7 +127,7 @@ export const avances = tabla("avances", "Avances", { ordenable: true }, [
   t("asiento", "Asiento del cuaderno", 10),
 ]);
 
-export const costos = tabla("costos", "Costos", { ordenable: true }, [
+export const costos = tabla("costos", "Costos", {}, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   lst("tipo", "Tipo", LISTAS.tipoCosto, 13),
@@ -158,7 +138,7 @@ export const costos = tabla("costos", "Costos", { ordenable: true }, [
   lst("posterior", "Ajuste posterior al cierre", LISTAS.siNo, 9),
 ]);
 
-export const cobros = tabla("cobros", "Cobros", { ordenable: true, sigue: "al final" }, [
+export const cobros = tabla("cobros", "Cobros", { sigue: "al final" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   periodo("per", "Valorización N°"),
@@ -173,7 +153,7 @@ export const cobros = tabla("cobros", "Cobros", { ordenable: true, sigue: "al fi
   date("vence", "Vence (fecha límite de pago)"),
 ]);
 
-export const bitacora = tabla("bitacora", "Bitácora", { ordenable: true }, [
+export const bitacora = tabla("bitacora", "Bitácora", {}, [
   code("ref", "Registro", 8),
   date("fecha", "Fecha"),
   t("frente", "Frente", 14),
@@ -221,17 +201,12 @@ export const informe_ia = tabla("informe_ia", "Informes IA", { sigue: "siempre" 
   t("usuario", "Usuario"),
 ]);
 
-export const informe_foto = tabla(
-  "informe_foto",
-  "Fotos del informe",
-  { ordenable: true, sigue: "siempre" },
-  [
-    periodo("per", "Período"),
-    t("leyenda", "Leyenda", 40),
-    date("fecha", "Fecha"),
-    t("frente", "Frente", 16),
-    code("par", "Partida", 10, "contrato", true),
-    campo("ancho", "Ancho (px)", "int", { min: 1, max: 20000 }),
-    campo("alto", "Alto (px)", "int", { min: 1, max: 20000 }),
-  ],
-);
+export const informe_foto = tabla("informe_foto", "Fotos del informe", { sigue: "siempre" }, [
+  periodo("per", "Período"),
+  t("leyenda", "Leyenda", 40),
+  date("fecha", "Fecha"),
+  t("frente", "Frente", 16),
+  code("par", "Partida", 10, "contrato", true),
+  campo("ancho", "Ancho (px)", "int", { min: 1, max: 20000 }),
+  campo("alto", "Alto (px)", "int", { min: 1, max: 20000 }),
+]);

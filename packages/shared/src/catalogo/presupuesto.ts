@@ -2,14 +2,14 @@
 import { campo, code, date, lst, num, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const iu = tabla("iu", "Índices IU", { ordenable: true }, [
+export const iu = tabla("iu", "Índices IU", {}, [
   code("cod", "Código IU", 10),
   t("desc", "Descripción", 60),
   lst("base", "Base", LISTAS.baseIu, 6),
   code("reagrupa", "Reagrupado en (código)", 7),
 ]);
 
-export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", { ordenable: true }, [
+export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", {}, [
   code("cod", "Código", 6),
   t("desc", "Subpresupuesto", 40),
   lst("tipo", "Tipo", LISTAS.tipoSubp, 14),
@@ -22,41 +22,31 @@ export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", { ord
   t("doc", "Documento (AD-01, DV-01)", 10),
 ]);
 
-export const gg_desagregado = tabla(
-  "gg_desagregado",
-  "Desagregado de gastos generales",
-  { ordenable: true },
-  [
-    t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10),
-    lst("tipo", "Fijo o variable", LISTAS.tipoGG, 9),
-    t("rubro", "Rubro", 22),
-    t("desc", "Descripción", 36),
-    lst("und", "Unidad", LISTAS.undGG, 6),
-    num("cant", "Cantidad"),
-    num("tiempo", "Tiempo"),
-    lst("vinc", "Vinculado al plazo", LISTAS.siNo, 6),
-    porcentaje("part", "Participación", 1),
-    num("pu", "Precio unitario"),
-    porcentaje("tasa", "Tasa (líneas en %)", 1, 4),
-    lst("base", "Base de la tasa", LISTAS.baseGG, 14),
-    code("asig", "Subpresupuesto (vacío = prorrata por CD)", 6, "subpresupuestos", true),
-    t("sust", "Sustento", 24),
-  ],
-);
+export const gg_desagregado = tabla("gg_desagregado", "Desagregado de gastos generales", {}, [
+  t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10),
+  lst("tipo", "Fijo o variable", LISTAS.tipoGG, 9),
+  t("rubro", "Rubro", 22),
+  t("desc", "Descripción", 36),
+  lst("und", "Unidad", LISTAS.undGG, 6),
+  num("cant", "Cantidad"),
+  num("tiempo", "Tiempo"),
+  lst("vinc", "Vinculado al plazo", LISTAS.siNo, 6),
+  porcentaje("part", "Participación", 1),
+  num("pu", "Precio unitario"),
+  porcentaje("tasa", "Tasa (líneas en %)", 1, 4),
+  lst("base", "Base de la tasa", LISTAS.baseGG, 14),
+  code("asig", "Subpresupuesto (vacío = prorrata por CD)", 6, "subpresupuestos", true),
+  t("sust", "Sustento", 24),
+]);
 
-export const ppto_conceptos = tabla(
-  "ppto_conceptos",
-  "Conceptos fuera del presupuesto de obra",
-  { ordenable: true },
-  [
-    t("desc", "Concepto", 40),
-    lst("base", "Cálculo", LISTAS.baseConcepto, 14),
-    num("valor", "Monto o porcentaje", { dec: 4, tasa: true }),
-    t("sust", "Sustento", 24),
-  ],
-);
+export const ppto_conceptos = tabla("ppto_conceptos", "Conceptos fuera del presupuesto de obra", {}, [
+  t("desc", "Concepto", 40),
+  lst("base", "Cálculo", LISTAS.baseConcepto, 14),
+  num("valor", "Monto o porcentaje", { dec: 4, tasa: true }),
+  t("sust", "Sustento", 24),
+]);
 
-export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías", { ordenable: true }, [
+export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías", {}, [
   lst("cat", "Categoría", LISTAS.catMO, 10),
   num("jornal", "Jornal básico por día"),
   porcentaje("buc", "BUC", 1),
@@ -66,20 +56,15 @@ export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías",
   t("vigencia", "Vigencia", 20),
 ]);
 
-export const mo_componentes = tabla(
-  "mo_componentes",
-  "Mano de obra: beneficios y aportes",
-  { ordenable: true },
-  [
-    t("comp", "Componente", 30),
-    lst("base", "Se aplica sobre", LISTAS.baseMO, 18),
-    num("valor", "Porcentaje o monto", { dec: 4, tasa: true }),
-    lst("aplica", "Categorías", LISTAS.aplicaMO, 10),
-    t("fuente", "Fuente", 30),
-  ],
-);
+export const mo_componentes = tabla("mo_componentes", "Mano de obra: beneficios y aportes", {}, [
+  t("comp", "Componente", 30),
+  lst("base", "Se aplica sobre", LISTAS.baseMO, 18),
+  num("valor", "Porcentaje o monto", { dec: 4, tasa: true }),
+  lst("aplica", "Categorías", LISTAS.aplicaMO, 10),
+  t("fuente", "Fuente", 30),
+]);
 
-export const cotizaciones = tabla("cotizaciones", "Cotizaciones de recursos", { ordenable: true }, [
+export const cotizaciones = tabla("cotizaciones", "Cotizaciones de recursos", {}, [
   code("rec", "Recurso", 10, "recursos"),
   t("proveedor", "Proveedor", 28),
   date("fecha", "Fecha"),
@@ -87,14 +72,14 @@ export const cotizaciones = tabla("cotizaciones", "Cotizaciones de recursos", { 
   t("sust", "Documento", 20),
 ]);
 
-export const polinomica_mono = tabla("polinomica_mono", "Polinómica: monomios", { ordenable: true }, [
+export const polinomica_mono = tabla("polinomica_mono", "Polinómica: monomios", {}, [
   lst("formula", "Fórmula", LISTAS.formula, 6),
   campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
   lst("modo", "Índice del monomio", LISTAS.modoMonomio, 22),
   code("iu_rep", "IU representativo", 7, "iu", true),
 ]);
 
-export const recursos = tabla("recursos", "Recursos", { ordenable: true }, [
+export const recursos = tabla("recursos", "Recursos", {}, [
   code("cod", "Código", 11),
   t("desc", "Descripción", 40),
   lst("tipo", "Tipo", LISTAS.tipoRecurso, 14),
@@ -110,7 +95,7 @@ export const recursos = tabla("recursos", "Recursos", { ordenable: true }, [
   campo("suministro_dias", "Plazo de suministro (días)", "int", { min: 0, max: 365 }),
 ]);
 
-export const partidas = tabla("partidas", "Partidas", { ordenable: true }, [
+export const partidas = tabla("partidas", "Partidas", {}, [
   code("item", "Ítem", 11),
   lst("tipo", "Tipo", LISTAS.tipoPartida, 9),
   code("cod", "Código", 10),
@@ -126,7 +111,7 @@ export const partidas = tabla("partidas", "Partidas", { ordenable: true }, [
   num("rend_eq", "Rendimiento del equipo (und/día)"),
 ]);
 
-export const apu = tabla("apu", "APU", { ordenable: true }, [
+export const apu = tabla("apu", "APU", {}, [
   code("par", "Partida", 10, "partidas"),
   code("rec", "Recurso", 10, "recursos"),
   lst("met", "Método", LISTAS.metodoApu, 11),
@@ -136,7 +121,7 @@ export const apu = tabla("apu", "APU", { ordenable: true }, [
   campo("desp", "Desperdicio", "pct", { dec: 2, min: 0, max: 0.99 }),
 ]);
 
-export const metrados = tabla("metrados", "Metrados", { ordenable: true }, [
+export const metrados = tabla("metrados", "Metrados", {}, [
   code("ref", "Ref.", 8),
   code("par", "Partida", 10, "partidas"),
   t("elem", "Elemento / eje / frente", 30),
