@@ -25,6 +25,8 @@ export interface DefCampo {
 export interface DefTabla {
   readonly name: string;
   readonly label: string;
+  /** De qué trata, para saber qué rol la escribe en una obra compartida; nulo, si se queda en el archivo. */
+  readonly grupo: "presupuesto" | "contrato" | "ejecucion" | "cierre" | "registro" | null;
   readonly singleton?: string;
   readonly soloOperaciones?: boolean;
   readonly soloAgregar?: boolean;

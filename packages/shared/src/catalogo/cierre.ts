@@ -5,7 +5,7 @@ import { LISTAS } from "./listas";
 export const liquidacion_tramite = tabla(
   "liquidacion_tramite",
   "Trámite de la liquidación",
-  { sigue: "al final" },
+  { sigue: "al final", grupo: "cierre" },
   [
     lst("inicio_tipo", "Inicio del cómputo", LISTAS.inicioLiq, 22),
     date("f_inicio", "Fecha de inicio (vacío: la recepción)"),
@@ -28,41 +28,56 @@ export const liquidacion_tramite = tabla(
   ],
 );
 
-export const liq_conceptos = tabla("liq_conceptos", "Otros conceptos de la liquidación", {}, [
-  lst("concepto", "Concepto", LISTAS.conceptoLiq, 30),
-  lst("a_favor", "A favor de", LISTAS.aFavorLiq, 10),
-  num("monto", "Monto (sin IGV)"),
-  lst("igv", "Lleva IGV", LISTAS.siNo, 7),
-  t("detalle", "Detalle o fórmula", 24),
-  t("doc", "Documento", 16),
-]);
+export const liq_conceptos = tabla(
+  "liq_conceptos",
+  "Otros conceptos de la liquidación",
+  { grupo: "cierre" },
+  [
+    lst("concepto", "Concepto", LISTAS.conceptoLiq, 30),
+    lst("a_favor", "A favor de", LISTAS.aFavorLiq, 10),
+    num("monto", "Monto (sin IGV)"),
+    lst("igv", "Lleva IGV", LISTAS.siNo, 7),
+    t("detalle", "Detalle o fórmula", 24),
+    t("doc", "Documento", 16),
+  ],
+);
 
-export const liq_comparativo = tabla("liq_comparativo", "Liquidación: comparativo por concepto", {}, [
-  t("concepto", "Concepto", 30),
-  conSigno("contratista", "Según el contratista"),
-  conSigno("supervisor", "Según el supervisor"),
-  conSigno("entidad", "Según la entidad"),
-  t("obs", "Observaciones", 24),
-]);
+export const liq_comparativo = tabla(
+  "liq_comparativo",
+  "Liquidación: comparativo por concepto",
+  { grupo: "cierre" },
+  [
+    t("concepto", "Concepto", 30),
+    conSigno("contratista", "Según el contratista"),
+    conSigno("supervisor", "Según el supervisor"),
+    conSigno("entidad", "Según la entidad"),
+    t("obs", "Observaciones", 24),
+  ],
+);
 
-export const constatacion = tabla("constatacion", "Constatación física", {}, [
+export const constatacion = tabla("constatacion", "Constatación física", { grupo: "cierre" }, [
   date("fecha", "Fecha de la constatación"),
   t("acta", "Acta (N°)", 14),
   campo("participantes", "Participantes", "memo"),
   t("obs", "Observaciones", 24),
 ]);
 
-export const inventario_obra = tabla("inventario_obra", "Inventario valorizado de la obra", {}, [
-  code("cod", "Partida", 10, "contrato", true),
-  t("desc", "Descripción", 40),
-  t("und", "Und.", 7),
-  num("cant", "Metrado constatado", { dec: 4 }),
-  num("pu", "PU contractual"),
-  num("monto", "Monto"),
-  t("obs", "Observaciones", 24),
-]);
+export const inventario_obra = tabla(
+  "inventario_obra",
+  "Inventario valorizado de la obra",
+  { grupo: "cierre" },
+  [
+    code("cod", "Partida", 10, "contrato", true),
+    t("desc", "Descripción", 40),
+    t("und", "Und.", 7),
+    num("cant", "Metrado constatado", { dec: 4 }),
+    num("pu", "PU contractual"),
+    num("monto", "Monto"),
+    t("obs", "Observaciones", 24),
+  ],
+);
 
-export const recepcion = tabla("recepcion", "Recepción de obra", { sigue: "al final" }, [
+export const recepcion = tabla("recepcion", "Recepción de obra", { sigue: "al final", grupo: "cierre" }, [
   lst("parcial", "Recepción parcial", LISTAS.siNo, 8),
   t("componente", "Componente (parcial)", 18),
   t("asiento_sol", "Asiento de la solicitud (N°)", 10),
@@ -84,7 +99,7 @@ export const recepcion = tabla("recepcion", "Recepción de obra", { sigue: "al f
   t("obs", "Observaciones", 24),
 ]);
 
-export const recepcion_obs = tabla("recepcion_obs", "Observaciones de la recepción", {}, [
+export const recepcion_obs = tabla("recepcion_obs", "Observaciones de la recepción", { grupo: "cierre" }, [
   t("num", "N°", 6),
   code("par", "Partida", 10, "contrato", true),
   t("descripcion", "Descripción", 40),
@@ -93,21 +108,26 @@ export const recepcion_obs = tabla("recepcion_obs", "Observaciones de la recepci
   num("costo", "Costo (si la subsana la entidad)"),
 ]);
 
-export const metrado_final = tabla("metrado_final", "Metrado final de obra", {}, [
+export const metrado_final = tabla("metrado_final", "Metrado final de obra", { grupo: "cierre" }, [
   code("par", "Partida", 10, "contrato", true),
   num("cant_final", "Metrado final", { dec: 4 }),
   t("sust", "Sustento", 30),
 ]);
 
-export const entregables = tabla("entregables", "Entregables de la recepción y la liquidación", {}, [
-  lst("tipo", "Tipo", LISTAS.tipoEntregable, 24),
-  t("numero", "N° o lámina", 10),
-  t("especialidad", "Especialidad", 14),
-  date("fecha", "Fecha"),
-  t("doc", "Documento", 20),
-]);
+export const entregables = tabla(
+  "entregables",
+  "Entregables de la recepción y la liquidación",
+  { grupo: "cierre" },
+  [
+    lst("tipo", "Tipo", LISTAS.tipoEntregable, 24),
+    t("numero", "N° o lámina", 10),
+    t("especialidad", "Especialidad", 14),
+    date("fecha", "Fecha"),
+    t("doc", "Documento", 20),
+  ],
+);
 
-export const cierres = tabla("cierres", "Cierres", { soloOperaciones: true }, [
+export const cierres = tabla("cierres", "Cierres", { soloOperaciones: true, grupo: "cierre" }, [
   campo("per", "Período", "int"),
   campo("fecha", "Fecha de cierre", "any"),
   campo("version", "ID de cierre", "any"),
@@ -155,25 +175,30 @@ export const cierres = tabla("cierres", "Cierres", { soloOperaciones: true }, [
   t("bases_fad", "bases_fad"),
 ]);
 
-export const cierre_detalle = tabla("cierre_detalle", "Detalle de cierres", { soloOperaciones: true }, [
-  campo("per", "Período", "int"),
-  t("cod", "Código"),
-  t("item", "Ítem"),
-  t("desc", "Descripción"),
-  t("und", "Und."),
-  conSigno("cvig", "cvig"),
-  conSigno("pu", "pu"),
-  conSigno("cper", "cper"),
-  conSigno("cacum", "cacum"),
-  conSigno("mper", "mper"),
-  conSigno("macum", "macum"),
-  conSigno("mvig", "mvig"),
-  campo("idc", "ID de cierre", "any"),
-  t("clave", "Clave"),
-  t("subp", "Subpresupuesto"),
-]);
+export const cierre_detalle = tabla(
+  "cierre_detalle",
+  "Detalle de cierres",
+  { soloOperaciones: true, grupo: "cierre" },
+  [
+    campo("per", "Período", "int"),
+    t("cod", "Código"),
+    t("item", "Ítem"),
+    t("desc", "Descripción"),
+    t("und", "Und."),
+    conSigno("cvig", "cvig"),
+    conSigno("pu", "pu"),
+    conSigno("cper", "cper"),
+    conSigno("cacum", "cacum"),
+    conSigno("mper", "mper"),
+    conSigno("macum", "macum"),
+    conSigno("mvig", "mvig"),
+    campo("idc", "ID de cierre", "any"),
+    t("clave", "Clave"),
+    t("subp", "Subpresupuesto"),
+  ],
+);
 
-export const registro = tabla("registro", "Registro", { soloAgregar: true }, [
+export const registro = tabla("registro", "Registro", { soloAgregar: true, grupo: "registro" }, [
   campo("fecha", "Fecha y hora", "datetime"),
   t("accion", "Acción"),
   campo("per", "Período", "any"),

@@ -16,7 +16,7 @@ import {
 import { LISTAS } from "./listas";
 import { ALIAS_ESTADO_MODIF, ALIAS_TIPO_MODIF, TIPO_MODIF_VISIBLE } from "./rotulos";
 
-export const modif_docs = tabla("modif_docs", "Documentos de modificación", {}, [
+export const modif_docs = tabla("modif_docs", "Documentos de modificación", { grupo: "contrato" }, [
   t("cod", "Documento (AD-01, DV-01, RD-01, MM-01)", 14),
   lst("tipo", "Tipo", LISTAS.tipoDocModif, 16),
   t("vinculado", "Adicional vinculado (del DV)", 12),
@@ -51,7 +51,7 @@ export const modif_docs = tabla("modif_docs", "Documentos de modificación", {},
   dias("prorroga_dias", "Prórroga del expediente (días)"),
 ]);
 
-export const ampliaciones = tabla("ampliaciones", "Ampliaciones de plazo", {}, [
+export const ampliaciones = tabla("ampliaciones", "Ampliaciones de plazo", { grupo: "contrato" }, [
   t("cod", "N° (AP-01)", 8),
   lst("causal", "Causal", LISTAS.causalAmpliacion, 26),
   t("vinculado", "Documento vinculado (AD o MM)", 10),
@@ -85,7 +85,7 @@ export const ampliaciones = tabla("ampliaciones", "Ampliaciones de plazo", {}, [
   }),
 ]);
 
-export const suspensiones = tabla("suspensiones", "Suspensiones del plazo", {}, [
+export const suspensiones = tabla("suspensiones", "Suspensiones del plazo", { grupo: "contrato" }, [
   t("cod", "N° (SU-01)", 8),
   lst("causal", "Causal de la suspensión", LISTAS.causalSuspension, 30),
   date("f_ini", "Inicio de la suspensión"),
@@ -98,7 +98,7 @@ export const suspensiones = tabla("suspensiones", "Suspensiones del plazo", {}, 
   t("obs", "Observaciones", 24),
 ]);
 
-export const adelantos = tabla("adelantos", "Adelantos", {}, [
+export const adelantos = tabla("adelantos", "Adelantos", { grupo: "contrato" }, [
   lst("tipo", "Adelanto", LISTAS.tipoAdelanto, 11),
   t("numero", "N°", 8),
   date("fecha", "Fecha de pago"),
@@ -110,7 +110,7 @@ export const adelantos = tabla("adelantos", "Adelantos", {}, [
   t("asiento", "Asiento del cuaderno", 10),
 ]);
 
-export const garantia_renov = tabla("garantia_renov", "Renovaciones de garantías", {}, [
+export const garantia_renov = tabla("garantia_renov", "Renovaciones de garantías", { grupo: "contrato" }, [
   t("garantia", "Garantía (N°)", 16),
   date("fecha", "Fecha"),
   num("monto", "Monto"),
@@ -118,14 +118,19 @@ export const garantia_renov = tabla("garantia_renov", "Renovaciones de garantía
   t("doc", "Documento", 20),
 ]);
 
-export const adelanto_cam = tabla("adelanto_cam", "Adelanto para materiales: insumos", {}, [
-  t("adelanto", "Adelanto (N°)", 8),
-  code("insumo", "Insumo", 10, "recursos", true),
-  num("cantidad", "Cantidad", { dec: 4 }),
-  num("monto", "Monto (sin IGV)"),
-]);
+export const adelanto_cam = tabla(
+  "adelanto_cam",
+  "Adelanto para materiales: insumos",
+  { grupo: "contrato" },
+  [
+    t("adelanto", "Adelanto (N°)", 8),
+    code("insumo", "Insumo", 10, "recursos", true),
+    num("cantidad", "Cantidad", { dec: 4 }),
+    num("monto", "Monto (sin IGV)"),
+  ],
+);
 
-export const mcd = tabla("mcd", "Mayores costos directos", {}, [
+export const mcd = tabla("mcd", "Mayores costos directos", { grupo: "contrato" }, [
   t("cod", "N° (MCD-01)", 9),
   t("ampliacion", "Ampliación (AP-01)", 8),
   t("concepto", "Concepto", 30),
@@ -137,15 +142,20 @@ export const mcd = tabla("mcd", "Mayores costos directos", {}, [
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const mcd_comprobantes = tabla("mcd_comprobantes", "Comprobantes de mayores costos directos", {}, [
-  t("mcd", "MCD (N°)", 9),
-  date("fecha", "Fecha"),
-  t("doc", "Comprobante (N°)", 16),
-  num("monto", "Importe (sin IGV)"),
-  periodo("per", "Período"),
-]);
+export const mcd_comprobantes = tabla(
+  "mcd_comprobantes",
+  "Comprobantes de mayores costos directos",
+  { grupo: "contrato" },
+  [
+    t("mcd", "MCD (N°)", 9),
+    date("fecha", "Fecha"),
+    t("doc", "Comprobante (N°)", 16),
+    num("monto", "Importe (sin IGV)"),
+    periodo("per", "Período"),
+  ],
+);
 
-export const apu_oferta = tabla("apu_oferta", "APU de la oferta", {}, [
+export const apu_oferta = tabla("apu_oferta", "APU de la oferta", { grupo: "contrato" }, [
   code("par", "Partida", 10, "contrato", true),
   t("insumo", "Insumo", 14),
   t("desc", "Descripción del insumo", 36),
@@ -154,28 +164,38 @@ export const apu_oferta = tabla("apu_oferta", "APU de la oferta", {}, [
   num("precio", "Precio (sin IGV)"),
 ]);
 
-export const inv_componentes = tabla("inv_componentes", "Componentes de la inversión", {}, [
-  lst("comp", "Componente", LISTAS.compInversion, 20),
-  num("monto", "Monto (con IGV)"),
-  t("doc", "Documento", 20),
-]);
+export const inv_componentes = tabla(
+  "inv_componentes",
+  "Componentes de la inversión",
+  { grupo: "contrato" },
+  [
+    lst("comp", "Componente", LISTAS.compInversion, 20),
+    num("monto", "Monto (con IGV)"),
+    t("doc", "Documento", 20),
+  ],
+);
 
-export const factores_inei = tabla("factores_inei", "Factores de reajuste del INEI", {}, [
+export const factores_inei = tabla("factores_inei", "Factores de reajuste del INEI", { grupo: "contrato" }, [
   t("mes", "Mes (AAAA-MM)", 7),
   num("factor", "Factor del mes (total)", { dec: 4, minExcl: true }),
   t("rj", "Resolución jefatural del INEI", 24),
   num("factor_mo", "Factor de mano de obra (M.O.)", { dec: 4, minExcl: true }),
 ]);
 
-export const regularizaciones = tabla("regularizaciones", "Regularizaciones del reajuste", {}, [
-  periodo("origen", "Período de origen"),
-  periodo("cobro", "Se cobra en el período"),
-  conSigno("monto", "Regularización (sin IGV)"),
-  date("fecha", "Fecha"),
-  t("doc", "Documento", 18),
-]);
+export const regularizaciones = tabla(
+  "regularizaciones",
+  "Regularizaciones del reajuste",
+  { grupo: "contrato" },
+  [
+    periodo("origen", "Período de origen"),
+    periodo("cobro", "Se cobra en el período"),
+    conSigno("monto", "Regularización (sin IGV)"),
+    date("fecha", "Fecha"),
+    t("doc", "Documento", 18),
+  ],
+);
 
-export const programa_version = tabla("programa_version", "Versiones del programa", {}, [
+export const programa_version = tabla("programa_version", "Versiones del programa", { grupo: "contrato" }, [
   t("cod", "Versión (V1, AC-1)", 8),
   lst("tipo", "Tipo", LISTAS.tipoVersionPrograma, 20),
   t("motivo", "Motivo", 28),
@@ -194,7 +214,7 @@ export const programa_version = tabla("programa_version", "Versiones del program
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const mgg = tabla("mgg", "Mayores gastos generales", {}, [
+export const mgg = tabla("mgg", "Mayores gastos generales", { grupo: "contrato" }, [
   t("cod", "N° (MGG-01)", 9),
   t("amp", "Ampliación o suspensión (AP-01, SU-01)", 8),
   lst("origen", "Origen", LISTAS.origenMgg, 22),
@@ -215,19 +235,24 @@ export const mgg = tabla("mgg", "Mayores gastos generales", {}, [
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const mgg_comprobantes = tabla("mgg_comprobantes", "Comprobantes de mayores gastos generales", {}, [
-  t("mgg", "MGG (N°)", 9),
-  lst("tipo", "Comprobante", LISTAS.tipoComprobante, 16),
-  t("numero", "N°", 14),
-  t("emisor", "Emisor", 22),
-  date("fecha", "Fecha"),
-  t("concepto", "Concepto de gasto general", 28),
-  num("importe", "Importe (sin IGV)"),
-  porcentaje("pct", "% vinculado al período", 1),
-  t("sust", "Documento", 16),
-]);
+export const mgg_comprobantes = tabla(
+  "mgg_comprobantes",
+  "Comprobantes de mayores gastos generales",
+  { grupo: "contrato" },
+  [
+    t("mgg", "MGG (N°)", 9),
+    lst("tipo", "Comprobante", LISTAS.tipoComprobante, 16),
+    t("numero", "N°", 14),
+    t("emisor", "Emisor", 22),
+    date("fecha", "Fecha"),
+    t("concepto", "Concepto de gasto general", 28),
+    num("importe", "Importe (sin IGV)"),
+    porcentaje("pct", "% vinculado al período", 1),
+    t("sust", "Documento", 16),
+  ],
+);
 
-export const garantias = tabla("garantias", "Garantías", {}, [
+export const garantias = tabla("garantias", "Garantías", { grupo: "contrato" }, [
   lst("tipo", "Tipo", LISTAS.tipoGarantia, 18),
   lst("forma", "Forma", LISTAS.formaGarantia, 14),
   t("emisor", "Emisor", 24),
@@ -240,7 +265,7 @@ export const garantias = tabla("garantias", "Garantías", {}, [
   t("sust", "Documento", 20),
 ]);
 
-export const contrato = tabla("contrato", "Contrato", {}, [
+export const contrato = tabla("contrato", "Contrato", { grupo: "contrato" }, [
   code("item", "Ítem", 11),
   code("cod", "Código", 10),
   t("desc", "Descripción contractual", 40),
@@ -269,7 +294,7 @@ export const contrato = tabla("contrato", "Contrato", {}, [
   t("acta", "Acta de precio pactado (N° y fecha)", 20),
 ]);
 
-export const modificaciones = tabla("modificaciones", "Modificaciones", {}, [
+export const modificaciones = tabla("modificaciones", "Modificaciones", { grupo: "contrato" }, [
   code("num", "N°", 6),
   campo("tipo", "Tipo", "list", {
     ancho: 16,
@@ -289,7 +314,7 @@ export const modificaciones = tabla("modificaciones", "Modificaciones", {}, [
   lst("motivo_tipo", "Causa del mayor metrado", LISTAS.motivoModif, 14),
 ]);
 
-export const programa = tabla("programa", "Programa", {}, [
+export const programa = tabla("programa", "Programa", { grupo: "contrato" }, [
   code("par", "Partida", 10, "contrato"),
   periodo("ini", "Inicio (período)"),
   periodo("dur", "Duración"),
@@ -297,7 +322,7 @@ export const programa = tabla("programa", "Programa", {}, [
   num("monto_fijo", "Monto programado congelado"),
 ]);
 
-export const calendario_manual = tabla("calendario_manual", "Calendario (manual)", {}, [
+export const calendario_manual = tabla("calendario_manual", "Calendario (manual)", { grupo: "contrato" }, [
   periodo("per", "Período"),
   num("adirm", "Amort. directo (manual o ajuste)", { mensaje: "Monto mayor o igual que 0." }),
   num("amatm", "Amort. materiales (manual o ajuste)", { mensaje: "Monto mayor o igual que 0." }),
@@ -317,7 +342,7 @@ export const calendario_manual = tabla("calendario_manual", "Calendario (manual)
   t("drdoc", "Documento del ajuste de retención", 40),
 ]);
 
-export const reajuste_monomio = tabla("reajuste_monomio", "Reajuste: monomios", {}, [
+export const reajuste_monomio = tabla("reajuste_monomio", "Reajuste: monomios", { grupo: "contrato" }, [
   campo("num", "N°", "int", { min: 1, max: 8 }),
   t("elem", "Monomio / elemento", 28),
   code("iu", "IU", 7, "iu"),
@@ -346,7 +371,7 @@ export const reajuste_monomio = tabla("reajuste_monomio", "Reajuste: monomios", 
   num("iaav3", "Índice adel. por avance IU 3", { minExcl: true }),
 ]);
 
-export const reajuste_indice = tabla("reajuste_indice", "Reajuste: índices", {}, [
+export const reajuste_indice = tabla("reajuste_indice", "Reajuste: índices", { grupo: "contrato" }, [
   campo("num", "N°", "int", { min: 1, max: 8 }),
   periodo("per", "Período"),
   num("valor", "Índice", { minExcl: true }),
@@ -355,7 +380,7 @@ export const reajuste_indice = tabla("reajuste_indice", "Reajuste: índices", {}
   num("valor3", "Índice IU 3", { minExcl: true }),
 ]);
 
-export const reajuste_tipo = tabla("reajuste_tipo", "Reajuste: tipo de índice", {}, [
+export const reajuste_tipo = tabla("reajuste_tipo", "Reajuste: tipo de índice", { grupo: "contrato" }, [
   periodo("per", "Período"),
   lst("tipo", "Tipo de índice", LISTAS.tipoIndice),
   t("a_cuenta", "Índice a cuenta (mes usado)", 8),

@@ -2,7 +2,7 @@
 import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { sigue: "siempre" }, [
+export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { sigue: "siempre", grupo: null }, [
   t("nombre", "Archivo"),
   date("fecha", "Fecha de toma"),
   t("toma", "Fecha y hora EXIF"),
@@ -23,7 +23,7 @@ export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { sigue: 
   num("original", "Original conservado"),
 ]);
 
-export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { sigue: "siempre" }, [
+export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { sigue: "siempre", grupo: null }, [
   t("foto", "ID de foto"),
   t("documento", "Documento"),
   num("per", "Período"),
@@ -35,7 +35,7 @@ export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { sigue: "si
   num("seace", "Foto para el SEACE"),
 ]);
 
-export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunada", {}, [
+export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunada", { grupo: "ejecucion" }, [
   date("fecha", "Fecha"),
   t("concepto", "Concepto", 30),
   num("ingreso", "Ingreso"),
@@ -43,14 +43,19 @@ export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunad
   t("doc", "Documento", 18),
 ]);
 
-export const problematica = tabla("problematica", "Problemática del período", { sigue: "siempre" }, [
-  periodo("per", "Período"),
-  lst("categoria", "Categoría", LISTAS.catProblematica, 18),
-  t("detalle", "Detalle", 40),
-  t("accion", "Acción", 30),
-]);
+export const problematica = tabla(
+  "problematica",
+  "Problemática del período",
+  { sigue: "siempre", grupo: "ejecucion" },
+  [
+    periodo("per", "Período"),
+    lst("categoria", "Categoría", LISTAS.catProblematica, 18),
+    t("detalle", "Detalle", 40),
+    t("accion", "Acción", 30),
+  ],
+);
 
-export const ensayos = tabla("ensayos", "Controles de calidad", {}, [
+export const ensayos = tabla("ensayos", "Controles de calidad", { grupo: "ejecucion" }, [
   code("ref", "N°", 8),
   date("fecha", "Fecha"),
   code("par", "Partida", 10, "contrato", true),
@@ -63,26 +68,36 @@ export const ensayos = tabla("ensayos", "Controles de calidad", {}, [
   t("certificado", "Certificado o protocolo (N°)", 16),
 ]);
 
-export const sup_revision = tabla("sup_revision", "Informe del supervisor: partidas", { sigue: "siempre" }, [
-  periodo("per", "Período"),
-  code("par", "Partida", 10, "contrato"),
-  num("cant_verif", "Metrado verificado", CUALQUIER_SIGNO),
-  lst("estado", "Revisión", LISTAS.estadoRevisionSup, 11),
-  t("obs", "Observación", 30),
-]);
+export const sup_revision = tabla(
+  "sup_revision",
+  "Informe del supervisor: partidas",
+  { sigue: "siempre", grupo: "ejecucion" },
+  [
+    periodo("per", "Período"),
+    code("par", "Partida", 10, "contrato"),
+    num("cant_verif", "Metrado verificado", CUALQUIER_SIGNO),
+    lst("estado", "Revisión", LISTAS.estadoRevisionSup, 11),
+    t("obs", "Observación", 30),
+  ],
+);
 
-export const sup_informe = tabla("sup_informe", "Informe del supervisor", { sigue: "siempre" }, [
-  periodo("per", "Período"),
-  date("f_informe", "Fecha del informe"),
-  lst("ruta", "Ruta crítica", LISTAS.rutaCritica, 28),
-  campo("calidad", "Calidad", "memo"),
-  campo("penalidades", "Penalidades", "memo"),
-  campo("recomendacion", "Conclusión y recomendación", "memo"),
-  campo("checklist", "Control técnico", "memo"),
-  campo("obs", "Observaciones", "memo"),
-]);
+export const sup_informe = tabla(
+  "sup_informe",
+  "Informe del supervisor",
+  { sigue: "siempre", grupo: "ejecucion" },
+  [
+    periodo("per", "Período"),
+    date("f_informe", "Fecha del informe"),
+    lst("ruta", "Ruta crítica", LISTAS.rutaCritica, 28),
+    campo("calidad", "Calidad", "memo"),
+    campo("penalidades", "Penalidades", "memo"),
+    campo("recomendacion", "Conclusión y recomendación", "memo"),
+    campo("checklist", "Control técnico", "memo"),
+    campo("obs", "Observaciones", "memo"),
+  ],
+);
 
-export const penalidades = tabla("penalidades", "Penalidades", {}, [
+export const penalidades = tabla("penalidades", "Penalidades", { grupo: "ejecucion" }, [
   lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
   t("supuesto", "Supuesto (bases o contrato)", 28),
   date("fecha", "Fecha"),
@@ -98,22 +113,27 @@ export const penalidades = tabla("penalidades", "Penalidades", {}, [
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);
 
-export const val_estado = tabla("val_estado", "Trámite de las valorizaciones", { sigue: "siempre" }, [
-  periodo("per", "Período"),
-  date("f_presenta", "Presentación"),
-  date("f_informe", "Informe del supervisor"),
-  num("observado", "Monto observado"),
-  date("f_subsana", "Subsanación"),
-  lst("estado", "Estado", LISTAS.estadoValorizacion, 12),
-  campo("version", "Versión", "int", { min: 1, max: 99 }),
-  t("motivo", "Motivo de la nueva versión", 24),
-  campo("checklist", "Documentos del expediente", "memo"),
-  t("sust", "Sustento", 18),
-  date("f_infobras", "Registro en INFOBRAS"),
-  date("f_12b", "Registro del Formato 12-B"),
-]);
+export const val_estado = tabla(
+  "val_estado",
+  "Trámite de las valorizaciones",
+  { sigue: "siempre", grupo: "ejecucion" },
+  [
+    periodo("per", "Período"),
+    date("f_presenta", "Presentación"),
+    date("f_informe", "Informe del supervisor"),
+    num("observado", "Monto observado"),
+    date("f_subsana", "Subsanación"),
+    lst("estado", "Estado", LISTAS.estadoValorizacion, 12),
+    campo("version", "Versión", "int", { min: 1, max: 99 }),
+    t("motivo", "Motivo de la nueva versión", 24),
+    campo("checklist", "Documentos del expediente", "memo"),
+    t("sust", "Sustento", 18),
+    date("f_infobras", "Registro en INFOBRAS"),
+    date("f_12b", "Registro del Formato 12-B"),
+  ],
+);
 
-export const avances = tabla("avances", "Avances", {}, [
+export const avances = tabla("avances", "Avances", { grupo: "ejecucion" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   code("par", "Partida", 10, "contrato"),
@@ -127,7 +147,7 @@ export const avances = tabla("avances", "Avances", {}, [
   t("asiento", "Asiento del cuaderno", 10),
 ]);
 
-export const costos = tabla("costos", "Costos", {}, [
+export const costos = tabla("costos", "Costos", { grupo: "ejecucion" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   lst("tipo", "Tipo", LISTAS.tipoCosto, 13),
@@ -138,7 +158,7 @@ export const costos = tabla("costos", "Costos", {}, [
   lst("posterior", "Ajuste posterior al cierre", LISTAS.siNo, 9),
 ]);
 
-export const cobros = tabla("cobros", "Cobros", { sigue: "al final" }, [
+export const cobros = tabla("cobros", "Cobros", { sigue: "al final", grupo: "ejecucion" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   periodo("per", "Valorización N°"),
@@ -153,7 +173,7 @@ export const cobros = tabla("cobros", "Cobros", { sigue: "al final" }, [
   date("vence", "Vence (fecha límite de pago)"),
 ]);
 
-export const bitacora = tabla("bitacora", "Bitácora", {}, [
+export const bitacora = tabla("bitacora", "Bitácora", { grupo: "ejecucion" }, [
   code("ref", "Registro", 8),
   date("fecha", "Fecha"),
   t("frente", "Frente", 14),
@@ -173,7 +193,7 @@ export const bitacora = tabla("bitacora", "Bitácora", {}, [
   lst("estado_cdi", "Estado en el cuaderno", LISTAS.estadoCdi, 10),
 ]);
 
-export const adjuntos = tabla("adjuntos", "Adjuntos", { sigue: "siempre" }, [
+export const adjuntos = tabla("adjuntos", "Adjuntos", { sigue: "siempre", grupo: "ejecucion" }, [
   t("ref_tbl", "Tabla"),
   t("ref_id", "Fila"),
   t("nombre", "Nombre"),
@@ -182,16 +202,21 @@ export const adjuntos = tabla("adjuntos", "Adjuntos", { sigue: "siempre" }, [
   campo("bytes", "Contenido", "blob"),
 ]);
 
-export const informe_residente = tabla("informe_residente", "Informe del residente", { sigue: "siempre" }, [
-  periodo("per", "Período"),
-  t("sec", "Sección"),
-  campo("incluir", "Incluir", "int", { min: 0, max: 1 }),
-  campo("texto", "Texto", "memo"),
-  campo("tabla", "Tabla", "memo"),
-  campo("opciones", "Opciones", "memo"),
-]);
+export const informe_residente = tabla(
+  "informe_residente",
+  "Informe del residente",
+  { sigue: "siempre", grupo: "ejecucion" },
+  [
+    periodo("per", "Período"),
+    t("sec", "Sección"),
+    campo("incluir", "Incluir", "int", { min: 0, max: 1 }),
+    campo("texto", "Texto", "memo"),
+    campo("tabla", "Tabla", "memo"),
+    campo("opciones", "Opciones", "memo"),
+  ],
+);
 
-export const informe_ia = tabla("informe_ia", "Informes IA", { sigue: "siempre" }, [
+export const informe_ia = tabla("informe_ia", "Informes IA", { sigue: "siempre", grupo: "ejecucion" }, [
   periodo("per", "Período"),
   campo("fecha", "Fecha", "datetime"),
   t("tipo", "Tipo"),
@@ -201,12 +226,17 @@ export const informe_ia = tabla("informe_ia", "Informes IA", { sigue: "siempre" 
   t("usuario", "Usuario"),
 ]);
 
-export const informe_foto = tabla("informe_foto", "Fotos del informe", { sigue: "siempre" }, [
-  periodo("per", "Período"),
-  t("leyenda", "Leyenda", 40),
-  date("fecha", "Fecha"),
-  t("frente", "Frente", 16),
-  code("par", "Partida", 10, "contrato", true),
-  campo("ancho", "Ancho (px)", "int", { min: 1, max: 20000 }),
-  campo("alto", "Alto (px)", "int", { min: 1, max: 20000 }),
-]);
+export const informe_foto = tabla(
+  "informe_foto",
+  "Fotos del informe",
+  { sigue: "siempre", grupo: "ejecucion" },
+  [
+    periodo("per", "Período"),
+    t("leyenda", "Leyenda", 40),
+    date("fecha", "Fecha"),
+    t("frente", "Frente", 16),
+    code("par", "Partida", 10, "contrato", true),
+    campo("ancho", "Ancho (px)", "int", { min: 1, max: 20000 }),
+    campo("alto", "Alto (px)", "int", { min: 1, max: 20000 }),
+  ],
+);

@@ -2,14 +2,14 @@
 import { campo, code, date, lst, num, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const iu = tabla("iu", "Índices IU", {}, [
+export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto" }, [
   code("cod", "Código IU", 10),
   t("desc", "Descripción", 60),
   lst("base", "Base", LISTAS.baseIu, 6),
   code("reagrupa", "Reagrupado en (código)", 7),
 ]);
 
-export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", {}, [
+export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", { grupo: "presupuesto" }, [
   code("cod", "Código", 6),
   t("desc", "Subpresupuesto", 40),
   lst("tipo", "Tipo", LISTAS.tipoSubp, 14),
@@ -22,31 +22,41 @@ export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", {}, [
   t("doc", "Documento (AD-01, DV-01)", 10),
 ]);
 
-export const gg_desagregado = tabla("gg_desagregado", "Desagregado de gastos generales", {}, [
-  t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10),
-  lst("tipo", "Fijo o variable", LISTAS.tipoGG, 9),
-  t("rubro", "Rubro", 22),
-  t("desc", "Descripción", 36),
-  lst("und", "Unidad", LISTAS.undGG, 6),
-  num("cant", "Cantidad"),
-  num("tiempo", "Tiempo"),
-  lst("vinc", "Vinculado al plazo", LISTAS.siNo, 6),
-  porcentaje("part", "Participación", 1),
-  num("pu", "Precio unitario"),
-  porcentaje("tasa", "Tasa (líneas en %)", 1, 4),
-  lst("base", "Base de la tasa", LISTAS.baseGG, 14),
-  code("asig", "Subpresupuesto (vacío = prorrata por CD)", 6, "subpresupuestos", true),
-  t("sust", "Sustento", 24),
-]);
+export const gg_desagregado = tabla(
+  "gg_desagregado",
+  "Desagregado de gastos generales",
+  { grupo: "presupuesto" },
+  [
+    t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10),
+    lst("tipo", "Fijo o variable", LISTAS.tipoGG, 9),
+    t("rubro", "Rubro", 22),
+    t("desc", "Descripción", 36),
+    lst("und", "Unidad", LISTAS.undGG, 6),
+    num("cant", "Cantidad"),
+    num("tiempo", "Tiempo"),
+    lst("vinc", "Vinculado al plazo", LISTAS.siNo, 6),
+    porcentaje("part", "Participación", 1),
+    num("pu", "Precio unitario"),
+    porcentaje("tasa", "Tasa (líneas en %)", 1, 4),
+    lst("base", "Base de la tasa", LISTAS.baseGG, 14),
+    code("asig", "Subpresupuesto (vacío = prorrata por CD)", 6, "subpresupuestos", true),
+    t("sust", "Sustento", 24),
+  ],
+);
 
-export const ppto_conceptos = tabla("ppto_conceptos", "Conceptos fuera del presupuesto de obra", {}, [
-  t("desc", "Concepto", 40),
-  lst("base", "Cálculo", LISTAS.baseConcepto, 14),
-  num("valor", "Monto o porcentaje", { dec: 4, tasa: true }),
-  t("sust", "Sustento", 24),
-]);
+export const ppto_conceptos = tabla(
+  "ppto_conceptos",
+  "Conceptos fuera del presupuesto de obra",
+  { grupo: "presupuesto" },
+  [
+    t("desc", "Concepto", 40),
+    lst("base", "Cálculo", LISTAS.baseConcepto, 14),
+    num("valor", "Monto o porcentaje", { dec: 4, tasa: true }),
+    t("sust", "Sustento", 24),
+  ],
+);
 
-export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías", {}, [
+export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías", { grupo: "presupuesto" }, [
   lst("cat", "Categoría", LISTAS.catMO, 10),
   num("jornal", "Jornal básico por día"),
   porcentaje("buc", "BUC", 1),
@@ -56,15 +66,20 @@ export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías",
   t("vigencia", "Vigencia", 20),
 ]);
 
-export const mo_componentes = tabla("mo_componentes", "Mano de obra: beneficios y aportes", {}, [
-  t("comp", "Componente", 30),
-  lst("base", "Se aplica sobre", LISTAS.baseMO, 18),
-  num("valor", "Porcentaje o monto", { dec: 4, tasa: true }),
-  lst("aplica", "Categorías", LISTAS.aplicaMO, 10),
-  t("fuente", "Fuente", 30),
-]);
+export const mo_componentes = tabla(
+  "mo_componentes",
+  "Mano de obra: beneficios y aportes",
+  { grupo: "presupuesto" },
+  [
+    t("comp", "Componente", 30),
+    lst("base", "Se aplica sobre", LISTAS.baseMO, 18),
+    num("valor", "Porcentaje o monto", { dec: 4, tasa: true }),
+    lst("aplica", "Categorías", LISTAS.aplicaMO, 10),
+    t("fuente", "Fuente", 30),
+  ],
+);
 
-export const cotizaciones = tabla("cotizaciones", "Cotizaciones de recursos", {}, [
+export const cotizaciones = tabla("cotizaciones", "Cotizaciones de recursos", { grupo: "presupuesto" }, [
   code("rec", "Recurso", 10, "recursos"),
   t("proveedor", "Proveedor", 28),
   date("fecha", "Fecha"),
@@ -72,14 +87,14 @@ export const cotizaciones = tabla("cotizaciones", "Cotizaciones de recursos", {}
   t("sust", "Documento", 20),
 ]);
 
-export const polinomica_mono = tabla("polinomica_mono", "Polinómica: monomios", {}, [
+export const polinomica_mono = tabla("polinomica_mono", "Polinómica: monomios", { grupo: "presupuesto" }, [
   lst("formula", "Fórmula", LISTAS.formula, 6),
   campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
   lst("modo", "Índice del monomio", LISTAS.modoMonomio, 22),
   code("iu_rep", "IU representativo", 7, "iu", true),
 ]);
 
-export const recursos = tabla("recursos", "Recursos", {}, [
+export const recursos = tabla("recursos", "Recursos", { grupo: "presupuesto" }, [
   code("cod", "Código", 11),
   t("desc", "Descripción", 40),
   lst("tipo", "Tipo", LISTAS.tipoRecurso, 14),
@@ -95,7 +110,7 @@ export const recursos = tabla("recursos", "Recursos", {}, [
   campo("suministro_dias", "Plazo de suministro (días)", "int", { min: 0, max: 365 }),
 ]);
 
-export const partidas = tabla("partidas", "Partidas", {}, [
+export const partidas = tabla("partidas", "Partidas", { grupo: "presupuesto" }, [
   code("item", "Ítem", 11),
   lst("tipo", "Tipo", LISTAS.tipoPartida, 9),
   code("cod", "Código", 10),
@@ -111,7 +126,7 @@ export const partidas = tabla("partidas", "Partidas", {}, [
   num("rend_eq", "Rendimiento del equipo (und/día)"),
 ]);
 
-export const apu = tabla("apu", "APU", {}, [
+export const apu = tabla("apu", "APU", { grupo: "presupuesto" }, [
   code("par", "Partida", 10, "partidas"),
   code("rec", "Recurso", 10, "recursos"),
   lst("met", "Método", LISTAS.metodoApu, 11),
@@ -121,7 +136,7 @@ export const apu = tabla("apu", "APU", {}, [
   campo("desp", "Desperdicio", "pct", { dec: 2, min: 0, max: 0.99 }),
 ]);
 
-export const metrados = tabla("metrados", "Metrados", {}, [
+export const metrados = tabla("metrados", "Metrados", { grupo: "presupuesto" }, [
   code("ref", "Ref.", 8),
   code("par", "Partida", 10, "partidas"),
   t("elem", "Elemento / eje / frente", 30),
@@ -146,7 +161,7 @@ export const metrados = tabla("metrados", "Metrados", {}, [
   code("vinc", "Partida vinculada", 10, "partidas", true),
 ]);
 
-export const polinomica = tabla("polinomica", "Polinómica", {}, [
+export const polinomica = tabla("polinomica", "Polinómica", { grupo: "presupuesto" }, [
   code("iu", "IU", 8, "iu"),
   campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
   lst("formula", "Fórmula", LISTAS.formula, 6),

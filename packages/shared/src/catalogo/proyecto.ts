@@ -3,7 +3,7 @@ import { CUALQUIER_SIGNO, campo, date, dias, lst, num, periodo, porcentaje, t, t
 import { LISTAS } from "./listas";
 import { ALIAS_RET_MODO } from "./rotulos";
 
-export const proyecto = tabla("proyecto", "Proyecto", { singleton: "proyecto" }, [
+export const proyecto = tabla("proyecto", "Proyecto", { singleton: "proyecto", grupo: "presupuesto" }, [
   t("nombre", "Nombre del proyecto"),
   t("codigo", "Código del proyecto"),
   t("cliente", "Entidad / cliente"),
