@@ -12,7 +12,7 @@ import {
   tituloFormula,
 } from "@marevia/shared/cierres/formulas";
 import { cambiaParametro, LIBRES_PROYECTO } from "@marevia/shared/cierres/parametros";
-import { hayCierres, POLITICA_CIERRES, periodosEnCerrado } from "@marevia/shared/cierres/politica";
+import { hayCierres, periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { actualizacionesEnCurso } from "@marevia/shared/cierres/programa";
 import { clave, texto, vacio } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
@@ -191,8 +191,8 @@ function permisoDeTabla(db: ObraDb, tabla: string): PermisoContractual | null {
 
 function notasConCierres(examen: Examen): NotaRegistro[] {
   const { db, tabla, conCierres } = examen;
-  const { clase } = POLITICA_CIERRES[tabla];
-  if (!conCierres || clase === "libre" || clase === "operacion") return [];
+  const { cierre } = TABLES[tabla];
+  if (!conCierres || (cierre !== "contrato" && cierre !== "periodo")) return [];
   const permiso = permisoDeTabla(db, tabla);
   if (permiso) return notasConDocumento(examen, permiso);
   if (tabla === "reajuste_indice" || tabla === "reajuste_tipo") return notasIndicesCerrados(examen);

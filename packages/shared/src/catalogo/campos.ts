@@ -27,6 +27,12 @@ export interface DefTabla {
   readonly label: string;
   /** De qué trata, para saber qué rol la escribe en una obra compartida; nulo, si se queda en el archivo. */
   readonly grupo: "presupuesto" | "contrato" | "ejecucion" | "cierre" | "registro" | null;
+  /**
+   * Qué la protege cuando hay períodos cerrados: las reglas del contrato o las de su período. Las de «operacion» las escribe el
+   * programa. Una valorización sale del contrato, su fórmula y lo que guardó cada cierre: las que no lo cambian son libres. Las de
+   * una valorización «propia» también, pero el cierre la guarda como se presentó.
+   */
+  readonly cierre: "contrato" | "periodo" | "operacion" | "libre" | "propia";
   readonly singleton?: string;
   readonly soloOperaciones?: boolean;
   readonly soloAgregar?: boolean;

@@ -5,7 +5,7 @@ import { LISTAS } from "./listas";
 export const liquidacion_tramite = tabla(
   "liquidacion_tramite",
   "Trámite de la liquidación",
-  { sigue: "al final", grupo: "cierre" },
+  { sigue: "al final", grupo: "cierre", cierre: "libre" },
   [
     lst("inicio_tipo", "Inicio del cómputo", LISTAS.inicioLiq, 22),
     date("f_inicio", "Fecha de inicio (vacío: la recepción)"),
@@ -31,7 +31,7 @@ export const liquidacion_tramite = tabla(
 export const liq_conceptos = tabla(
   "liq_conceptos",
   "Otros conceptos de la liquidación",
-  { grupo: "cierre" },
+  { grupo: "cierre", cierre: "libre" },
   [
     lst("concepto", "Concepto", LISTAS.conceptoLiq, 30),
     lst("a_favor", "A favor de", LISTAS.aFavorLiq, 10),
@@ -45,7 +45,7 @@ export const liq_conceptos = tabla(
 export const liq_comparativo = tabla(
   "liq_comparativo",
   "Liquidación: comparativo por concepto",
-  { grupo: "cierre" },
+  { grupo: "cierre", cierre: "libre" },
   [
     t("concepto", "Concepto", 30),
     conSigno("contratista", "Según el contratista"),
@@ -55,17 +55,22 @@ export const liq_comparativo = tabla(
   ],
 );
 
-export const constatacion = tabla("constatacion", "Constatación física", { grupo: "cierre" }, [
-  date("fecha", "Fecha de la constatación"),
-  t("acta", "Acta (N°)", 14),
-  campo("participantes", "Participantes", "memo"),
-  t("obs", "Observaciones", 24),
-]);
+export const constatacion = tabla(
+  "constatacion",
+  "Constatación física",
+  { grupo: "cierre", cierre: "libre" },
+  [
+    date("fecha", "Fecha de la constatación"),
+    t("acta", "Acta (N°)", 14),
+    campo("participantes", "Participantes", "memo"),
+    t("obs", "Observaciones", 24),
+  ],
+);
 
 export const inventario_obra = tabla(
   "inventario_obra",
   "Inventario valorizado de la obra",
-  { grupo: "cierre" },
+  { grupo: "cierre", cierre: "libre" },
   [
     code("cod", "Partida", 10, "contrato", true),
     t("desc", "Descripción", 40),
@@ -77,47 +82,62 @@ export const inventario_obra = tabla(
   ],
 );
 
-export const recepcion = tabla("recepcion", "Recepción de obra", { sigue: "al final", grupo: "cierre" }, [
-  lst("parcial", "Recepción parcial", LISTAS.siNo, 8),
-  t("componente", "Componente (parcial)", 18),
-  t("asiento_sol", "Asiento de la solicitud (N°)", 10),
-  date("f_solicitud", "Solicitud de recepción"),
-  date("f_certificado", "Certificado de conformidad técnica"),
-  t("doc_certificado", "Documento del certificado", 14),
-  date("f_comite", "Designación del comité"),
-  t("comite", "Comité de recepción", 20),
-  date("f_verificacion", "Verificación del comité"),
-  lst("resultado", "Resultado", LISTAS.resultadoRecepcion, 18),
-  date("f_pliego", "Pliego de observaciones"),
-  date("f_subsanacion", "Subsanación"),
-  date("f_opinion_sup", "Opinión del supervisor (subsanación)"),
-  date("f_verif2", "Nueva verificación"),
-  date("f_recepcion", "Fecha de recepción"),
-  dias("dias_demora", "Días de demora de la entidad (212.11)"),
-  t("doc_demora", "Sustento de la demora", 14),
-  date("f_aceptacion", "Aceptación de la obra (privada)"),
-  t("obs", "Observaciones", 24),
-]);
+export const recepcion = tabla(
+  "recepcion",
+  "Recepción de obra",
+  { sigue: "al final", grupo: "cierre", cierre: "libre" },
+  [
+    lst("parcial", "Recepción parcial", LISTAS.siNo, 8),
+    t("componente", "Componente (parcial)", 18),
+    t("asiento_sol", "Asiento de la solicitud (N°)", 10),
+    date("f_solicitud", "Solicitud de recepción"),
+    date("f_certificado", "Certificado de conformidad técnica"),
+    t("doc_certificado", "Documento del certificado", 14),
+    date("f_comite", "Designación del comité"),
+    t("comite", "Comité de recepción", 20),
+    date("f_verificacion", "Verificación del comité"),
+    lst("resultado", "Resultado", LISTAS.resultadoRecepcion, 18),
+    date("f_pliego", "Pliego de observaciones"),
+    date("f_subsanacion", "Subsanación"),
+    date("f_opinion_sup", "Opinión del supervisor (subsanación)"),
+    date("f_verif2", "Nueva verificación"),
+    date("f_recepcion", "Fecha de recepción"),
+    dias("dias_demora", "Días de demora de la entidad (212.11)"),
+    t("doc_demora", "Sustento de la demora", 14),
+    date("f_aceptacion", "Aceptación de la obra (privada)"),
+    t("obs", "Observaciones", 24),
+  ],
+);
 
-export const recepcion_obs = tabla("recepcion_obs", "Observaciones de la recepción", { grupo: "cierre" }, [
-  t("num", "N°", 6),
-  code("par", "Partida", 10, "contrato", true),
-  t("descripcion", "Descripción", 40),
-  date("fecha", "Fecha"),
-  lst("estado", "Estado", LISTAS.estadoObsRecepcion, 22),
-  num("costo", "Costo (si la subsana la entidad)"),
-]);
+export const recepcion_obs = tabla(
+  "recepcion_obs",
+  "Observaciones de la recepción",
+  { grupo: "cierre", cierre: "libre" },
+  [
+    t("num", "N°", 6),
+    code("par", "Partida", 10, "contrato", true),
+    t("descripcion", "Descripción", 40),
+    date("fecha", "Fecha"),
+    lst("estado", "Estado", LISTAS.estadoObsRecepcion, 22),
+    num("costo", "Costo (si la subsana la entidad)"),
+  ],
+);
 
-export const metrado_final = tabla("metrado_final", "Metrado final de obra", { grupo: "cierre" }, [
-  code("par", "Partida", 10, "contrato", true),
-  num("cant_final", "Metrado final", { dec: 4 }),
-  t("sust", "Sustento", 30),
-]);
+export const metrado_final = tabla(
+  "metrado_final",
+  "Metrado final de obra",
+  { grupo: "cierre", cierre: "libre" },
+  [
+    code("par", "Partida", 10, "contrato", true),
+    num("cant_final", "Metrado final", { dec: 4 }),
+    t("sust", "Sustento", 30),
+  ],
+);
 
 export const entregables = tabla(
   "entregables",
   "Entregables de la recepción y la liquidación",
-  { grupo: "cierre" },
+  { grupo: "cierre", cierre: "libre" },
   [
     lst("tipo", "Tipo", LISTAS.tipoEntregable, 24),
     t("numero", "N° o lámina", 10),
@@ -127,58 +147,63 @@ export const entregables = tabla(
   ],
 );
 
-export const cierres = tabla("cierres", "Cierres", { soloOperaciones: true, grupo: "cierre" }, [
-  campo("per", "Período", "int"),
-  campo("fecha", "Fecha de cierre", "any"),
-  campo("version", "ID de cierre", "any"),
-  campo("mes", "Mes", "any"),
-  conSigno("cd", "CD"),
-  conSigno("gg", "GG"),
-  conSigno("ut", "UT"),
-  conSigno("v", "V"),
-  conSigno("k", "K", 3),
-  conSigno("reaj", "reaj"),
-  conSigno("ddir", "ddir"),
-  conSigno("dmat", "dmat"),
-  conSigno("adir", "adir"),
-  conSigno("amat", "amat"),
-  conSigno("rreg", "rreg"),
-  conSigno("sub", "sub"),
-  conSigno("igv", "igv"),
-  conSigno("tot", "tot"),
-  conSigno("ret", "ret"),
-  conSigno("neto", "neto"),
-  campo("ctrl", "Control", "any"),
-  t("resp", "Responsable"),
-  t("obs", "Observación"),
-  t("tipoidx", "Tipo de índice"),
-  conSigno("cdprog", "CD programado"),
-  t("estado", "Estado"),
-  conSigno("aav", "aav"),
-  conSigno("dav", "dav"),
-  conSigno("dr", "dr"),
-  conSigno("rad", "rad"),
-  conSigno("draj", "draj"),
-  conSigno("pen", "pen"),
-  conSigno("penm", "penm"),
-  conSigno("peno", "peno"),
-  t("reaj_dif", "reaj_dif"),
-  t("ver_calc", "ver_calc"),
-  t("ing", "ing"),
-  t("drdoc", "drdoc"),
-  t("huella_formula", "huella_formula"),
-  t("huella_indices", "huella_indices"),
-  t("prog_version", "prog_version"),
-  conSigno("detr", "detr"),
-  conSigno("rigv", "rigv"),
-  conSigno("abono", "abono"),
-  t("bases_fad", "bases_fad"),
-]);
+export const cierres = tabla(
+  "cierres",
+  "Cierres",
+  { soloOperaciones: true, grupo: "cierre", cierre: "operacion" },
+  [
+    campo("per", "Período", "int"),
+    campo("fecha", "Fecha de cierre", "any"),
+    campo("version", "ID de cierre", "any"),
+    campo("mes", "Mes", "any"),
+    conSigno("cd", "CD"),
+    conSigno("gg", "GG"),
+    conSigno("ut", "UT"),
+    conSigno("v", "V"),
+    conSigno("k", "K", 3),
+    conSigno("reaj", "reaj"),
+    conSigno("ddir", "ddir"),
+    conSigno("dmat", "dmat"),
+    conSigno("adir", "adir"),
+    conSigno("amat", "amat"),
+    conSigno("rreg", "rreg"),
+    conSigno("sub", "sub"),
+    conSigno("igv", "igv"),
+    conSigno("tot", "tot"),
+    conSigno("ret", "ret"),
+    conSigno("neto", "neto"),
+    campo("ctrl", "Control", "any"),
+    t("resp", "Responsable"),
+    t("obs", "Observación"),
+    t("tipoidx", "Tipo de índice"),
+    conSigno("cdprog", "CD programado"),
+    t("estado", "Estado"),
+    conSigno("aav", "aav"),
+    conSigno("dav", "dav"),
+    conSigno("dr", "dr"),
+    conSigno("rad", "rad"),
+    conSigno("draj", "draj"),
+    conSigno("pen", "pen"),
+    conSigno("penm", "penm"),
+    conSigno("peno", "peno"),
+    t("reaj_dif", "reaj_dif"),
+    t("ver_calc", "ver_calc"),
+    t("ing", "ing"),
+    t("drdoc", "drdoc"),
+    t("huella_formula", "huella_formula"),
+    t("huella_indices", "huella_indices"),
+    t("prog_version", "prog_version"),
+    conSigno("detr", "detr"),
+    conSigno("rigv", "rigv"),
+    conSigno("abono", "abono"),
+    t("bases_fad", "bases_fad"),
+  ],
+);
 
 export const cierre_detalle = tabla(
   "cierre_detalle",
   "Detalle de cierres",
-  { soloOperaciones: true, grupo: "cierre" },
+  { soloOperaciones: true, grupo: "cierre", cierre: "operacion" },
   [
     campo("per", "Período", "int"),
     t("cod", "Código"),
@@ -198,16 +223,21 @@ export const cierre_detalle = tabla(
   ],
 );
 
-export const registro = tabla("registro", "Registro", { soloAgregar: true, grupo: "registro" }, [
-  campo("fecha", "Fecha y hora", "datetime"),
-  t("accion", "Acción"),
-  campo("per", "Período", "any"),
-  t("usuario", "Usuario"),
-  t("detalle", "Detalle"),
-  t("tabla", "Tabla"),
-  t("campo", "Campo"),
-  t("antes", "Valor anterior"),
-  t("despues", "Valor nuevo"),
-  t("doc", "Documento"),
-  t("rol", "Rol"),
-]);
+export const registro = tabla(
+  "registro",
+  "Registro",
+  { soloAgregar: true, grupo: "registro", cierre: "operacion" },
+  [
+    campo("fecha", "Fecha y hora", "datetime"),
+    t("accion", "Acción"),
+    campo("per", "Período", "any"),
+    t("usuario", "Usuario"),
+    t("detalle", "Detalle"),
+    t("tabla", "Tabla"),
+    t("campo", "Campo"),
+    t("antes", "Valor anterior"),
+    t("despues", "Valor nuevo"),
+    t("doc", "Documento"),
+    t("rol", "Rol"),
+  ],
+);

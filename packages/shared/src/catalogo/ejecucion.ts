@@ -2,51 +2,66 @@
 import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { sigue: "siempre", grupo: null }, [
-  t("nombre", "Archivo"),
-  date("fecha", "Fecha de toma"),
-  t("toma", "Fecha y hora EXIF"),
-  t("zona", "Desfase EXIF"),
-  t("fuente", "Fuente de fecha"),
-  t("carga", "Fecha de carga"),
-  t("titulo", "Título"),
-  t("descripcion", "Descripción"),
-  t("etiquetas", "Etiquetas"),
-  t("frente", "Frente"),
-  t("par", "Partida"),
-  t("hash_original", "Huella del original"),
-  t("hash_jpeg", "Huella optimizada"),
-  num("ancho", "Ancho"),
-  num("alto", "Alto"),
-  num("bytes_original", "Bytes originales"),
-  num("bytes_jpeg", "Bytes optimizados"),
-  num("original", "Original conservado"),
-]);
+export const galeria_foto = tabla(
+  "galeria_foto",
+  "Galería de fotos",
+  { sigue: "siempre", grupo: null, cierre: "libre" },
+  [
+    t("nombre", "Archivo"),
+    date("fecha", "Fecha de toma"),
+    t("toma", "Fecha y hora EXIF"),
+    t("zona", "Desfase EXIF"),
+    t("fuente", "Fuente de fecha"),
+    t("carga", "Fecha de carga"),
+    t("titulo", "Título"),
+    t("descripcion", "Descripción"),
+    t("etiquetas", "Etiquetas"),
+    t("frente", "Frente"),
+    t("par", "Partida"),
+    t("hash_original", "Huella del original"),
+    t("hash_jpeg", "Huella optimizada"),
+    num("ancho", "Ancho"),
+    num("alto", "Alto"),
+    num("bytes_original", "Bytes originales"),
+    num("bytes_jpeg", "Bytes optimizados"),
+    num("original", "Original conservado"),
+  ],
+);
 
-export const galeria_uso = tabla("galeria_uso", "Fotos vinculadas", { sigue: "siempre", grupo: null }, [
-  t("foto", "ID de foto"),
-  t("documento", "Documento"),
-  num("per", "Período"),
-  t("registro", "Registro"),
-  t("leyenda", "Leyenda"),
-  date("fecha", "Fecha"),
-  t("frente", "Frente"),
-  t("par", "Partida"),
-  num("seace", "Foto para el SEACE"),
-]);
+export const galeria_uso = tabla(
+  "galeria_uso",
+  "Fotos vinculadas",
+  { sigue: "siempre", grupo: null, cierre: "periodo" },
+  [
+    t("foto", "ID de foto"),
+    t("documento", "Documento"),
+    num("per", "Período"),
+    t("registro", "Registro"),
+    t("leyenda", "Leyenda"),
+    date("fecha", "Fecha"),
+    t("frente", "Frente"),
+    t("par", "Partida"),
+    num("seace", "Foto para el SEACE"),
+  ],
+);
 
-export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunada", { grupo: "ejecucion" }, [
-  date("fecha", "Fecha"),
-  t("concepto", "Concepto", 30),
-  num("ingreso", "Ingreso"),
-  num("egreso", "Egreso"),
-  t("doc", "Documento", 18),
-]);
+export const cuenta_mancomunada = tabla(
+  "cuenta_mancomunada",
+  "Cuenta mancomunada",
+  { grupo: "ejecucion", cierre: "libre" },
+  [
+    date("fecha", "Fecha"),
+    t("concepto", "Concepto", 30),
+    num("ingreso", "Ingreso"),
+    num("egreso", "Egreso"),
+    t("doc", "Documento", 18),
+  ],
+);
 
 export const problematica = tabla(
   "problematica",
   "Problemática del período",
-  { sigue: "siempre", grupo: "ejecucion" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
   [
     periodo("per", "Período"),
     lst("categoria", "Categoría", LISTAS.catProblematica, 18),
@@ -55,7 +70,7 @@ export const problematica = tabla(
   ],
 );
 
-export const ensayos = tabla("ensayos", "Controles de calidad", { grupo: "ejecucion" }, [
+export const ensayos = tabla("ensayos", "Controles de calidad", { grupo: "ejecucion", cierre: "libre" }, [
   code("ref", "N°", 8),
   date("fecha", "Fecha"),
   code("par", "Partida", 10, "contrato", true),
@@ -71,7 +86,7 @@ export const ensayos = tabla("ensayos", "Controles de calidad", { grupo: "ejecuc
 export const sup_revision = tabla(
   "sup_revision",
   "Informe del supervisor: partidas",
-  { sigue: "siempre", grupo: "ejecucion" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
   [
     periodo("per", "Período"),
     code("par", "Partida", 10, "contrato"),
@@ -84,7 +99,7 @@ export const sup_revision = tabla(
 export const sup_informe = tabla(
   "sup_informe",
   "Informe del supervisor",
-  { sigue: "siempre", grupo: "ejecucion" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
   [
     periodo("per", "Período"),
     date("f_informe", "Fecha del informe"),
@@ -97,7 +112,7 @@ export const sup_informe = tabla(
   ],
 );
 
-export const penalidades = tabla("penalidades", "Penalidades", { grupo: "ejecucion" }, [
+export const penalidades = tabla("penalidades", "Penalidades", { grupo: "ejecucion", cierre: "periodo" }, [
   lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
   t("supuesto", "Supuesto (bases o contrato)", 28),
   date("fecha", "Fecha"),
@@ -116,7 +131,7 @@ export const penalidades = tabla("penalidades", "Penalidades", { grupo: "ejecuci
 export const val_estado = tabla(
   "val_estado",
   "Trámite de las valorizaciones",
-  { sigue: "siempre", grupo: "ejecucion" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
   [
     periodo("per", "Período"),
     date("f_presenta", "Presentación"),
@@ -133,7 +148,7 @@ export const val_estado = tabla(
   ],
 );
 
-export const avances = tabla("avances", "Avances", { grupo: "ejecucion" }, [
+export const avances = tabla("avances", "Avances", { grupo: "ejecucion", cierre: "periodo" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   code("par", "Partida", 10, "contrato"),
@@ -147,7 +162,7 @@ export const avances = tabla("avances", "Avances", { grupo: "ejecucion" }, [
   t("asiento", "Asiento del cuaderno", 10),
 ]);
 
-export const costos = tabla("costos", "Costos", { grupo: "ejecucion" }, [
+export const costos = tabla("costos", "Costos", { grupo: "ejecucion", cierre: "periodo" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   lst("tipo", "Tipo", LISTAS.tipoCosto, 13),
@@ -158,7 +173,7 @@ export const costos = tabla("costos", "Costos", { grupo: "ejecucion" }, [
   lst("posterior", "Ajuste posterior al cierre", LISTAS.siNo, 9),
 ]);
 
-export const cobros = tabla("cobros", "Cobros", { sigue: "al final", grupo: "ejecucion" }, [
+export const cobros = tabla("cobros", "Cobros", { sigue: "al final", grupo: "ejecucion", cierre: "libre" }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   periodo("per", "Valorización N°"),
@@ -173,7 +188,7 @@ export const cobros = tabla("cobros", "Cobros", { sigue: "al final", grupo: "eje
   date("vence", "Vence (fecha límite de pago)"),
 ]);
 
-export const bitacora = tabla("bitacora", "Bitácora", { grupo: "ejecucion" }, [
+export const bitacora = tabla("bitacora", "Bitácora", { grupo: "ejecucion", cierre: "libre" }, [
   code("ref", "Registro", 8),
   date("fecha", "Fecha"),
   t("frente", "Frente", 14),
@@ -193,19 +208,24 @@ export const bitacora = tabla("bitacora", "Bitácora", { grupo: "ejecucion" }, [
   lst("estado_cdi", "Estado en el cuaderno", LISTAS.estadoCdi, 10),
 ]);
 
-export const adjuntos = tabla("adjuntos", "Adjuntos", { sigue: "siempre", grupo: "ejecucion" }, [
-  t("ref_tbl", "Tabla"),
-  t("ref_id", "Fila"),
-  t("nombre", "Nombre"),
-  t("mime", "Tipo"),
-  t("sha256", "SHA-256"),
-  campo("bytes", "Contenido", "blob"),
-]);
+export const adjuntos = tabla(
+  "adjuntos",
+  "Adjuntos",
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
+  [
+    t("ref_tbl", "Tabla"),
+    t("ref_id", "Fila"),
+    t("nombre", "Nombre"),
+    t("mime", "Tipo"),
+    t("sha256", "SHA-256"),
+    campo("bytes", "Contenido", "blob"),
+  ],
+);
 
 export const informe_residente = tabla(
   "informe_residente",
   "Informe del residente",
-  { sigue: "siempre", grupo: "ejecucion" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "periodo" },
   [
     periodo("per", "Período"),
     t("sec", "Sección"),
@@ -216,20 +236,25 @@ export const informe_residente = tabla(
   ],
 );
 
-export const informe_ia = tabla("informe_ia", "Informes IA", { sigue: "siempre", grupo: "ejecucion" }, [
-  periodo("per", "Período"),
-  campo("fecha", "Fecha", "datetime"),
-  t("tipo", "Tipo"),
-  t("modelo", "Modelo"),
-  t("titulo", "Título"),
-  campo("contenido", "Contenido", "memo"),
-  t("usuario", "Usuario"),
-]);
+export const informe_ia = tabla(
+  "informe_ia",
+  "Informes IA",
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
+  [
+    periodo("per", "Período"),
+    campo("fecha", "Fecha", "datetime"),
+    t("tipo", "Tipo"),
+    t("modelo", "Modelo"),
+    t("titulo", "Título"),
+    campo("contenido", "Contenido", "memo"),
+    t("usuario", "Usuario"),
+  ],
+);
 
 export const informe_foto = tabla(
   "informe_foto",
   "Fotos del informe",
-  { sigue: "siempre", grupo: "ejecucion" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "periodo" },
   [
     periodo("per", "Período"),
     t("leyenda", "Leyenda", 40),

@@ -2,30 +2,35 @@
 import { campo, code, date, lst, num, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto" }, [
+export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "contrato" }, [
   code("cod", "Código IU", 10),
   t("desc", "Descripción", 60),
   lst("base", "Base", LISTAS.baseIu, 6),
   code("reagrupa", "Reagrupado en (código)", 7),
 ]);
 
-export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", { grupo: "presupuesto" }, [
-  code("cod", "Código", 6),
-  t("desc", "Subpresupuesto", 40),
-  lst("tipo", "Tipo", LISTAS.tipoSubp, 14),
-  lst("esp", "Especialidad", LISTAS.especialidad, 22),
-  t("componente", "Componente", 20),
-  lst("formula", "Fórmula polinómica", LISTAS.formula, 7),
-  lst("sistema", "Sistema (esquema mixto)", LISTAS.sistemaSubp, 14),
-  porcentaje("gg_pct", "GG del subpresupuesto (% del CD)", 0.99, 4),
-  porcentaje("ut_pct", "Utilidad del subpresupuesto (% del CD)", 0.99, 4),
-  t("doc", "Documento (AD-01, DV-01)", 10),
-]);
+export const subpresupuestos = tabla(
+  "subpresupuestos",
+  "Subpresupuestos",
+  { grupo: "presupuesto", cierre: "contrato" },
+  [
+    code("cod", "Código", 6),
+    t("desc", "Subpresupuesto", 40),
+    lst("tipo", "Tipo", LISTAS.tipoSubp, 14),
+    lst("esp", "Especialidad", LISTAS.especialidad, 22),
+    t("componente", "Componente", 20),
+    lst("formula", "Fórmula polinómica", LISTAS.formula, 7),
+    lst("sistema", "Sistema (esquema mixto)", LISTAS.sistemaSubp, 14),
+    porcentaje("gg_pct", "GG del subpresupuesto (% del CD)", 0.99, 4),
+    porcentaje("ut_pct", "Utilidad del subpresupuesto (% del CD)", 0.99, 4),
+    t("doc", "Documento (AD-01, DV-01)", 10),
+  ],
+);
 
 export const gg_desagregado = tabla(
   "gg_desagregado",
   "Desagregado de gastos generales",
-  { grupo: "presupuesto" },
+  { grupo: "presupuesto", cierre: "libre" },
   [
     t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10),
     lst("tipo", "Fijo o variable", LISTAS.tipoGG, 9),
@@ -47,7 +52,7 @@ export const gg_desagregado = tabla(
 export const ppto_conceptos = tabla(
   "ppto_conceptos",
   "Conceptos fuera del presupuesto de obra",
-  { grupo: "presupuesto" },
+  { grupo: "presupuesto", cierre: "libre" },
   [
     t("desc", "Concepto", 40),
     lst("base", "Cálculo", LISTAS.baseConcepto, 14),
@@ -56,20 +61,25 @@ export const ppto_conceptos = tabla(
   ],
 );
 
-export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías", { grupo: "presupuesto" }, [
-  lst("cat", "Categoría", LISTAS.catMO, 10),
-  num("jornal", "Jornal básico por día"),
-  porcentaje("buc", "BUC", 1),
-  num("movilidad", "Movilidad por día"),
-  num("jornada", "Jornada (h)", { min: 1, max: 24 }),
-  t("fuente", "Fuente", 30),
-  t("vigencia", "Vigencia", 20),
-]);
+export const mo_categorias = tabla(
+  "mo_categorias",
+  "Mano de obra: categorías",
+  { grupo: "presupuesto", cierre: "libre" },
+  [
+    lst("cat", "Categoría", LISTAS.catMO, 10),
+    num("jornal", "Jornal básico por día"),
+    porcentaje("buc", "BUC", 1),
+    num("movilidad", "Movilidad por día"),
+    num("jornada", "Jornada (h)", { min: 1, max: 24 }),
+    t("fuente", "Fuente", 30),
+    t("vigencia", "Vigencia", 20),
+  ],
+);
 
 export const mo_componentes = tabla(
   "mo_componentes",
   "Mano de obra: beneficios y aportes",
-  { grupo: "presupuesto" },
+  { grupo: "presupuesto", cierre: "libre" },
   [
     t("comp", "Componente", 30),
     lst("base", "Se aplica sobre", LISTAS.baseMO, 18),
@@ -79,22 +89,32 @@ export const mo_componentes = tabla(
   ],
 );
 
-export const cotizaciones = tabla("cotizaciones", "Cotizaciones de recursos", { grupo: "presupuesto" }, [
-  code("rec", "Recurso", 10, "recursos"),
-  t("proveedor", "Proveedor", 28),
-  date("fecha", "Fecha"),
-  num("precio", "Precio (sin IGV)"),
-  t("sust", "Documento", 20),
-]);
+export const cotizaciones = tabla(
+  "cotizaciones",
+  "Cotizaciones de recursos",
+  { grupo: "presupuesto", cierre: "libre" },
+  [
+    code("rec", "Recurso", 10, "recursos"),
+    t("proveedor", "Proveedor", 28),
+    date("fecha", "Fecha"),
+    num("precio", "Precio (sin IGV)"),
+    t("sust", "Documento", 20),
+  ],
+);
 
-export const polinomica_mono = tabla("polinomica_mono", "Polinómica: monomios", { grupo: "presupuesto" }, [
-  lst("formula", "Fórmula", LISTAS.formula, 6),
-  campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
-  lst("modo", "Índice del monomio", LISTAS.modoMonomio, 22),
-  code("iu_rep", "IU representativo", 7, "iu", true),
-]);
+export const polinomica_mono = tabla(
+  "polinomica_mono",
+  "Polinómica: monomios",
+  { grupo: "presupuesto", cierre: "libre" },
+  [
+    lst("formula", "Fórmula", LISTAS.formula, 6),
+    campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
+    lst("modo", "Índice del monomio", LISTAS.modoMonomio, 22),
+    code("iu_rep", "IU representativo", 7, "iu", true),
+  ],
+);
 
-export const recursos = tabla("recursos", "Recursos", { grupo: "presupuesto" }, [
+export const recursos = tabla("recursos", "Recursos", { grupo: "presupuesto", cierre: "libre" }, [
   code("cod", "Código", 11),
   t("desc", "Descripción", 40),
   lst("tipo", "Tipo", LISTAS.tipoRecurso, 14),
@@ -110,7 +130,7 @@ export const recursos = tabla("recursos", "Recursos", { grupo: "presupuesto" }, 
   campo("suministro_dias", "Plazo de suministro (días)", "int", { min: 0, max: 365 }),
 ]);
 
-export const partidas = tabla("partidas", "Partidas", { grupo: "presupuesto" }, [
+export const partidas = tabla("partidas", "Partidas", { grupo: "presupuesto", cierre: "libre" }, [
   code("item", "Ítem", 11),
   lst("tipo", "Tipo", LISTAS.tipoPartida, 9),
   code("cod", "Código", 10),
@@ -126,7 +146,7 @@ export const partidas = tabla("partidas", "Partidas", { grupo: "presupuesto" }, 
   num("rend_eq", "Rendimiento del equipo (und/día)"),
 ]);
 
-export const apu = tabla("apu", "APU", { grupo: "presupuesto" }, [
+export const apu = tabla("apu", "APU", { grupo: "presupuesto", cierre: "libre" }, [
   code("par", "Partida", 10, "partidas"),
   code("rec", "Recurso", 10, "recursos"),
   lst("met", "Método", LISTAS.metodoApu, 11),
@@ -136,7 +156,7 @@ export const apu = tabla("apu", "APU", { grupo: "presupuesto" }, [
   campo("desp", "Desperdicio", "pct", { dec: 2, min: 0, max: 0.99 }),
 ]);
 
-export const metrados = tabla("metrados", "Metrados", { grupo: "presupuesto" }, [
+export const metrados = tabla("metrados", "Metrados", { grupo: "presupuesto", cierre: "libre" }, [
   code("ref", "Ref.", 8),
   code("par", "Partida", 10, "partidas"),
   t("elem", "Elemento / eje / frente", 30),
@@ -161,7 +181,7 @@ export const metrados = tabla("metrados", "Metrados", { grupo: "presupuesto" }, 
   code("vinc", "Partida vinculada", 10, "partidas", true),
 ]);
 
-export const polinomica = tabla("polinomica", "Polinómica", { grupo: "presupuesto" }, [
+export const polinomica = tabla("polinomica", "Polinómica", { grupo: "presupuesto", cierre: "libre" }, [
   code("iu", "IU", 8, "iu"),
   campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
   lst("formula", "Fórmula", LISTAS.formula, 6),
