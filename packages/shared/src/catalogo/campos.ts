@@ -22,7 +22,7 @@ export interface DefCampo {
   /** Es una lista de fechas. */
   readonly fechas?: boolean;
 }
-export interface DefTabla {
+export interface DefTabla<C extends string = string> {
   readonly name: string;
   readonly label: string;
   /** De qué trata, para saber qué rol la escribe en una obra compartida; nulo, si se queda en el archivo. */
@@ -41,6 +41,8 @@ export interface DefTabla {
    * mes de la obra.
    */
   readonly sigue?: "siempre" | "al final";
+  /** Las columnas por las que se busca en la base de datos. */
+  readonly indice?: readonly (C | "ord")[];
   readonly fields: readonly DefCampo[];
 }
 type Extra = Partial<Omit<DefCampo, "key" | "label" | "kind">>;
@@ -83,6 +85,6 @@ export const date = <const K extends string>(key: K, label: string) => campo(key
 export const tabla = <const N extends string, const F extends readonly DefCampo[]>(
   name: N,
   label: string,
-  marcas: Omit<DefTabla, "name" | "label" | "fields">,
+  marcas: Omit<DefTabla<NoInfer<F>[number]["key"]>, "name" | "label" | "fields">,
   fields: F,
 ) => ({ name, label, ...marcas, fields });

@@ -128,7 +128,7 @@ export const adelantos = tabla("adelantos", "Adelantos", { grupo: "contrato", ci
 export const garantia_renov = tabla(
   "garantia_renov",
   "Renovaciones de garantías",
-  { grupo: "contrato", cierre: "libre" },
+  { grupo: "contrato", cierre: "libre", indice: ["garantia"] },
   [
     t("garantia", "Garantía (N°)", 16),
     date("fecha", "Fecha"),
@@ -165,7 +165,7 @@ export const mcd = tabla("mcd", "Mayores costos directos", { grupo: "contrato", 
 export const mcd_comprobantes = tabla(
   "mcd_comprobantes",
   "Comprobantes de mayores costos directos",
-  { grupo: "contrato", cierre: "propia" },
+  { grupo: "contrato", cierre: "propia", indice: ["mcd"] },
   [
     t("mcd", "MCD (N°)", 9),
     date("fecha", "Fecha"),

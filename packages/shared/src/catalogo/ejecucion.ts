@@ -31,7 +31,7 @@ export const galeria_foto = tabla(
 export const galeria_uso = tabla(
   "galeria_uso",
   "Fotos vinculadas",
-  { sigue: "siempre", grupo: null, cierre: "periodo" },
+  { sigue: "siempre", grupo: null, cierre: "periodo", indice: ["foto", "documento", "per"] },
   [
     t("foto", "ID de foto"),
     t("documento", "Documento"),
@@ -148,19 +148,24 @@ export const val_estado = tabla(
   ],
 );
 
-export const avances = tabla("avances", "Avances", { grupo: "ejecucion", cierre: "periodo" }, [
-  code("ref", "Ref.", 8),
-  date("fecha", "Fecha"),
-  code("par", "Partida", 10, "contrato"),
-  num("cant", "Cantidad", {
-    ...CUALQUIER_SIGNO,
-    mensaje: "Ingrese una cantidad (negativa solo para corregir un exceso ya valorizado).",
-  }),
-  lst("estado", "Estado", LISTAS.borrAprob, 10),
-  t("resp", "Responsable", 16),
-  t("doc", "Documento / planilla", 18),
-  t("asiento", "Asiento del cuaderno", 10),
-]);
+export const avances = tabla(
+  "avances",
+  "Avances",
+  { grupo: "ejecucion", cierre: "periodo", indice: ["par"] },
+  [
+    code("ref", "Ref.", 8),
+    date("fecha", "Fecha"),
+    code("par", "Partida", 10, "contrato"),
+    num("cant", "Cantidad", {
+      ...CUALQUIER_SIGNO,
+      mensaje: "Ingrese una cantidad (negativa solo para corregir un exceso ya valorizado).",
+    }),
+    lst("estado", "Estado", LISTAS.borrAprob, 10),
+    t("resp", "Responsable", 16),
+    t("doc", "Documento / planilla", 18),
+    t("asiento", "Asiento del cuaderno", 10),
+  ],
+);
 
 export const costos = tabla("costos", "Costos", { grupo: "ejecucion", cierre: "periodo" }, [
   code("ref", "Ref.", 8),
@@ -225,7 +230,7 @@ export const adjuntos = tabla(
 export const informe_residente = tabla(
   "informe_residente",
   "Informe del residente",
-  { sigue: "siempre", grupo: "ejecucion", cierre: "periodo" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "periodo", indice: ["per", "sec"] },
   [
     periodo("per", "Período"),
     t("sec", "Sección"),
@@ -254,7 +259,7 @@ export const informe_ia = tabla(
 export const informe_foto = tabla(
   "informe_foto",
   "Fotos del informe",
-  { sigue: "siempre", grupo: "ejecucion", cierre: "periodo" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "periodo", indice: ["per", "ord"] },
   [
     periodo("per", "Período"),
     t("leyenda", "Leyenda", 40),

@@ -30,7 +30,7 @@ export const subpresupuestos = tabla(
 export const gg_desagregado = tabla(
   "gg_desagregado",
   "Desagregado de gastos generales",
-  { grupo: "presupuesto", cierre: "libre" },
+  { grupo: "presupuesto", cierre: "libre", indice: ["pres"] },
   [
     t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10),
     lst("tipo", "Fijo o variable", LISTAS.tipoGG, 9),
@@ -92,7 +92,7 @@ export const mo_componentes = tabla(
 export const cotizaciones = tabla(
   "cotizaciones",
   "Cotizaciones de recursos",
-  { grupo: "presupuesto", cierre: "libre" },
+  { grupo: "presupuesto", cierre: "libre", indice: ["rec"] },
   [
     code("rec", "Recurso", 10, "recursos"),
     t("proveedor", "Proveedor", 28),

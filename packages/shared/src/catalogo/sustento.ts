@@ -30,12 +30,12 @@ const camposSustento = (duenio: string) =>
 export const planilla_avance = tabla(
   "planilla_avance",
   "Planilla de metrado ejecutado",
-  { grupo: "ejecucion", cierre: "periodo" },
+  { grupo: "ejecucion", cierre: "periodo", indice: ["reg"] },
   camposSustento("Avance"),
 );
 export const planilla_modif = tabla(
   "planilla_modif",
   "Planilla de sustento de modificaciones",
-  { grupo: "contrato", cierre: "libre" },
+  { grupo: "contrato", cierre: "libre", indice: ["reg"] },
   camposSustento("Modificación"),
 );
