@@ -41,6 +41,11 @@ export interface DefTabla<C extends string = string> {
    * mes de la obra.
    */
   readonly sigue?: "siempre" | "al final";
+  /**
+   * Hay una sola fila con cada valor de estos campos. La que no tiene alguno no se une a otra, salvo que aquí diga lo que ese campo
+   * vale vacío.
+   */
+  readonly clave?: readonly (C | readonly [campo: C, vacio: string])[];
   /** Las columnas por las que se busca en la base de datos. */
   readonly indice?: readonly (C | "ord")[];
   readonly fields: readonly DefCampo[];

@@ -126,7 +126,7 @@ export const recepcion_obs = tabla(
 export const metrado_final = tabla(
   "metrado_final",
   "Metrado final de obra",
-  { grupo: "cierre", cierre: "libre" },
+  { grupo: "cierre", cierre: "libre", clave: ["par"] },
   [
     code("par", "Partida", 10, "contrato", true),
     num("cant_final", "Metrado final", { dec: 4 }),

@@ -360,7 +360,7 @@ export const programa = tabla("programa", "Programa", { grupo: "contrato", cierr
 export const calendario_manual = tabla(
   "calendario_manual",
   "Calendario (manual)",
-  { grupo: "contrato", cierre: "periodo" },
+  { grupo: "contrato", cierre: "periodo", clave: ["per"] },
   [
     periodo("per", "Período"),
     num("adirm", "Amort. directo (manual o ajuste)", { mensaje: "Monto mayor o igual que 0." }),
@@ -385,7 +385,7 @@ export const calendario_manual = tabla(
 export const reajuste_monomio = tabla(
   "reajuste_monomio",
   "Reajuste: monomios",
-  { grupo: "contrato", cierre: "contrato" },
+  { grupo: "contrato", cierre: "contrato", clave: ["num", ["formula", ""]] },
   [
     campo("num", "N°", "int", { min: 1, max: 8 }),
     t("elem", "Monomio / elemento", 28),
@@ -419,7 +419,7 @@ export const reajuste_monomio = tabla(
 export const reajuste_indice = tabla(
   "reajuste_indice",
   "Reajuste: índices",
-  { grupo: "contrato", cierre: "periodo" },
+  { grupo: "contrato", cierre: "periodo", clave: ["num", "per", ["formula", ""]] },
   [
     campo("num", "N°", "int", { min: 1, max: 8 }),
     periodo("per", "Período"),
@@ -433,7 +433,7 @@ export const reajuste_indice = tabla(
 export const reajuste_tipo = tabla(
   "reajuste_tipo",
   "Reajuste: tipo de índice",
-  { grupo: "contrato", cierre: "periodo" },
+  { grupo: "contrato", cierre: "periodo", clave: ["per"] },
   [
     periodo("per", "Período"),
     lst("tipo", "Tipo de índice", LISTAS.tipoIndice),

@@ -86,7 +86,7 @@ export const ensayos = tabla("ensayos", "Controles de calidad", { grupo: "ejecuc
 export const sup_revision = tabla(
   "sup_revision",
   "Informe del supervisor: partidas",
-  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre", clave: ["per", "par"] },
   [
     periodo("per", "Período"),
     code("par", "Partida", 10, "contrato"),
@@ -131,7 +131,7 @@ export const penalidades = tabla("penalidades", "Penalidades", { grupo: "ejecuci
 export const val_estado = tabla(
   "val_estado",
   "Trámite de las valorizaciones",
-  { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
+  { sigue: "siempre", grupo: "ejecucion", cierre: "libre", clave: ["per"] },
   [
     periodo("per", "Período"),
     date("f_presenta", "Presentación"),

@@ -105,7 +105,7 @@ export const cotizaciones = tabla(
 export const polinomica_mono = tabla(
   "polinomica_mono",
   "Polinómica: monomios",
-  { grupo: "presupuesto", cierre: "libre" },
+  { grupo: "presupuesto", cierre: "libre", clave: ["mono", ["formula", "F1"]] },
   [
     lst("formula", "Fórmula", LISTAS.formula, 6),
     campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
@@ -181,8 +181,13 @@ export const metrados = tabla("metrados", "Metrados", { grupo: "presupuesto", ci
   code("vinc", "Partida vinculada", 10, "partidas", true),
 ]);
 
-export const polinomica = tabla("polinomica", "Polinómica", { grupo: "presupuesto", cierre: "libre" }, [
-  code("iu", "IU", 8, "iu"),
-  campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
-  lst("formula", "Fórmula", LISTAS.formula, 6),
-]);
+export const polinomica = tabla(
+  "polinomica",
+  "Polinómica",
+  { grupo: "presupuesto", cierre: "libre", clave: ["iu", ["formula", "F1"]] },
+  [
+    code("iu", "IU", 8, "iu"),
+    campo("mono", "Monomio (1-8)", "int", { min: 1, max: 8 }),
+    lst("formula", "Fórmula", LISTAS.formula, 6),
+  ],
+);
