@@ -46,6 +46,10 @@ export interface DefTabla<C extends string = string> {
    * vale vacío.
    */
   readonly clave?: readonly (C | readonly [campo: C, vacio: string])[];
+  /** Dos personas registraron a la vez lo mismo si coinciden en esto: un papel cuenta una vez. */
+  readonly loMismo?: readonly C[];
+  /** Quién da ese papel, o con cuál otro se impuso: cada emisor numera los suyos. */
+  readonly distingue?: C;
   /** Las columnas por las que se busca en la base de datos. */
   readonly indice?: readonly (C | "ord")[];
   readonly fields: readonly DefCampo[];

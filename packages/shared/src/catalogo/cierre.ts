@@ -5,7 +5,7 @@ import { LISTAS } from "./listas";
 export const liquidacion_tramite = tabla(
   "liquidacion_tramite",
   "Trámite de la liquidación",
-  { sigue: "al final", grupo: "cierre", cierre: "libre" },
+  { sigue: "al final", grupo: "cierre", cierre: "libre", loMismo: ["f_presenta"] },
   [
     lst("inicio_tipo", "Inicio del cómputo", LISTAS.inicioLiq, 22),
     date("f_inicio", "Fecha de inicio (vacío: la recepción)"),
@@ -31,7 +31,7 @@ export const liquidacion_tramite = tabla(
 export const liq_conceptos = tabla(
   "liq_conceptos",
   "Otros conceptos de la liquidación",
-  { grupo: "cierre", cierre: "libre" },
+  { grupo: "cierre", cierre: "libre", loMismo: ["concepto", "monto"] },
   [
     lst("concepto", "Concepto", LISTAS.conceptoLiq, 30),
     lst("a_favor", "A favor de", LISTAS.aFavorLiq, 10),
@@ -85,7 +85,7 @@ export const inventario_obra = tabla(
 export const recepcion = tabla(
   "recepcion",
   "Recepción de obra",
-  { sigue: "al final", grupo: "cierre", cierre: "libre" },
+  { sigue: "al final", grupo: "cierre", cierre: "libre", loMismo: ["f_solicitud"] },
   [
     lst("parcial", "Recepción parcial", LISTAS.siNo, 8),
     t("componente", "Componente (parcial)", 18),
@@ -112,7 +112,7 @@ export const recepcion = tabla(
 export const recepcion_obs = tabla(
   "recepcion_obs",
   "Observaciones de la recepción",
-  { grupo: "cierre", cierre: "libre" },
+  { grupo: "cierre", cierre: "libre", loMismo: ["num", "descripcion"] },
   [
     t("num", "N°", 6),
     code("par", "Partida", 10, "contrato", true),

@@ -19,7 +19,7 @@ import { ALIAS_ESTADO_MODIF, ALIAS_TIPO_MODIF, TIPO_MODIF_VISIBLE } from "./rotu
 export const modif_docs = tabla(
   "modif_docs",
   "Documentos de modificación",
-  { grupo: "contrato", cierre: "contrato" },
+  { grupo: "contrato", cierre: "contrato", loMismo: ["cod"] },
   [
     t("cod", "Documento (AD-01, DV-01, RD-01, MM-01)", 14),
     lst("tipo", "Tipo", LISTAS.tipoDocModif, 16),
@@ -59,7 +59,7 @@ export const modif_docs = tabla(
 export const ampliaciones = tabla(
   "ampliaciones",
   "Ampliaciones de plazo",
-  { grupo: "contrato", cierre: "propia" },
+  { grupo: "contrato", cierre: "propia", loMismo: ["cod"] },
   [
     t("cod", "N° (AP-01)", 8),
     lst("causal", "Causal", LISTAS.causalAmpliacion, 26),
@@ -98,7 +98,7 @@ export const ampliaciones = tabla(
 export const suspensiones = tabla(
   "suspensiones",
   "Suspensiones del plazo",
-  { grupo: "contrato", cierre: "propia" },
+  { grupo: "contrato", cierre: "propia", loMismo: ["cod"] },
   [
     t("cod", "N° (SU-01)", 8),
     lst("causal", "Causal de la suspensión", LISTAS.causalSuspension, 30),
@@ -113,22 +113,27 @@ export const suspensiones = tabla(
   ],
 );
 
-export const adelantos = tabla("adelantos", "Adelantos", { grupo: "contrato", cierre: "periodo" }, [
-  lst("tipo", "Adelanto", LISTAS.tipoAdelanto, 11),
-  t("numero", "N°", 8),
-  date("fecha", "Fecha de pago"),
-  num("monto", "Monto (sin IGV)"),
-  campo("mono", "Monomio del elemento (materiales)", "int", { min: 1, max: 8 }),
-  t("garantia", "Garantía (N°)", 14),
-  t("sust", "Documento", 18),
-  num("iam", "Índice del elemento a la fecha del pago (Ima)", { minExcl: true }),
-  t("asiento", "Asiento del cuaderno", 10),
-]);
+export const adelantos = tabla(
+  "adelantos",
+  "Adelantos",
+  { grupo: "contrato", cierre: "periodo", loMismo: ["tipo", "numero", "fecha"] },
+  [
+    lst("tipo", "Adelanto", LISTAS.tipoAdelanto, 11),
+    t("numero", "N°", 8),
+    date("fecha", "Fecha de pago"),
+    num("monto", "Monto (sin IGV)"),
+    campo("mono", "Monomio del elemento (materiales)", "int", { min: 1, max: 8 }),
+    t("garantia", "Garantía (N°)", 14),
+    t("sust", "Documento", 18),
+    num("iam", "Índice del elemento a la fecha del pago (Ima)", { minExcl: true }),
+    t("asiento", "Asiento del cuaderno", 10),
+  ],
+);
 
 export const garantia_renov = tabla(
   "garantia_renov",
   "Renovaciones de garantías",
-  { grupo: "contrato", cierre: "libre", indice: ["garantia"] },
+  { grupo: "contrato", cierre: "libre", indice: ["garantia"], loMismo: ["garantia", "fecha"] },
   [
     t("garantia", "Garantía (N°)", 16),
     date("fecha", "Fecha"),
@@ -141,7 +146,7 @@ export const garantia_renov = tabla(
 export const adelanto_cam = tabla(
   "adelanto_cam",
   "Adelanto para materiales: insumos",
-  { grupo: "contrato", cierre: "libre" },
+  { grupo: "contrato", cierre: "libre", loMismo: ["adelanto", "insumo"] },
   [
     t("adelanto", "Adelanto (N°)", 8),
     code("insumo", "Insumo", 10, "recursos", true),
@@ -150,22 +155,27 @@ export const adelanto_cam = tabla(
   ],
 );
 
-export const mcd = tabla("mcd", "Mayores costos directos", { grupo: "contrato", cierre: "propia" }, [
-  t("cod", "N° (MCD-01)", 9),
-  t("ampliacion", "Ampliación (AP-01)", 8),
-  t("concepto", "Concepto", 30),
-  num("monto", "Monto (sin IGV)"),
-  lst("estado", "Estado", LISTAS.estadoMgg, 10),
-  periodo("per", "Período de la valorización"),
-  t("doc", "Documento", 16),
-  t("aprob_por", "Aprobado por", 16),
-  t("aprob_rol", "Rol de quien aprueba", 12),
-]);
+export const mcd = tabla(
+  "mcd",
+  "Mayores costos directos",
+  { grupo: "contrato", cierre: "propia", loMismo: ["cod"] },
+  [
+    t("cod", "N° (MCD-01)", 9),
+    t("ampliacion", "Ampliación (AP-01)", 8),
+    t("concepto", "Concepto", 30),
+    num("monto", "Monto (sin IGV)"),
+    lst("estado", "Estado", LISTAS.estadoMgg, 10),
+    periodo("per", "Período de la valorización"),
+    t("doc", "Documento", 16),
+    t("aprob_por", "Aprobado por", 16),
+    t("aprob_rol", "Rol de quien aprueba", 12),
+  ],
+);
 
 export const mcd_comprobantes = tabla(
   "mcd_comprobantes",
   "Comprobantes de mayores costos directos",
-  { grupo: "contrato", cierre: "propia", indice: ["mcd"] },
+  { grupo: "contrato", cierre: "propia", indice: ["mcd"], loMismo: ["mcd", "doc", "fecha"] },
   [
     t("mcd", "MCD (N°)", 9),
     date("fecha", "Fecha"),
@@ -244,31 +254,36 @@ export const programa_version = tabla(
   ],
 );
 
-export const mgg = tabla("mgg", "Mayores gastos generales", { grupo: "contrato", cierre: "propia" }, [
-  t("cod", "N° (MGG-01)", 9),
-  t("amp", "Ampliación o suspensión (AP-01, SU-01)", 8),
-  lst("origen", "Origen", LISTAS.origenMgg, 22),
-  date("desde", "Desde"),
-  date("hasta", "Hasta"),
-  campo("dias", "Días", "int", { min: 0, max: 3650 }),
-  lst("metodo", "Método", LISTAS.metodoMgg, 22),
-  t("ip_mes", "Mes de Ip (AAAA-MM)", 8),
-  num("ip", "Ip (IU 39)", { dec: 3 }),
-  t("io_mes", "Mes de Io (AAAA-MM)", 8),
-  num("io", "Io (IU 39)", { dec: 3 }),
-  num("enlace", "IU 39 de dic-2025 en base 1992 (empalme de base)", { dec: 3 }),
-  lst("estado", "Estado", LISTAS.estadoMgg, 10),
-  t("resolucion", "Aprobación (N°)", 16),
-  date("res_fecha", "Fecha de aprobación"),
-  t("sust", "Sustento", 18),
-  t("aprob_por", "Aprobado por", 16),
-  t("aprob_rol", "Rol de quien aprueba", 12),
-]);
+export const mgg = tabla(
+  "mgg",
+  "Mayores gastos generales",
+  { grupo: "contrato", cierre: "propia", loMismo: ["cod"] },
+  [
+    t("cod", "N° (MGG-01)", 9),
+    t("amp", "Ampliación o suspensión (AP-01, SU-01)", 8),
+    lst("origen", "Origen", LISTAS.origenMgg, 22),
+    date("desde", "Desde"),
+    date("hasta", "Hasta"),
+    campo("dias", "Días", "int", { min: 0, max: 3650 }),
+    lst("metodo", "Método", LISTAS.metodoMgg, 22),
+    t("ip_mes", "Mes de Ip (AAAA-MM)", 8),
+    num("ip", "Ip (IU 39)", { dec: 3 }),
+    t("io_mes", "Mes de Io (AAAA-MM)", 8),
+    num("io", "Io (IU 39)", { dec: 3 }),
+    num("enlace", "IU 39 de dic-2025 en base 1992 (empalme de base)", { dec: 3 }),
+    lst("estado", "Estado", LISTAS.estadoMgg, 10),
+    t("resolucion", "Aprobación (N°)", 16),
+    date("res_fecha", "Fecha de aprobación"),
+    t("sust", "Sustento", 18),
+    t("aprob_por", "Aprobado por", 16),
+    t("aprob_rol", "Rol de quien aprueba", 12),
+  ],
+);
 
 export const mgg_comprobantes = tabla(
   "mgg_comprobantes",
   "Comprobantes de mayores gastos generales",
-  { grupo: "contrato", cierre: "propia" },
+  { grupo: "contrato", cierre: "propia", loMismo: ["mgg", "numero", "fecha"], distingue: "emisor" },
   [
     t("mgg", "MGG (N°)", 9),
     lst("tipo", "Comprobante", LISTAS.tipoComprobante, 16),
@@ -282,52 +297,62 @@ export const mgg_comprobantes = tabla(
   ],
 );
 
-export const garantias = tabla("garantias", "Garantías", { grupo: "contrato", cierre: "libre" }, [
-  lst("tipo", "Tipo", LISTAS.tipoGarantia, 18),
-  lst("forma", "Forma", LISTAS.formaGarantia, 14),
-  t("emisor", "Emisor", 24),
-  t("numero", "N°", 16),
-  num("monto", "Monto"),
-  date("emision", "Emisión"),
-  date("vence", "Vencimiento"),
-  t("renueva", "Renueva a (N°)", 16),
-  lst("estado", "Estado", LISTAS.estadoGarantia, 10),
-  t("sust", "Documento", 20),
-]);
+export const garantias = tabla(
+  "garantias",
+  "Garantías",
+  { grupo: "contrato", cierre: "libre", loMismo: ["tipo", "numero"] },
+  [
+    lst("tipo", "Tipo", LISTAS.tipoGarantia, 18),
+    lst("forma", "Forma", LISTAS.formaGarantia, 14),
+    t("emisor", "Emisor", 24),
+    t("numero", "N°", 16),
+    num("monto", "Monto"),
+    date("emision", "Emisión"),
+    date("vence", "Vencimiento"),
+    t("renueva", "Renueva a (N°)", 16),
+    lst("estado", "Estado", LISTAS.estadoGarantia, 10),
+    t("sust", "Documento", 20),
+  ],
+);
 
-export const contrato = tabla("contrato", "Contrato", { grupo: "contrato", cierre: "contrato" }, [
-  code("item", "Ítem", 11),
-  code("cod", "Código", 10),
-  t("desc", "Descripción contractual", 40),
-  t("und", "Und.", 7),
-  num("cbase", "Cantidad base"),
-  num("pu", "PU contractual"),
-  lst("origen", "Origen", LISTAS.origen, 10),
-  t("doc", "Documento", 16),
-  date("fecha", "Fecha"),
-  lst("estado", "Estado", LISTAS.aprobBorr, 10),
-  campo("gg_ad", "GG propio (solo adicionales)", "pct", {
-    dec: 2,
-    min: 0,
-    max: 0.99,
-    mensaje: "Porcentaje entre 0% y 99%. Vacío = % de GG del contrato.",
-  }),
-  campo("ut_ad", "Utilidad propia (solo adicionales, régimen Privado u Otro)", "pct", {
-    dec: 2,
-    min: 0,
-    max: 0.99,
-    mensaje:
-      "Porcentaje entre 0% y 99%. Vacío = % de utilidad del contrato. En la Ley 32069 y la Ley 30225 no se aplica (RLGCP 196.1; RLCE 205.9).",
-  }),
-  code("subp", "Subpresupuesto", 6, "subpresupuestos", true),
-  lst("tipo_precio", "Tipo de precio", LISTAS.tipoPrecio, 14),
-  t("acta", "Acta de precio pactado (N° y fecha)", 20),
-]);
+export const contrato = tabla(
+  "contrato",
+  "Contrato",
+  { grupo: "contrato", cierre: "contrato", loMismo: ["cod"] },
+  [
+    code("item", "Ítem", 11),
+    code("cod", "Código", 10),
+    t("desc", "Descripción contractual", 40),
+    t("und", "Und.", 7),
+    num("cbase", "Cantidad base"),
+    num("pu", "PU contractual"),
+    lst("origen", "Origen", LISTAS.origen, 10),
+    t("doc", "Documento", 16),
+    date("fecha", "Fecha"),
+    lst("estado", "Estado", LISTAS.aprobBorr, 10),
+    campo("gg_ad", "GG propio (solo adicionales)", "pct", {
+      dec: 2,
+      min: 0,
+      max: 0.99,
+      mensaje: "Porcentaje entre 0% y 99%. Vacío = % de GG del contrato.",
+    }),
+    campo("ut_ad", "Utilidad propia (solo adicionales, régimen Privado u Otro)", "pct", {
+      dec: 2,
+      min: 0,
+      max: 0.99,
+      mensaje:
+        "Porcentaje entre 0% y 99%. Vacío = % de utilidad del contrato. En la Ley 32069 y la Ley 30225 no se aplica (RLGCP 196.1; RLCE 205.9).",
+    }),
+    code("subp", "Subpresupuesto", 6, "subpresupuestos", true),
+    lst("tipo_precio", "Tipo de precio", LISTAS.tipoPrecio, 14),
+    t("acta", "Acta de precio pactado (N° y fecha)", 20),
+  ],
+);
 
 export const modificaciones = tabla(
   "modificaciones",
   "Modificaciones",
-  { grupo: "contrato", cierre: "contrato" },
+  { grupo: "contrato", cierre: "contrato", loMismo: ["num", "doc", "par"] },
   [
     code("num", "N°", 6),
     campo("tipo", "Tipo", "list", {

@@ -112,21 +112,26 @@ export const sup_informe = tabla(
   ],
 );
 
-export const penalidades = tabla("penalidades", "Penalidades", { grupo: "ejecucion", cierre: "periodo" }, [
-  lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
-  t("supuesto", "Supuesto (bases o contrato)", 28),
-  date("fecha", "Fecha"),
-  periodo("per", "Período de aplicación"),
-  lst("formula", "Cálculo", LISTAS.formulaPenalidad, 12),
-  num("valor", "Valor (monto o UIT)", { dec: 4 }),
-  num("cant", "Cantidad (días o eventos)"),
-  num("monto", "Monto de la penalidad"),
-  lst("momento", "Se aplica en", LISTAS.momentoPenalidad, 11),
-  t("doc", "Documento", 16),
-  t("asiento", "Asiento del cuaderno", 10),
-  t("aprob_por", "Aprobado por", 16),
-  t("aprob_rol", "Rol de quien aprueba", 12),
-]);
+export const penalidades = tabla(
+  "penalidades",
+  "Penalidades",
+  { grupo: "ejecucion", cierre: "periodo", loMismo: ["tipo", "supuesto", "fecha"], distingue: "doc" },
+  [
+    lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
+    t("supuesto", "Supuesto (bases o contrato)", 28),
+    date("fecha", "Fecha"),
+    periodo("per", "Período de aplicación"),
+    lst("formula", "Cálculo", LISTAS.formulaPenalidad, 12),
+    num("valor", "Valor (monto o UIT)", { dec: 4 }),
+    num("cant", "Cantidad (días o eventos)"),
+    num("monto", "Monto de la penalidad"),
+    lst("momento", "Se aplica en", LISTAS.momentoPenalidad, 11),
+    t("doc", "Documento", 16),
+    t("asiento", "Asiento del cuaderno", 10),
+    t("aprob_por", "Aprobado por", 16),
+    t("aprob_rol", "Rol de quien aprueba", 12),
+  ],
+);
 
 export const val_estado = tabla(
   "val_estado",
@@ -167,31 +172,41 @@ export const avances = tabla(
   ],
 );
 
-export const costos = tabla("costos", "Costos", { grupo: "ejecucion", cierre: "periodo" }, [
-  code("ref", "Ref.", 8),
-  date("fecha", "Fecha"),
-  lst("tipo", "Tipo", LISTAS.tipoCosto, 13),
-  // Negativo: lo que volvió al almacén, una nota de crédito o el ajuste de un período cerrado.
-  num("importe", "Importe (sin IGV)", CUALQUIER_SIGNO),
-  t("doc", "Documento", 18),
-  code("par", "Partida (opcional)", 10, "contrato", true),
-  lst("posterior", "Ajuste posterior al cierre", LISTAS.siNo, 9),
-]);
+export const costos = tabla(
+  "costos",
+  "Costos",
+  { grupo: "ejecucion", cierre: "periodo", loMismo: ["fecha", "doc", "importe"] },
+  [
+    code("ref", "Ref.", 8),
+    date("fecha", "Fecha"),
+    lst("tipo", "Tipo", LISTAS.tipoCosto, 13),
+    // Negativo: lo que volvió al almacén, una nota de crédito o el ajuste de un período cerrado.
+    num("importe", "Importe (sin IGV)", CUALQUIER_SIGNO),
+    t("doc", "Documento", 18),
+    code("par", "Partida (opcional)", 10, "contrato", true),
+    lst("posterior", "Ajuste posterior al cierre", LISTAS.siNo, 9),
+  ],
+);
 
-export const cobros = tabla("cobros", "Cobros", { sigue: "al final", grupo: "ejecucion", cierre: "libre" }, [
-  code("ref", "Ref.", 8),
-  date("fecha", "Fecha"),
-  periodo("per", "Valorización N°"),
-  lst("concepto", "Concepto", LISTAS.conceptoCobro, 20),
-  num("importe", "Importe", {
-    ...CUALQUIER_SIGNO,
-    mensaje: "Ingrese un importe (negativo solo en «Liquidación»: lo que el contratista devolvió).",
-  }),
-  t("doc", "Documento", 16),
-  t("pagador", "Pagador", 18),
-  lst("estado", "Estado", LISTAS.estadoCobro, 11),
-  date("vence", "Vence (fecha límite de pago)"),
-]);
+export const cobros = tabla(
+  "cobros",
+  "Cobros",
+  { sigue: "al final", grupo: "ejecucion", cierre: "libre", loMismo: ["concepto", "fecha", "importe"] },
+  [
+    code("ref", "Ref.", 8),
+    date("fecha", "Fecha"),
+    periodo("per", "Valorización N°"),
+    lst("concepto", "Concepto", LISTAS.conceptoCobro, 20),
+    num("importe", "Importe", {
+      ...CUALQUIER_SIGNO,
+      mensaje: "Ingrese un importe (negativo solo en «Liquidación»: lo que el contratista devolvió).",
+    }),
+    t("doc", "Documento", 16),
+    t("pagador", "Pagador", 18),
+    lst("estado", "Estado", LISTAS.estadoCobro, 11),
+    date("vence", "Vence (fecha límite de pago)"),
+  ],
+);
 
 export const bitacora = tabla("bitacora", "Bitácora", { grupo: "ejecucion", cierre: "libre" }, [
   code("ref", "Registro", 8),

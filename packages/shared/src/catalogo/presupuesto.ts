@@ -2,7 +2,7 @@
 import { campo, code, date, lst, num, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "contrato" }, [
+export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "contrato", loMismo: ["cod"] }, [
   code("cod", "Código IU", 10),
   t("desc", "Descripción", 60),
   lst("base", "Base", LISTAS.baseIu, 6),
@@ -12,7 +12,7 @@ export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "co
 export const subpresupuestos = tabla(
   "subpresupuestos",
   "Subpresupuestos",
-  { grupo: "presupuesto", cierre: "contrato" },
+  { grupo: "presupuesto", cierre: "contrato", loMismo: ["cod"] },
   [
     code("cod", "Código", 6),
     t("desc", "Subpresupuesto", 40),
@@ -114,21 +114,26 @@ export const polinomica_mono = tabla(
   ],
 );
 
-export const recursos = tabla("recursos", "Recursos", { grupo: "presupuesto", cierre: "libre" }, [
-  code("cod", "Código", 11),
-  t("desc", "Descripción", 40),
-  lst("tipo", "Tipo", LISTAS.tipoRecurso, 14),
-  t("und", "Unidad", 8),
-  num("precio", "Precio (sin IGV)"),
-  code("iu", "IU", 7, "iu", true),
-  t("sust", "Sustento / cotización", 28),
-  date("fecha_precio", "Fecha del precio"),
-  t("fuente", "Fuente del precio", 20),
-  num("flete", "Flete por unidad (sin IGV)"),
-  lst("regla", "Precio según", LISTAS.reglaPrecio, 14),
-  lst("cat_mo", "Categoría de mano de obra", LISTAS.catMO, 10),
-  campo("suministro_dias", "Plazo de suministro (días)", "int", { min: 0, max: 365 }),
-]);
+export const recursos = tabla(
+  "recursos",
+  "Recursos",
+  { grupo: "presupuesto", cierre: "libre", loMismo: ["cod"] },
+  [
+    code("cod", "Código", 11),
+    t("desc", "Descripción", 40),
+    lst("tipo", "Tipo", LISTAS.tipoRecurso, 14),
+    t("und", "Unidad", 8),
+    num("precio", "Precio (sin IGV)"),
+    code("iu", "IU", 7, "iu", true),
+    t("sust", "Sustento / cotización", 28),
+    date("fecha_precio", "Fecha del precio"),
+    t("fuente", "Fuente del precio", 20),
+    num("flete", "Flete por unidad (sin IGV)"),
+    lst("regla", "Precio según", LISTAS.reglaPrecio, 14),
+    lst("cat_mo", "Categoría de mano de obra", LISTAS.catMO, 10),
+    campo("suministro_dias", "Plazo de suministro (días)", "int", { min: 0, max: 365 }),
+  ],
+);
 
 export const partidas = tabla("partidas", "Partidas", { grupo: "presupuesto", cierre: "libre" }, [
   code("item", "Ítem", 11),

@@ -6,7 +6,7 @@ import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { tieneCitas } from "../../db/seguir-codigos";
 import type { Encuentro } from "./encuentro";
-import { LO_NOMBRA, nombreUnico, sonLaMisma } from "./la-misma";
+import { loMismo, nombreUnico, sonLaMisma } from "./la-misma";
 import { comoSeLlama, leerCita, marcar } from "./nombres";
 
 /** Quién los nombra por su número. */
@@ -57,7 +57,7 @@ export function unirRepetidas(en: Encuentro): void {
     unidas.set(marcar(tbl, id), marcar(tbl, otra.id));
     suyas.delete(suya.clave);
     // Cada uno escribe a su manera el número de un papel.
-    const escritas = (LO_NOMBRA[tbl] ?? []).filter(columna => !leerCita(suya.ahora[columna]));
+    const escritas = (loMismo(tbl) ?? []).filter(columna => !leerCita(suya.ahora[columna]));
     const [citan, campo = ""] = SE_CITAN[tbl] ?? [];
     for (const una of citan ? suyas.values() : [])
       if (una.tbl === citan && clave(una.ahora[campo]) === clave(mia.data?.numero))
