@@ -1,8 +1,9 @@
 // El código que sigue a otro, para la fila que no puede quedarse con el suyo.
 import { clave } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { quienesNombran } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
-import { NOMBRAN, tieneCitas } from "./seguir-codigos";
+import { tieneCitas } from "./seguir-codigos";
 
 // Cómo numera el programa: la serie, y el número que sigue.
 const CODIGO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
@@ -47,7 +48,7 @@ export class CodigosLibres {
 
   #leer(tabla: string): ReadonlySet<string> {
     const suyo = llevaNumero(tabla) ? NUMERO[tabla] : "cod";
-    const citas = tieneCitas(tabla) ? NOMBRAN[tabla] : [];
+    const citas = tieneCitas(tabla) ? quienesNombran(tabla) : [];
     const vivos = [[tabla, suyo] as const, ...citas].flatMap(([cual, campo]) =>
       (this.db.listado(cual) as readonly FilaObra[]).map(fila => fila[campo]),
     );

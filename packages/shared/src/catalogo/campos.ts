@@ -17,6 +17,8 @@ export interface DefCampo {
   readonly alias?: Readonly<Record<string, string>>;
   readonly fuente?: string;
   readonly aviso?: boolean;
+  /** Las tablas cuyas filas nombra, por su código o su número. */
+  readonly cita?: readonly string[];
   /** Puede ser una tasa, que se guarda como fracción: «12%» es 0.12. */
   readonly tasa?: boolean;
   /** Es una lista de fechas. */
@@ -46,6 +48,12 @@ export interface DefTabla<C extends string = string> {
    * vale vacío.
    */
   readonly clave?: readonly (C | readonly [campo: C, vacio: string])[];
+  /** La nombran otras por su código. Si cambia uno de estos datos ya es otra cosa, y lo del código anterior no es suyo. */
+  readonly identidad?: readonly C[];
+  /** El papel que es de una sola, aunque uno de los dos la anotara con menos datos. */
+  readonly papel?: C;
+  /** Lo que la nombra sigue a su código: con el anterior quedaría donde nadie lo ve, o sin cálculo. */
+  readonly llevaLoSuyo?: true;
   /** Dos personas registraron a la vez lo mismo si coinciden en esto: un papel cuenta una vez. */
   readonly loMismo?: readonly C[];
   /** Quién da ese papel, o con cuál otro se impuso: cada emisor numera los suyos. */
@@ -61,15 +69,20 @@ export const campo = <const K extends string, const T extends TipoCampo>(
   kind: T,
   extra: Extra = {},
 ) => ({ key, label, kind, ...extra });
-export const t = <const K extends string>(key: K, label: string, ancho?: number) =>
-  campo(key, label, "text", ancho === undefined ? {} : { ancho });
+export const t = <const K extends string>(key: K, label: string, ancho?: number, ...cita: string[]) =>
+  campo(key, label, "text", { ...(ancho === undefined ? {} : { ancho }), cita });
 export const code = <const K extends string>(
   key: K,
   label: string,
   ancho: number,
   fuente?: string,
   aviso?: boolean,
-) => campo(key, label, "code", { ancho, ...(fuente ? { fuente } : {}), ...(aviso ? { aviso } : {}) });
+) =>
+  campo(key, label, "code", {
+    ancho,
+    ...(fuente ? { fuente, cita: [fuente] } : {}),
+    ...(aviso ? { aviso } : {}),
+  });
 export const num = <const K extends string>(key: K, label: string, extra: Extra = {}) =>
   campo(key, label, "num", { dec: 2, min: 0, ...extra });
 /** Sin límites: también negativo. */
@@ -83,8 +96,8 @@ export const lst = <const K extends string, const O extends string>(
   ancho?: number,
 ) => ({ ...campo(key, label, "list", ancho === undefined ? {} : { ancho }), opciones });
 /** Período de valorización. */
-export const periodo = <const K extends string>(key: K, label: string) =>
-  campo(key, label, "int", { min: 1, max: NP_MAX });
+export const periodo = <const K extends string>(key: K, label: string, ...cita: string[]) =>
+  campo(key, label, "int", { min: 1, max: NP_MAX, cita });
 export const porcentaje = <const K extends string>(key: K, label: string, max = 0.99, dec = 2) =>
   campo(key, label, "pct", { dec, min: 0, max, mensaje: `Porcentaje entre 0% y ${max * 100}%.` });
 export const dias = <const K extends string>(key: K, label: string) =>

@@ -89,7 +89,7 @@ export const recepcion = tabla(
   [
     lst("parcial", "Recepción parcial", LISTAS.siNo, 8),
     t("componente", "Componente (parcial)", 18),
-    t("asiento_sol", "Asiento de la solicitud (N°)", 10),
+    t("asiento_sol", "Asiento de la solicitud (N°)", 10, "bitacora"),
     date("f_solicitud", "Solicitud de recepción"),
     date("f_certificado", "Certificado de conformidad técnica"),
     t("doc_certificado", "Documento del certificado", 14),
@@ -205,7 +205,7 @@ export const cierre_detalle = tabla(
   "Detalle de cierres",
   { soloOperaciones: true, grupo: "cierre", cierre: "operacion" },
   [
-    campo("per", "Período", "int"),
+    campo("per", "Período", "int", { cita: ["cierres"] }),
     t("cod", "Código"),
     t("item", "Ítem"),
     t("desc", "Descripción"),

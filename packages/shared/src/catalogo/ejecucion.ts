@@ -127,7 +127,7 @@ export const penalidades = tabla(
     num("monto", "Monto de la penalidad"),
     lst("momento", "Se aplica en", LISTAS.momentoPenalidad, 11),
     t("doc", "Documento", 16),
-    t("asiento", "Asiento del cuaderno", 10),
+    t("asiento", "Asiento del cuaderno", 10, "bitacora"),
     t("aprob_por", "Aprobado por", 16),
     t("aprob_rol", "Rol de quien aprueba", 12),
   ],
@@ -138,7 +138,7 @@ export const val_estado = tabla(
   "Trámite de las valorizaciones",
   { sigue: "siempre", grupo: "ejecucion", cierre: "libre", clave: ["per"] },
   [
-    periodo("per", "Período"),
+    periodo("per", "Período", "cierres"),
     date("f_presenta", "Presentación"),
     date("f_informe", "Informe del supervisor"),
     num("observado", "Monto observado"),
@@ -168,7 +168,7 @@ export const avances = tabla(
     lst("estado", "Estado", LISTAS.borrAprob, 10),
     t("resp", "Responsable", 16),
     t("doc", "Documento / planilla", 18),
-    t("asiento", "Asiento del cuaderno", 10),
+    t("asiento", "Asiento del cuaderno", 10, "bitacora"),
   ],
 );
 
@@ -195,7 +195,7 @@ export const cobros = tabla(
   [
     code("ref", "Ref.", 8),
     date("fecha", "Fecha"),
-    periodo("per", "Valorización N°"),
+    periodo("per", "Valorización N°", "cierres"),
     lst("concepto", "Concepto", LISTAS.conceptoCobro, 20),
     num("importe", "Importe", {
       ...CUALQUIER_SIGNO,
@@ -224,7 +224,7 @@ export const bitacora = tabla("bitacora", "Bitácora", { grupo: "ejecucion", cie
   lst("tipo_cdi", "Tipo de asiento (Directiva 017-2025)", LISTAS.tipoCdi, 30),
   campo("asiento", "N° de asiento", "int", { min: 1, max: 999999 }),
   date("fecha_asiento", "Fecha del asiento"),
-  campo("enlazado", "Asiento enlazado (N°)", "int", { min: 1, max: 999999 }),
+  campo("enlazado", "Asiento enlazado (N°)", "int", { min: 1, max: 999999, cita: ["bitacora"] }),
   lst("estado_cdi", "Estado en el cuaderno", LISTAS.estadoCdi, 10),
 ]);
 

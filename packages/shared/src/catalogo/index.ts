@@ -115,6 +115,18 @@ export const tablasQueSiguen = (cuando: DefTabla["sigue"]): readonly NombreTabla
 export const isTableName = (valor: unknown): valor is NombreTabla =>
   typeof valor === "string" && Object.hasOwn(TABLES, valor);
 
+/** Vacías, si no es una tabla. */
+export const marcasDe = (tabla: string): Partial<DefTabla> => (isTableName(tabla) ? TABLES[tabla] : {});
+
+type Cita = readonly [tabla: NombreTabla, campo: string];
+const NOMBRAN = new Map<string, Cita[]>();
+for (const tabla of TABLE_NAMES)
+  for (const { key, cita = [] } of TABLES[tabla].fields as readonly DefCampo[])
+    for (const citada of cita) NOMBRAN.set(citada, [...(NOMBRAN.get(citada) ?? []), [tabla, key]]);
+
+/** Los campos con que otras filas, o las suyas, nombran a las de esa tabla. */
+export const quienesNombran = (tabla: string): readonly Cita[] => NOMBRAN.get(tabla) ?? [];
+
 const CAMPOS = new Map<string, Map<string, DefCampo>>(
   TABLE_NAMES.map(n => [n, new Map(TABLES[n].fields.map(c => [c.key, c as DefCampo]))]),
 );

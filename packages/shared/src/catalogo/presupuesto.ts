@@ -12,7 +12,14 @@ export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "co
 export const subpresupuestos = tabla(
   "subpresupuestos",
   "Subpresupuestos",
-  { grupo: "presupuesto", cierre: "contrato", loMismo: ["cod"] },
+  {
+    grupo: "presupuesto",
+    cierre: "contrato",
+    loMismo: ["cod"],
+    identidad: ["tipo", "desc", "doc"],
+    papel: "doc",
+    llevaLoSuyo: true,
+  },
   [
     code("cod", "Código", 6),
     t("desc", "Subpresupuesto", 40),
@@ -23,7 +30,7 @@ export const subpresupuestos = tabla(
     lst("sistema", "Sistema (esquema mixto)", LISTAS.sistemaSubp, 14),
     porcentaje("gg_pct", "GG del subpresupuesto (% del CD)", 0.99, 4),
     porcentaje("ut_pct", "Utilidad del subpresupuesto (% del CD)", 0.99, 4),
-    t("doc", "Documento (AD-01, DV-01)", 10),
+    t("doc", "Documento (AD-01, DV-01)", 10, "modif_docs"),
   ],
 );
 
@@ -32,7 +39,7 @@ export const gg_desagregado = tabla(
   "Desagregado de gastos generales",
   { grupo: "presupuesto", cierre: "libre", indice: ["pres"] },
   [
-    t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10),
+    t("pres", "Presupuesto (vacío = expediente; código de subpresupuesto)", 10, "subpresupuestos"),
     lst("tipo", "Fijo o variable", LISTAS.tipoGG, 9),
     t("rubro", "Rubro", 22),
     t("desc", "Descripción", 36),
@@ -117,7 +124,13 @@ export const polinomica_mono = tabla(
 export const recursos = tabla(
   "recursos",
   "Recursos",
-  { grupo: "presupuesto", cierre: "libre", loMismo: ["cod"] },
+  {
+    grupo: "presupuesto",
+    cierre: "libre",
+    loMismo: ["cod"],
+    identidad: ["tipo", "desc", "und"],
+    llevaLoSuyo: true,
+  },
   [
     code("cod", "Código", 11),
     t("desc", "Descripción", 40),
@@ -135,21 +148,26 @@ export const recursos = tabla(
   ],
 );
 
-export const partidas = tabla("partidas", "Partidas", { grupo: "presupuesto", cierre: "libre" }, [
-  code("item", "Ítem", 11),
-  lst("tipo", "Tipo", LISTAS.tipoPartida, 9),
-  code("cod", "Código", 10),
-  t("desc", "Descripción", 44),
-  t("und", "Und.", 7),
-  num("rend", "Rendimiento (und/día)"),
-  num("jor", "Jornada (h)", { min: 0.5, max: 24 }),
-  num("metd", "Metrado directo"),
-  lst("esp", "Especialidad", LISTAS.especialidad, 14),
-  lst("plantilla", "Plantilla de metrados", LISTAS.plantillaMetrado, 10),
-  code("subp", "Subpresupuesto", 6, "subpresupuestos", true),
-  t("cod_norma", "Código de la Norma de Metrados", 12),
-  num("rend_eq", "Rendimiento del equipo (und/día)"),
-]);
+export const partidas = tabla(
+  "partidas",
+  "Partidas",
+  { grupo: "presupuesto", cierre: "libre", identidad: ["tipo", "desc", "und"], llevaLoSuyo: true },
+  [
+    code("item", "Ítem", 11),
+    lst("tipo", "Tipo", LISTAS.tipoPartida, 9),
+    code("cod", "Código", 10),
+    t("desc", "Descripción", 44),
+    t("und", "Und.", 7),
+    num("rend", "Rendimiento (und/día)"),
+    num("jor", "Jornada (h)", { min: 0.5, max: 24 }),
+    num("metd", "Metrado directo"),
+    lst("esp", "Especialidad", LISTAS.especialidad, 14),
+    lst("plantilla", "Plantilla de metrados", LISTAS.plantillaMetrado, 10),
+    code("subp", "Subpresupuesto", 6, "subpresupuestos", true),
+    t("cod_norma", "Código de la Norma de Metrados", 12),
+    num("rend_eq", "Rendimiento del equipo (und/día)"),
+  ],
+);
 
 export const apu = tabla("apu", "APU", { grupo: "presupuesto", cierre: "libre" }, [
   code("par", "Partida", 10, "partidas"),

@@ -2,11 +2,10 @@
 import { claveUnicaFila } from "@marevia/shared/claves-unicas";
 import { clave, numeroDocumento } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { type DefTabla, isTableName, TABLES } from "../../../common/schema/index";
+import { marcasDe } from "../../../common/schema/index";
 import { esLaMisma, tieneCitas } from "../../db/seguir-codigos";
 
-const marcas = (tabla: string): Partial<DefTabla> => (isTableName(tabla) ? TABLES[tabla] : {});
-export const loMismo = (tabla: string): readonly string[] | undefined => marcas(tabla).loMismo;
+export const loMismo = (tabla: string): readonly string[] | undefined => marcasDe(tabla).loMismo;
 /** Los que son el número de un papel: cada uno lo escribe a su manera. */
 const NUMEROS: readonly string[] = ["numero", "doc", "garantia", "adelanto", "resolucion"];
 const leer = (columna: string, valor: unknown): string =>
@@ -23,7 +22,7 @@ export function nombreUnico(tabla: string, fila: FilaObra): string | null {
 /** Dos con el mismo código pueden ser dos, si es lo que otras filas nombran; o con el mismo número, si las dos lo dicen. */
 export function sonLaMisma(tabla: string, una: FilaObra, otra: FilaObra): boolean {
   if (tieneCitas(tabla)) return esLaMisma(tabla, una, otra);
-  const campo = marcas(tabla).distingue ?? "";
+  const campo = marcasDe(tabla).distingue ?? "";
   const [suyo, ajeno] = [una, otra].map(fila => leer(campo, fila[campo]));
   return !suyo || !ajeno || suyo === ajeno;
 }

@@ -2,12 +2,12 @@
 import { clave, texto } from "@marevia/shared/leer";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { mismoValor } from "@marevia/shared/sync/filas";
-import { type NombreTabla, TABLES } from "../../../common/schema/index";
+import { type NombreTabla, quienesNombran, TABLES } from "../../../common/schema/index";
 import { CodigosLibres, llevaNumero, NUMERO } from "../../db/codigos-libres";
 import { agrupadas, tieneCitas } from "../../db/seguir-codigos";
 import type { Encuentro, Queda, Quedan } from "./encuentro";
 import { lugarDe, siguiente } from "./lugares";
-import { comoSeLlama, leerCita, quienesNombran } from "./nombres";
+import { comoSeLlama, leerCita } from "./nombres";
 
 /** Da lo que tomó otro código o número, como lo lee quien trabaja aquí. */
 export function conOtroNombre(en: Encuentro, quedan: Quedan): string[] {
