@@ -325,7 +325,13 @@ export const garantias = tabla(
 export const contrato = tabla(
   "contrato",
   "Contrato",
-  { grupo: "contrato", cierre: "contrato", loMismo: ["cod"], identidad: ["desc", "und", "pu"] },
+  {
+    grupo: "contrato",
+    cierre: "contrato",
+    loMismo: ["cod"],
+    identidad: ["desc", "und", "pu"],
+    sustentos: true,
+  },
   [
     code("item", "Ítem", 11),
     code("cod", "Código", 10),
@@ -359,7 +365,7 @@ export const contrato = tabla(
 export const modificaciones = tabla(
   "modificaciones",
   "Modificaciones",
-  { grupo: "contrato", cierre: "contrato", loMismo: ["num", "doc", "par"] },
+  { grupo: "contrato", cierre: "contrato", loMismo: ["num", "doc", "par"], sustentos: true },
   [
     code("num", "N°", 6),
     campo("tipo", "Tipo", "list", {

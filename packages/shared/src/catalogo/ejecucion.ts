@@ -156,7 +156,7 @@ export const val_estado = tabla(
 export const avances = tabla(
   "avances",
   "Avances",
-  { grupo: "ejecucion", cierre: "periodo", indice: ["par"] },
+  { grupo: "ejecucion", cierre: "periodo", indice: ["par"], sustentos: true },
   [
     code("ref", "Ref.", 8),
     date("fecha", "Fecha"),
@@ -175,7 +175,7 @@ export const avances = tabla(
 export const costos = tabla(
   "costos",
   "Costos",
-  { grupo: "ejecucion", cierre: "periodo", loMismo: ["fecha", "doc", "importe"] },
+  { grupo: "ejecucion", cierre: "periodo", loMismo: ["fecha", "doc", "importe"], sustentos: true },
   [
     code("ref", "Ref.", 8),
     date("fecha", "Fecha"),
@@ -191,7 +191,13 @@ export const costos = tabla(
 export const cobros = tabla(
   "cobros",
   "Cobros",
-  { sigue: "al final", grupo: "ejecucion", cierre: "libre", loMismo: ["concepto", "fecha", "importe"] },
+  {
+    sigue: "al final",
+    grupo: "ejecucion",
+    cierre: "libre",
+    loMismo: ["concepto", "fecha", "importe"],
+    sustentos: true,
+  },
   [
     code("ref", "Ref.", 8),
     date("fecha", "Fecha"),
@@ -208,25 +214,30 @@ export const cobros = tabla(
   ],
 );
 
-export const bitacora = tabla("bitacora", "Bitácora", { grupo: "ejecucion", cierre: "libre" }, [
-  code("ref", "Registro", 8),
-  date("fecha", "Fecha"),
-  t("frente", "Frente", 14),
-  lst("tipo", "Clase interna", LISTAS.tipoBitacora, 11),
-  campo("hechos", "Hechos observados", "memo", { ancho: 40 }),
-  t("sust", "Sustento", 16),
-  t("resp", "Responsable", 14),
-  t("rol", "Rol", 12),
-  t("accion", "Acción pendiente", 24),
-  date("fobj", "Fecha objetivo"),
-  lst("estado", "Estado", LISTAS.estadoBitacora, 10),
-  t("titulo", "Título del asiento", 30),
-  lst("tipo_cdi", "Tipo de asiento (Directiva 017-2025)", LISTAS.tipoCdi, 30),
-  campo("asiento", "N° de asiento", "int", { min: 1, max: 999999 }),
-  date("fecha_asiento", "Fecha del asiento"),
-  campo("enlazado", "Asiento enlazado (N°)", "int", { min: 1, max: 999999, cita: ["bitacora"] }),
-  lst("estado_cdi", "Estado en el cuaderno", LISTAS.estadoCdi, 10),
-]);
+export const bitacora = tabla(
+  "bitacora",
+  "Bitácora",
+  { grupo: "ejecucion", cierre: "libre", sustentos: true },
+  [
+    code("ref", "Registro", 8),
+    date("fecha", "Fecha"),
+    t("frente", "Frente", 14),
+    lst("tipo", "Clase interna", LISTAS.tipoBitacora, 11),
+    campo("hechos", "Hechos observados", "memo", { ancho: 40 }),
+    t("sust", "Sustento", 16),
+    t("resp", "Responsable", 14),
+    t("rol", "Rol", 12),
+    t("accion", "Acción pendiente", 24),
+    date("fobj", "Fecha objetivo"),
+    lst("estado", "Estado", LISTAS.estadoBitacora, 10),
+    t("titulo", "Título del asiento", 30),
+    lst("tipo_cdi", "Tipo de asiento (Directiva 017-2025)", LISTAS.tipoCdi, 30),
+    campo("asiento", "N° de asiento", "int", { min: 1, max: 999999 }),
+    date("fecha_asiento", "Fecha del asiento"),
+    campo("enlazado", "Asiento enlazado (N°)", "int", { min: 1, max: 999999, cita: ["bitacora"] }),
+    lst("estado_cdi", "Estado en el cuaderno", LISTAS.estadoCdi, 10),
+  ],
+);
 
 export const adjuntos = tabla(
   "adjuntos",

@@ -130,6 +130,7 @@ export const recursos = tabla(
     loMismo: ["cod"],
     identidad: ["tipo", "desc", "und"],
     llevaLoSuyo: true,
+    sustentos: true,
   },
   [
     code("cod", "Código", 11),
