@@ -141,7 +141,7 @@ export const garantia_renov = tabla(
   "Renovaciones de garantías",
   { grupo: "contrato", cierre: "libre", indice: ["garantia"], loMismo: ["garantia", "fecha"] },
   [
-    t("garantia", "Garantía (N°)", 16),
+    t("garantia", "Garantía (N°)", 16, "garantias"),
     date("fecha", "Fecha"),
     num("monto", "Monto"),
     date("vence", "Vencimiento"),
@@ -154,7 +154,7 @@ export const adelanto_cam = tabla(
   "Adelanto para materiales: insumos",
   { grupo: "contrato", cierre: "libre", loMismo: ["adelanto", "insumo"] },
   [
-    t("adelanto", "Adelanto (N°)", 8),
+    t("adelanto", "Adelanto (N°)", 8, "adelantos"),
     // Conserva su código aunque el del presupuesto cambie.
     campo("insumo", "Insumo", "code", { ancho: 10, fuente: "recursos", aviso: true }),
     num("cantidad", "Cantidad", { dec: 4 }),
