@@ -19,6 +19,8 @@ export interface DefCampo {
   readonly aviso?: boolean;
   /** Las tablas cuyas filas nombra, por su código o su número. */
   readonly cita?: readonly string[];
+  /** Lo pone el programa: fuera de su hoja no se lee. */
+  readonly interno?: true;
   /** Puede ser una tasa, que se guarda como fracción: «12%» es 0.12. */
   readonly tasa?: boolean;
   /** Es una lista de fechas. */
@@ -71,6 +73,7 @@ export const campo = <const K extends string, const T extends TipoCampo>(
   kind: T,
   extra: Extra = {},
 ) => ({ key, label, kind, ...extra });
+export const interno = <C extends DefCampo>(suyo: C) => ({ ...suyo, interno: true }) as const;
 export const t = <const K extends string>(key: K, label: string, ancho?: number, ...cita: string[]) =>
   campo(key, label, "text", { ...(ancho === undefined ? {} : { ancho }), cita });
 export const code = <const K extends string>(

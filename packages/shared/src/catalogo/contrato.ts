@@ -6,6 +6,7 @@ import {
   conSigno,
   date,
   dias,
+  interno,
   lst,
   num,
   periodo,
@@ -255,7 +256,7 @@ export const programa_version = tabla(
     periodo("desde", "Rige desde el período"),
     t("sust", "Sustento", 18),
     // El programa de una obra de miles de partidas pasa de un megabyte.
-    campo("snapshot", "Contenido congelado", "memo", { max: 10_000_000 }),
+    interno(campo("snapshot", "Contenido congelado", "memo", { max: 10_000_000 })),
     t("aprob_por", "Aprobado por", 16),
     t("aprob_rol", "Rol de quien aprueba", 12),
   ],

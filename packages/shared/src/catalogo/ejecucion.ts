@@ -1,5 +1,5 @@
 // Tablas de la ejecución, el informe y la galería.
-import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
+import { CUALQUIER_SIGNO, campo, code, date, interno, lst, num, periodo, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
 export const galeria_foto = tabla(
@@ -244,12 +244,12 @@ export const adjuntos = tabla(
   "Adjuntos",
   { sigue: "siempre", grupo: "ejecucion", cierre: "libre" },
   [
-    t("ref_tbl", "Tabla"),
-    t("ref_id", "Fila"),
+    interno(t("ref_tbl", "Tabla")),
+    interno(t("ref_id", "Fila")),
     t("nombre", "Nombre"),
-    t("mime", "Tipo"),
-    t("sha256", "SHA-256"),
-    campo("bytes", "Contenido", "blob"),
+    interno(t("mime", "Tipo")),
+    interno(t("sha256", "SHA-256")),
+    interno(campo("bytes", "Contenido", "blob")),
   ],
 );
 
@@ -259,7 +259,7 @@ export const informe_residente = tabla(
   { sigue: "siempre", grupo: "ejecucion", cierre: "periodo", indice: ["per", "sec"] },
   [
     periodo("per", "Período"),
-    t("sec", "Sección"),
+    interno(t("sec", "Sección")),
     campo("incluir", "Incluir", "int", { min: 0, max: 1 }),
     campo("texto", "Texto", "memo"),
     campo("tabla", "Tabla", "memo"),

@@ -1,5 +1,5 @@
 // Tablas del presupuesto.
-import { campo, code, date, lst, num, porcentaje, t, tabla } from "./campos";
+import { campo, code, date, interno, lst, num, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
 export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "contrato", loMismo: ["cod"] }, [
@@ -194,7 +194,7 @@ export const metrados = tabla("metrados", "Metrados", { grupo: "presupuesto", ci
   lst("oper", "Operación", LISTAS.operacion, 9),
   t("sust", "Plano / sustento", 18),
   lst("tipo", "Tipo de fila", LISTAS.tipoFilaMetrado, 9),
-  t("grupo", "Grupo"),
+  interno(t("grupo", "Grupo")),
   num("factor", "Factor", { dec: 4 }),
   t("sector", "Sector", 14),
   t("diam", "Diámetro", 7),
