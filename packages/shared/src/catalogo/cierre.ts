@@ -196,7 +196,8 @@ export const cierres = tabla(
     conSigno("detr", "detr"),
     conSigno("rigv", "rigv"),
     conSigno("abono", "abono"),
-    t("bases_fad", "bases_fad"),
+    // Las bases del período, como quedaron.
+    campo("bases_fad", "bases_fad", "text", { max: 10_000_000 }),
   ],
 );
 

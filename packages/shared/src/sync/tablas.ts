@@ -40,10 +40,6 @@ export const ORDEN_SUBIDA: readonly string[] = [
 
 /** Texto más largo de una celda. */
 export const MAX_TEXTO_CELDA = 100_000;
-/** Estas guardan un documento entero: el programa o las bases de un período, como quedaron. */
-const CELDAS_LARGAS: ReadonlySet<string> = new Set(["programa_version.snapshot", "cierres.bases_fad"]);
-export const maximoTexto = (celda: string): number =>
-  CELDAS_LARGAS.has(celda) ? 10_000_000 : MAX_TEXTO_CELDA;
 export const MAX_BYTES_ADJUNTO = 10 * 1024 * 1024;
 
 export type TipoColumnaSync = "txt" | "num" | "escalar" | "blob";
