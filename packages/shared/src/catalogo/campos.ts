@@ -60,6 +60,8 @@ export interface DefTabla<C extends string = string> {
   readonly loMismo?: readonly C[];
   /** Quién da ese papel, o con cuál otro se impuso: cada emisor numera los suyos. */
   readonly distingue?: C;
+  /** Los estados en que un documento ya obliga. */
+  readonly aprobada?: readonly string[];
   /** Admite archivos en cada fila. */
   readonly sustentos?: true;
   /** Las columnas por las que se busca en la base de datos. */

@@ -26,6 +26,7 @@ export const modif_docs = tabla(
     loMismo: ["cod"],
     identidad: ["tipo", "causal", "f_necesidad", "f_presenta", "gg_monto", "resolucion"],
     papel: "resolucion",
+    aprobada: ["Aprobado"],
   },
   [
     t("cod", "Documento (AD-01, DV-01, RD-01, MM-01)", 14),
@@ -66,7 +67,13 @@ export const modif_docs = tabla(
 export const ampliaciones = tabla(
   "ampliaciones",
   "Ampliaciones de plazo",
-  { grupo: "contrato", cierre: "propia", loMismo: ["cod"], identidad: ["f_ini"] },
+  {
+    grupo: "contrato",
+    cierre: "propia",
+    loMismo: ["cod"],
+    identidad: ["f_ini"],
+    aprobada: ["Aprobada", "Aprobada (ficta)"],
+  },
   [
     t("cod", "N° (AP-01)", 8),
     lst("causal", "Causal", LISTAS.causalAmpliacion, 26),
@@ -166,7 +173,13 @@ export const adelanto_cam = tabla(
 export const mcd = tabla(
   "mcd",
   "Mayores costos directos",
-  { grupo: "contrato", cierre: "propia", loMismo: ["cod"], identidad: ["ampliacion", "concepto"] },
+  {
+    grupo: "contrato",
+    cierre: "propia",
+    loMismo: ["cod"],
+    identidad: ["ampliacion", "concepto"],
+    aprobada: ["Aprobado"],
+  },
   [
     t("cod", "N° (MCD-01)", 9),
     t("ampliacion", "Ampliación (AP-01)", 8, "ampliaciones"),
@@ -241,7 +254,7 @@ export const regularizaciones = tabla(
 export const programa_version = tabla(
   "programa_version",
   "Versiones del programa",
-  { grupo: "contrato", cierre: "contrato" },
+  { grupo: "contrato", cierre: "contrato", aprobada: ["Aprobada", "Reemplazada"] },
   [
     t("cod", "Versión (V1, AC-1)", 8),
     lst("tipo", "Tipo", LISTAS.tipoVersionPrograma, 20),
@@ -265,7 +278,13 @@ export const programa_version = tabla(
 export const mgg = tabla(
   "mgg",
   "Mayores gastos generales",
-  { grupo: "contrato", cierre: "propia", loMismo: ["cod"], identidad: ["amp", "origen", "desde"] },
+  {
+    grupo: "contrato",
+    cierre: "propia",
+    loMismo: ["cod"],
+    identidad: ["amp", "origen", "desde"],
+    aprobada: ["Aprobado"],
+  },
   [
     t("cod", "N° (MGG-01)", 9),
     t("amp", "Ampliación o suspensión (AP-01, SU-01)", 8, "ampliaciones", "suspensiones"),
