@@ -60,6 +60,8 @@ export interface DefTabla<C extends string = string> {
   readonly loMismo?: readonly C[];
   /** Quién da ese papel, o con cuál otro se impuso: cada emisor numera los suyos. */
   readonly distingue?: C;
+  /** Donde lleva el número con que se registra. */
+  readonly numero?: C;
   /** Los estados en que un documento ya obliga. */
   readonly aprobada?: readonly string[];
   /** Admite archivos en cada fila. */

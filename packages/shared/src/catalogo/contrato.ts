@@ -254,7 +254,7 @@ export const regularizaciones = tabla(
 export const programa_version = tabla(
   "programa_version",
   "Versiones del programa",
-  { grupo: "contrato", cierre: "contrato", aprobada: ["Aprobada", "Reemplazada"] },
+  { grupo: "contrato", cierre: "contrato", aprobada: ["Aprobada", "Reemplazada"], numero: "cod" },
   [
     t("cod", "Versión (V1, AC-1)", 8),
     lst("tipo", "Tipo", LISTAS.tipoVersionPrograma, 20),
@@ -385,7 +385,7 @@ export const contrato = tabla(
 export const modificaciones = tabla(
   "modificaciones",
   "Modificaciones",
-  { grupo: "contrato", cierre: "contrato", loMismo: ["num", "doc", "par"], sustentos: true },
+  { grupo: "contrato", cierre: "contrato", loMismo: ["num", "doc", "par"], sustentos: true, numero: "num" },
   [
     code("num", "N°", 6),
     campo("tipo", "Tipo", "list", {

@@ -70,18 +70,23 @@ export const problematica = tabla(
   ],
 );
 
-export const ensayos = tabla("ensayos", "Controles de calidad", { grupo: "ejecucion", cierre: "libre" }, [
-  code("ref", "N°", 8),
-  date("fecha", "Fecha"),
-  code("par", "Partida", 10, "contrato", true),
-  t("elemento", "Elemento o ubicación", 20),
-  t("tipo", "Ensayo o protocolo", 26),
-  t("norma", "Norma", 16),
-  t("resultado", "Resultado", 20),
-  lst("conforme", "Conformidad", LISTAS.conformidad, 11),
-  t("lab", "Laboratorio", 18),
-  t("certificado", "Certificado o protocolo (N°)", 16),
-]);
+export const ensayos = tabla(
+  "ensayos",
+  "Controles de calidad",
+  { grupo: "ejecucion", cierre: "libre", numero: "ref" },
+  [
+    code("ref", "N°", 8),
+    date("fecha", "Fecha"),
+    code("par", "Partida", 10, "contrato", true),
+    t("elemento", "Elemento o ubicación", 20),
+    t("tipo", "Ensayo o protocolo", 26),
+    t("norma", "Norma", 16),
+    t("resultado", "Resultado", 20),
+    lst("conforme", "Conformidad", LISTAS.conformidad, 11),
+    t("lab", "Laboratorio", 18),
+    t("certificado", "Certificado o protocolo (N°)", 16),
+  ],
+);
 
 export const sup_revision = tabla(
   "sup_revision",
@@ -156,7 +161,7 @@ export const val_estado = tabla(
 export const avances = tabla(
   "avances",
   "Avances",
-  { grupo: "ejecucion", cierre: "periodo", indice: ["par"], sustentos: true },
+  { grupo: "ejecucion", cierre: "periodo", indice: ["par"], sustentos: true, numero: "ref" },
   [
     code("ref", "Ref.", 8),
     date("fecha", "Fecha"),
@@ -217,7 +222,7 @@ export const cobros = tabla(
 export const bitacora = tabla(
   "bitacora",
   "Bitácora",
-  { grupo: "ejecucion", cierre: "libre", sustentos: true },
+  { grupo: "ejecucion", cierre: "libre", sustentos: true, numero: "ref" },
   [
     code("ref", "Registro", 8),
     date("fecha", "Fecha"),
