@@ -4,7 +4,7 @@ import { clave, texto } from "@marevia/shared/leer";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../../common/metrados-planilla";
-import { type DefCampo, TABLE_NAMES, TABLES } from "../../../common/schema/index";
+import { type DefCampo, sustentadaPor, TABLE_NAMES, TABLES } from "../../../common/schema/index";
 import type { ObraDb } from "../../db/obra-db";
 import { tieneCitas } from "../../db/seguir-codigos";
 
@@ -25,12 +25,6 @@ const NOMBRA = new Map(
     }),
   ]),
 );
-
-/** Y las que la nombran por su id. */
-const DUENO: Readonly<Record<string, string>> = {
-  planilla_avance: "avances",
-  planilla_modif: "modificaciones",
-};
 
 const MARCA = "\0";
 /** Una fila nombrada y, de una partida, su lugar en el título. */
@@ -88,7 +82,7 @@ export class Nombres {
   /** La fila con lo que nombra cada columna en lugar de su código. */
   normal(tbl: string, data: Readonly<DatosSync>): DatosSync {
     const fila = { ...data };
-    const dueno = tbl === "adjuntos" ? texto(data.ref_tbl) : DUENO[tbl];
+    const dueno = tbl === "adjuntos" ? texto(data.ref_tbl) : sustentadaPor(tbl);
     const columna = tbl === "adjuntos" ? "ref_id" : "reg";
     if (dueno && data[columna]) fila[columna] = marcar(dueno, texto(data[columna]));
     for (const [campo, citadas] of NOMBRA.get(tbl) ?? []) {
