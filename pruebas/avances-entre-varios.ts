@@ -4,7 +4,7 @@
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
-import { rechazoDeReapertura, TRAMITES } from "@marevia/shared/cierres/reapertura";
+import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { puedeCerrar } from "@marevia/shared/roles";
 import { ObraDb } from "../src/main/db/obra-db";
@@ -108,7 +108,9 @@ export class Persona {
     [per, ...this.sesion.db.listarDonde("cierre_detalle", "per", per).map(({ cper }) => cper)].join(" ");
 
   losPresentados = (): string[] =>
-    TRAMITES.flatMap(tabla => this.sesion.db.listado(tabla)).map(({ per }) => this.pagado(Number(per)));
+    (["val_estado", "cobros"] as const)
+      .flatMap(tabla => this.sesion.db.listado(tabla))
+      .map(({ per }) => this.pagado(Number(per)));
 
   /** Lo que alguna vez leyó en Conflictos. */
   readonly #leidos = new Map<string, FilaConflicto>();

@@ -1,33 +1,26 @@
 // Tablas con una sola fila por clave natural: un índice por período, un metrado final por partida…
+import { type DefTabla, fieldOf, TABLE_NAMES, TABLES } from "./catalogo";
 
 type Fila = Readonly<Record<string, unknown>>;
 type Parte = readonly [campo: string, leer: (valor: unknown) => string | null];
 
-const texto = (campo: string, porDefecto: string | null = null): Parte => [
-  campo,
-  valor => String(valor ?? "").trim() || porDefecto,
-];
+function entero(valor: unknown): string | null {
+  if (valor == null || String(valor).trim() === "") return null;
+  const numero = Math.trunc(Number(valor));
+  return Number.isFinite(numero) ? String(numero) : null;
+}
 
-const entero = (campo: string): Parte => [
-  campo,
-  valor => {
-    if (valor == null || String(valor).trim() === "") return null;
-    const numero = Math.trunc(Number(valor));
-    return Number.isFinite(numero) ? String(numero) : null;
-  },
-];
-
-const CLAVES: Readonly<Record<string, readonly Parte[]>> = {
-  polinomica: [texto("iu"), texto("formula", "F1")],
-  polinomica_mono: [entero("mono"), texto("formula", "F1")],
-  calendario_manual: [entero("per")],
-  reajuste_monomio: [entero("num"), texto("formula", "")],
-  reajuste_indice: [entero("num"), entero("per"), texto("formula", "")],
-  reajuste_tipo: [entero("per")],
-  metrado_final: [texto("par")],
-  val_estado: [entero("per")],
-  sup_revision: [entero("per"), texto("par")],
-};
+const CLAVES: Readonly<Record<string, readonly Parte[]>> = Object.fromEntries(
+  TABLE_NAMES.flatMap(tabla => {
+    const { clave }: DefTabla = TABLES[tabla];
+    const partes = clave?.map((parte): Parte => {
+      const [campo, vacio = null] = typeof parte === "string" ? [parte] : parte;
+      const esEntero = fieldOf(tabla, campo)!.kind === "int";
+      return [campo, esEntero ? entero : valor => String(valor ?? "").trim() || vacio];
+    });
+    return partes ? [[tabla, partes]] : [];
+  }),
+);
 
 export const TABLAS_CLAVE_UNICA = Object.keys(CLAVES);
 

@@ -1,5 +1,6 @@
 // Los roles de una obra compartida. Sin rol: el propietario, o una obra que no se comparte.
-import { GRUPO_TABLA, TABLAS_OBRA, type TablaObra } from "./sync/tablas";
+import type { NombreTabla } from "./catalogo";
+import { GRUPO_TABLA, TABLAS_OBRA } from "./sync/tablas";
 
 export const NOMBRE_ROL = {
   admin: "Administrador",
@@ -24,7 +25,7 @@ export const MSG_SIN_ACCESO =
 /** Cerrar y reabrir períodos, y migrar la versión de cálculo. */
 export const puedeCerrar = (rol: unknown): boolean => rol === "admin" || rol === "residente";
 
-const DEL_SUPERVISOR: readonly TablaObra[] = [
+const DEL_SUPERVISOR: readonly NombreTabla[] = [
   "bitacora",
   "avances",
   "adjuntos",
@@ -34,11 +35,11 @@ const DEL_SUPERVISOR: readonly TablaObra[] = [
   "liquidacion_tramite",
   "liq_comparativo",
 ];
-const delPresupuestista = (tabla: TablaObra) =>
+const delPresupuestista = (tabla: NombreTabla) =>
   ["presupuesto", "contrato", "registro"].includes(GRUPO_TABLA[tabla]!) || tabla === "adjuntos";
 
 /** Filtro grueso por tabla; dentro de cada una decide `permisoEscritura`. */
-export function tablasEditables(rol: RolObra): TablaObra[] {
+export function tablasEditables(rol: RolObra): NombreTabla[] {
   if (rol === "lector") return [];
   if (rol === "supervisor") return [...DEL_SUPERVISOR];
   return rol === "presupuestista" ? TABLAS_OBRA.filter(delPresupuestista) : [...TABLAS_OBRA];

@@ -23,6 +23,7 @@ test("el catálogo es formato de archivo: tablas, campos y claves sin repetir", 
   for (const t of TABLE_NAMES) {
     const { name, fields }: DefTabla = TABLES[t];
     expect([name, new Set(fields.map(c => c.key)).size]).toEqual([t, fields.length]);
+    expect(fields.flatMap(c => c.cita ?? []).filter(citada => !isTableName(citada))).toEqual([]);
     campos += fields.length;
   }
   expect(campos).toBe(831);

@@ -1,5 +1,5 @@
 // El catálogo de la base de datos de la obra, como lo usan los dos procesos.
-import { type DefTabla, type NombreTabla, TABLE_NAMES, TABLES } from "@marevia/shared/catalogo";
+import { type DefTabla, marcasDe, type NombreTabla, TABLE_NAMES, TABLES } from "@marevia/shared/catalogo";
 
 export * from "@marevia/shared/catalogo";
 export { NP_MAX as NP, NP_MAX as PERIODOS_MAX } from "@marevia/shared/periodos";
@@ -15,16 +15,7 @@ export const TABLAS_EDITABLES: readonly NombreTabla[] = TABLE_NAMES.filter(nombr
 const editables: ReadonlySet<string> = new Set(TABLAS_EDITABLES);
 export const esEditable = (tabla: string): tabla is NombreTabla => editables.has(tabla);
 
-/** Las que admiten archivos en cada fila. */
-export const TABLAS_CON_SUSTENTOS: ReadonlySet<string> = new Set<NombreTabla>([
-  "recursos",
-  "avances",
-  "costos",
-  "cobros",
-  "bitacora",
-  "modificaciones",
-  "contrato",
-]);
+export const admiteSustentos = (tabla: string): boolean => marcasDe(tabla).sustentos === true;
 
 /** Planilla que sustenta cada registro; sus filas lo señalan con el campo `reg`. */
 export const TABLA_SUSTENTO = { avances: "planilla_avance", modificaciones: "planilla_modif" } as const;

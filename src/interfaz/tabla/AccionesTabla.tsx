@@ -1,7 +1,7 @@
 // Los botones de una pantalla de tabla, los mismos y en el mismo orden en todas.
 
 import type { ReactNode } from "react";
-import { TABLAS_CON_SUSTENTOS } from "../../common/schema/index";
+import { admiteSustentos } from "../../common/schema/index";
 import type { FilaGrilla } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 import { SeparadorCabecera } from "../kit/CabeceraPantalla";
@@ -115,7 +115,7 @@ export function AccionesTabla(props: PropsAcciones) {
           Eliminar filas
         </Boton>
       )}
-      {TABLAS_CON_SUSTENTOS.has(tabla) && (
+      {admiteSustentos(tabla) && (
         <Boton
           id="btn-sustentos"
           variante="fantasma"

@@ -1,10 +1,10 @@
 // Las filas que siguen citando un código que se cambió o se borró: se dice al guardar, porque quedan sin cálculo.
 import { clave, texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { type NombreTabla, TABLE_NAMES, TABLES } from "../../common/schema/index";
+import { type NombreTabla, quienesNombran, TABLE_NAMES, TABLES } from "../../common/schema/index";
 import { codigosDeFuente } from "./fuentes";
 import type { ObraDb } from "./obra-db";
-import { agrupadas, llevaLoSuyo, NOMBRAN, tieneCitas } from "./seguir-codigos";
+import { agrupadas, llevaLoSuyo, tieneCitas } from "./seguir-codigos";
 import type { AvisoCampo } from "./validar-filas";
 
 const MAXIMO = 4;
@@ -48,8 +48,8 @@ const citasDe = (citantes: readonly Citante[], codigos: readonly string[]): stri
 export function todaviaLaUsan(db: ObraDb, tabla: string, fila: FilaObra): string | null {
   const suyas = agrupadas(db, tabla, "cod").get(clave(fila.cod)) ?? [];
   if (!tieneCitas(tabla) || llevaLoSuyo(tabla) || suyas.some(({ id }) => id !== fila.id)) return null;
-  const citantes = NOMBRAN[tabla].map(([cita, campo]) => ({
-    tabla: cita as NombreTabla,
+  const citantes = quienesNombran(tabla).map(([cita, campo]) => ({
+    tabla: cita,
     campo,
     porCodigo: agrupadas(db, cita, campo),
   }));

@@ -1,8 +1,9 @@
 // El código que sigue a otro, para la fila que no puede quedarse con el suyo.
 import { clave } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { marcasDe, quienesNombran } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
-import { NOMBRAN, tieneCitas } from "./seguir-codigos";
+import { tieneCitas } from "./seguir-codigos";
 
 // Cómo numera el programa: la serie, y el número que sigue.
 const CODIGO = /^(P|V|(?:AC|AP|SU|MGG|MCD)-)(\d+)$/i;
@@ -11,18 +12,8 @@ const DOCUMENTO = /^((?:AD|DV|RD|MM)-)(\d+)$/i;
 /** También «AD-01-7»: de lo que termina en un año no se sabe qué sigue. Con más de 15 cifras tampoco. */
 export const REGISTRO = /^(\p{L}[\p{L}-]*(?:\d+-(?!\d{4}$))*)(\d{1,15})$/u;
 
-/** Lo que se registra con un número, y dónde lo lleva. */
-export const NUMERO = {
-  avances: "ref",
-  bitacora: "ref",
-  ensayos: "ref",
-  modificaciones: "num",
-  programa_version: "cod",
-} as const;
-export const llevaNumero = (tabla: string): tabla is keyof typeof NUMERO => Object.hasOwn(NUMERO, tabla);
-
 const FORMAS: Readonly<Record<string, RegExp>> = { modif_docs: DOCUMENTO, subpresupuestos: /^()(\d{3})$/ };
-const formaDe = (tabla: string): RegExp => (llevaNumero(tabla) ? REGISTRO : (FORMAS[tabla] ?? CODIGO));
+const formaDe = (tabla: string): RegExp => (marcasDe(tabla).numero ? REGISTRO : (FORMAS[tabla] ?? CODIGO));
 
 /** Miles se numeran de una pasada: lo que está en uso se lee una vez, y de cada serie se sigue por el último. */
 export class CodigosLibres {
@@ -46,8 +37,8 @@ export class CodigosLibres {
   }
 
   #leer(tabla: string): ReadonlySet<string> {
-    const suyo = llevaNumero(tabla) ? NUMERO[tabla] : "cod";
-    const citas = tieneCitas(tabla) ? NOMBRAN[tabla] : [];
+    const { numero: suyo = "cod" } = marcasDe(tabla);
+    const citas = tieneCitas(tabla) ? quienesNombran(tabla) : [];
     const vivos = [[tabla, suyo] as const, ...citas].flatMap(([cual, campo]) =>
       (this.db.listado(cual) as readonly FilaObra[]).map(fila => fila[campo]),
     );

@@ -2,7 +2,7 @@
 import { ACCION_PARAMETRO, ACCION_PROGRAMA, CON_DOCUMENTO } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, difierenNum, enteroDe } from "@marevia/shared/cierres/comparar";
 import { siCompleta } from "@marevia/shared/cierres/completas";
-import { ESTADOS_APROBACION, rechazoDeCierre } from "@marevia/shared/cierres/contrato";
+import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import {
   claveFormula,
   ENLACES_DE_BASE,
@@ -12,11 +12,11 @@ import {
   tituloFormula,
 } from "@marevia/shared/cierres/formulas";
 import { cambiaParametro, LIBRES_PROYECTO } from "@marevia/shared/cierres/parametros";
-import { hayCierres, POLITICA_CIERRES, periodosEnCerrado } from "@marevia/shared/cierres/politica";
+import { hayCierres, periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { actualizacionesEnCurso } from "@marevia/shared/cierres/programa";
 import { clave, texto, vacio } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
-import { fieldOf, type NombreTabla, TABLES } from "../../common/schema/index";
+import { fieldOf, marcasDe, type NombreTabla, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
 import { lectorDe, type PermisoContractual, permisoPara, permisoVigente } from "./permisos";
 
@@ -116,7 +116,7 @@ function estadoDerivado(lector: LectorObra, cod: unknown): string {
 }
 
 function notasEstado({ db, lector, tabla, cambios }: Examen): NotaRegistro[] {
-  if (!Object.hasOwn(ESTADOS_APROBACION, tabla)) return [];
+  if (!marcasDe(tabla).aprobada) return [];
   const estadoDe = (fila: FilaObra): string =>
     texto(fila.estado) || (tabla === "modif_docs" ? estadoDerivado(lector, fila.cod) : "");
   return cambios.flatMap(({ antes, despues }) => {
@@ -191,8 +191,8 @@ function permisoDeTabla(db: ObraDb, tabla: string): PermisoContractual | null {
 
 function notasConCierres(examen: Examen): NotaRegistro[] {
   const { db, tabla, conCierres } = examen;
-  const { clase } = POLITICA_CIERRES[tabla];
-  if (!conCierres || clase === "libre" || clase === "operacion") return [];
+  const { cierre } = TABLES[tabla];
+  if (!conCierres || (cierre !== "contrato" && cierre !== "periodo")) return [];
   const permiso = permisoDeTabla(db, tabla);
   if (permiso) return notasConDocumento(examen, permiso);
   if (tabla === "reajuste_indice" || tabla === "reajuste_tipo") return notasIndicesCerrados(examen);
@@ -201,7 +201,7 @@ function notasConCierres(examen: Examen): NotaRegistro[] {
 
 function notasConDocumento({ lector, tabla, cambios }: Examen, permiso: PermisoContractual): NotaRegistro[] {
   const vigilados = VIGILADOS[tabla] ?? [];
-  const excluidos = Object.hasOwn(ESTADOS_APROBACION, tabla) ? ORDEN_Y_ESTADO : SOLO_ORDEN;
+  const excluidos = marcasDe(tabla).aprobada ? ORDEN_Y_ESTADO : SOLO_ORDEN;
   const conPeriodo = tabla === "reajuste_indice" || tabla === "reajuste_tipo";
   return cambios.flatMap(cambio => {
     const cambiados = camposCambiados(cambio, excluidos);

@@ -1,10 +1,10 @@
 // El registro de cambios: qué cambió en los datos protegidos, quién y con qué documento.
-import { ESTADOS_APROBACION, valorRegistro } from "@marevia/shared/cierres/contrato";
+import { valorRegistro } from "@marevia/shared/cierres/contrato";
 import { numero } from "@marevia/shared/leer";
 import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
 import type { CambioFila } from "@marevia/shared/tipos";
 import { ahoraLocalIso } from "../../common/hora-local";
-import { esEditable } from "../../common/schema/index";
+import { esEditable, marcasDe } from "../../common/schema/index";
 import { type NotaRegistro, notasDe } from "./notas-registro";
 import type { ObraDb } from "./obra-db";
 import { autorDe } from "./permisos";
@@ -53,7 +53,7 @@ const conMonto = (fila: FilaLimpia | null): boolean =>
 
 /** Pone quién aprobó cada documento; lo que traiga la fila no cuenta. */
 export function sellarAprobaciones(db: ObraDb, tabla: string, filas: readonly FilaLimpia[]): void {
-  const aprobados = Object.hasOwn(ESTADOS_APROBACION, tabla) ? ESTADOS_APROBACION[tabla] : undefined;
+  const { aprobada: aprobados } = marcasDe(tabla);
   if (!aprobados && tabla !== "penalidades") return;
   const { usuario, rol } = autorDe(db);
   const sello = { aprob_por: usuario || null, aprob_rol: rolVisible(rol) };

@@ -3,82 +3,13 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, numeroDocumento, texto } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { TABLE_NAMES, TABLES } from "../../common/schema/index";
+import { marcasDe, quienesNombran } from "../../common/schema/index";
 import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
 
-/** Lo que es suyo: con el código anterior quedaría donde nadie lo ve, o sin cálculo. */
-export const SIGUEN = {
-  partidas: [
-    ["apu", "par"],
-    ["metrados", "par"],
-    ["metrados", "vinc"],
-  ],
-  recursos: [
-    ["apu", "rec"],
-    ["cotizaciones", "rec"],
-  ],
-  subpresupuestos: [
-    ["partidas", "subp"],
-    ["contrato", "subp"],
-    ["gg_desagregado", "pres"],
-    ["gg_desagregado", "asig"],
-  ],
-} as const;
-
-type Cita = readonly [tabla: string, campo: string];
-const DEL_CONTRATO = TABLE_NAMES.flatMap(tabla =>
-  TABLES[tabla].fields.flatMap((campo): Cita[] =>
-    "fuente" in campo && campo.fuente === "contrato" ? [[tabla, campo.key]] : [],
-  ),
-);
-
-/**
- * Lo que nombra a cada una por su código: si dos personas usan el mismo sin saberlo, sigue con la suya. Los papeles del
- * contrato van delante de los que nombran: si uno se borró y vuelve, vuelve con ellos.
- */
-export const NOMBRAN = {
-  partidas: SIGUEN.partidas,
-  recursos: SIGUEN.recursos,
-  contrato: DEL_CONTRATO,
-  mgg: [["mgg_comprobantes", "mgg"]],
-  mcd: [["mcd_comprobantes", "mcd"]],
-  ampliaciones: [
-    ["mgg", "amp"],
-    ["mcd", "ampliacion"],
-    ["programa_version", "doc"],
-  ],
-  suspensiones: [["mgg", "amp"]],
-  modif_docs: [
-    ["contrato", "doc"],
-    ["modificaciones", "doc"],
-    ["modif_docs", "vinculado"],
-    ["ampliaciones", "vinculado"],
-    ["subpresupuestos", "doc"],
-    ["programa_version", "doc"],
-    ["reajuste_monomio", "formula"],
-    ["reajuste_indice", "formula"],
-  ],
-  // El presupuesto de un adicional se distingue por su documento: va cuando este ya tiene su código.
-  subpresupuestos: SIGUEN.subpresupuestos,
-} satisfies Readonly<Record<string, readonly Cita[]>>;
-
-/** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
-const IDENTIDAD = ["tipo", "desc", "und"];
-const IDENTIDADES: Readonly<Record<string, readonly string[]>> = {
-  contrato: ["desc", "und", "pu"],
-  ampliaciones: ["f_ini"],
-  suspensiones: ["f_ini"],
-  mgg: ["amp", "origen", "desde"],
-  mcd: ["ampliacion", "concepto"],
-  modif_docs: ["tipo", "causal", "f_necesidad", "f_presenta", "gg_monto", "resolucion"],
-  subpresupuestos: ["tipo", "desc", "doc"],
-};
-/** El papel que es de una sola, aunque uno de los dos la anotara con menos datos. */
-const SU_PAPEL: Readonly<Record<string, string>> = { modif_docs: "resolucion", subpresupuestos: "doc" };
-
-export const tieneCitas = (tabla: string): tabla is keyof typeof NOMBRAN => Object.hasOwn(NOMBRAN, tabla);
-export const llevaLoSuyo = (tabla: string): tabla is keyof typeof SIGUEN => Object.hasOwn(SIGUEN, tabla);
+/** Si otras filas la nombran por su código: cuando dos personas usan el mismo sin saberlo, siguen con la suya. */
+export const tieneCitas = (tabla: string): boolean => marcasDe(tabla).identidad !== undefined;
+export const llevaLoSuyo = (tabla: string): boolean => marcasDe(tabla).llevaLoSuyo === true;
 
 type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
 
@@ -124,7 +55,11 @@ export function seguirCodigos(
   const cambiados = [...sinLosDe(esperan, editados), ...esperan].filter(
     cambio => cambiaCodigo(cambio) && esLaMisma(tabla, cambio.antes, cambio.despues),
   );
-  const citas = SIGUEN[tabla].map(([cita, campo]) => ({ cita, campo, filas: agrupadas(db, cita, campo) }));
+  const citas = quienesNombran(tabla).map(([cita, campo]) => ({
+    cita,
+    campo,
+    filas: agrupadas(db, cita, campo),
+  }));
   const siguen = conLugar(cambiados, codigos, codigo => citas.some(({ filas }) => filas.has(codigo)));
   const conLoSuyo = siguen.filter(({ antes }) => codigoDe(antes) !== "");
   return {
@@ -142,7 +77,7 @@ export function seguirCodigos(
 /** Lo que nombra a esa fila, con el código que se le repone; lo que es suyo ya la sigue. */
 export function lineasCon(db: ObraDb, tabla: string, { cod }: FilaObra, repuesto: string): FilasQueSiguen[] {
   if (!tieneCitas(tabla) || llevaLoSuyo(tabla) || clave(cod) === "") return [];
-  return NOMBRAN[tabla].map(([cita, campo]) => ({
+  return quienesNombran(tabla).map(([cita, campo]) => ({
     tabla: cita,
     filas: (agrupadas(db, cita, campo).get(clave(cod)) ?? []).map(({ id }) => ({ id, [campo]: repuesto })),
   }));
@@ -156,10 +91,10 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
 /** La que no tenía código tampoco tenía nada suyo. */
 export function esLaMisma(tabla: string, una: FilaObra | null, otra: FilaObra | null): boolean {
   const igual = (campo: string) => texto(una?.[campo]) === texto(otra?.[campo]);
-  const campo = SU_PAPEL[tabla];
+  const { identidad = [], papel: campo } = marcasDe(tabla);
   const papel = campo && numeroDocumento(una?.[campo]);
   const porSuPapel = !!papel && papel === numeroDocumento(otra?.[campo!]);
-  return codigoDe(una) === "" || porSuPapel || (IDENTIDADES[tabla] ?? IDENTIDAD).every(igual);
+  return codigoDe(una) === "" || porSuPapel || identidad.every(igual);
 }
 
 function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]): CambioFila[] {

@@ -2,7 +2,7 @@
 
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { TABLAS_CON_SUSTENTOS } from "../../common/schema/index";
+import { admiteSustentos } from "../../common/schema/index";
 import { EXT } from "../db/carpetas-respaldo";
 import type { AppVantrel } from "../programa/app";
 import { conObra, exigirMismaObra } from "../programa/guardas";
@@ -28,7 +28,7 @@ export function registrarAdjuntos(app: AppVantrel): void {
     "adj:agregar": async (remitente, datos) => {
       const obra = conObra(app, remitente, "adjuntos");
       const [tabla, id] = [String(datos.ref_tbl), String(datos.ref_id)];
-      if (!TABLAS_CON_SUSTENTOS.has(tabla)) throw new ErrorUsuario("Esta tabla no admite sustentos.");
+      if (!admiteSustentos(tabla)) throw new ErrorUsuario("Esta tabla no admite sustentos.");
       const comprobar = () => {
         exigirMismaObra(obra);
         if (!obra.s.db.obtener(tabla, id)) {

@@ -96,17 +96,7 @@ export const rotuloDe = (tabla: string, columna: string): string =>
       ? rotuloRespuesta(columna)
       : (fieldOf(tabla, columna)?.label ?? columna);
 
-const DE_PLANILLA = ["reg", "grupo", "forma", "acero"];
-/** Lo que pone el programa. */
-const SIN_LEER: Readonly<Record<string, readonly string[]>> = {
-  planilla_avance: DE_PLANILLA,
-  planilla_modif: DE_PLANILLA,
-  metrados: ["grupo"],
-  informe_residente: ["sec"],
-  programa_version: ["snapshot"],
-  adjuntos: ["ref_tbl", "ref_id", "mime", "sha256", "bytes"],
-};
-export const seLee = (tabla: string, columna: string): boolean => !SIN_LEER[tabla]?.includes(columna);
+export const seLee = (tabla: string, columna: string): boolean => !fieldOf(tabla, columna)?.interno;
 
 /** De las respuestas que viajan juntas en una columna, cómo la nombra su pantalla. */
 const nombreRespuesta = (cual: string): string =>

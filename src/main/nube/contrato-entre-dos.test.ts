@@ -8,8 +8,8 @@ import {
   type Persona,
   segunQuienSube,
 } from "../../../pruebas/dos-personas";
+import { quienesNombran } from "../../common/schema/index";
 import type { FilaParcial } from "../db/filas-db";
-import { NOMBRAN } from "../db/seguir-codigos";
 import type { ObraSesion } from "../db/sesion";
 import { llenarObra, type Tablas } from "../puente/obra-de-prueba";
 import { PuenteMotor } from "../puente/puente";
@@ -144,15 +144,7 @@ it.each<[caso: string, hacer: (obra: DosPersonas) => unknown, termina: string[][
   expect(await segunQuienSube(conContrato, hacer, pagado)).toEqual(termina);
 });
 
-it.each<
-  [
-    tabla: keyof typeof NOMBRAN | "programa_version",
-    cod: string,
-    suyo: FilaParcial,
-    otro: FilaParcial,
-    siguiente: string,
-  ]
->([
+it.each<[tabla: string, cod: string, suyo: FilaParcial, otro: FilaParcial, siguiente: string]>([
   ["contrato", "AD-02", { desc: "Muro" }, { desc: "Cuneta" }, "AD-02-2"],
   ["ampliaciones", "AP-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "AP-03"],
   ["suspensiones", "SU-02", { f_ini: "2026-04-01" }, { f_ini: "2026-05-01" }, "SU-03"],
@@ -164,7 +156,7 @@ it.each<
   "dos registran en %s con el código %s: el segundo toma el que sigue, lo lee, y lo que nombra a cada una va con la suya",
   async (tabla, cod, suyo, otro, siguiente) => {
     const { ana, beto, luego, alDia } = await dosPersonas(conContrato);
-    const citas = tabla === "programa_version" ? [] : NOMBRAN[tabla];
+    const citas: readonly (readonly [tabla: string, campo: string])[] = quienesNombran(tabla);
     for (const [{ sesion }, id, datos] of [
       [ana, "a", suyo],
       [beto, "b", otro],

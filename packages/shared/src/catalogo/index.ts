@@ -1,4 +1,4 @@
-// El catálogo completo: el orden de las tablas es el de la base de datos.
+// El catálogo completo. En este orden suben las tablas de una obra compartida.
 
 import type { DefCampo, DefTabla } from "./campos";
 import * as cierre from "./cierre";
@@ -13,51 +13,8 @@ export { LISTAS } from "./listas";
 export * from "./rotulos";
 
 export const TABLES = {
-  planilla_avance: sustento.planilla_avance,
-  planilla_modif: sustento.planilla_modif,
-  galeria_foto: ejecucion.galeria_foto,
-  galeria_uso: ejecucion.galeria_uso,
   proyecto: proyecto.proyecto,
   iu: presupuesto.iu,
-  subpresupuestos: presupuesto.subpresupuestos,
-  gg_desagregado: presupuesto.gg_desagregado,
-  ppto_conceptos: presupuesto.ppto_conceptos,
-  mo_categorias: presupuesto.mo_categorias,
-  mo_componentes: presupuesto.mo_componentes,
-  cotizaciones: presupuesto.cotizaciones,
-  modif_docs: contrato.modif_docs,
-  ampliaciones: contrato.ampliaciones,
-  suspensiones: contrato.suspensiones,
-  adelantos: contrato.adelantos,
-  liquidacion_tramite: cierre.liquidacion_tramite,
-  liq_conceptos: cierre.liq_conceptos,
-  liq_comparativo: cierre.liq_comparativo,
-  constatacion: cierre.constatacion,
-  inventario_obra: cierre.inventario_obra,
-  cuenta_mancomunada: ejecucion.cuenta_mancomunada,
-  garantia_renov: contrato.garantia_renov,
-  adelanto_cam: contrato.adelanto_cam,
-  mcd: contrato.mcd,
-  mcd_comprobantes: contrato.mcd_comprobantes,
-  apu_oferta: contrato.apu_oferta,
-  recepcion: cierre.recepcion,
-  recepcion_obs: cierre.recepcion_obs,
-  metrado_final: cierre.metrado_final,
-  entregables: cierre.entregables,
-  inv_componentes: contrato.inv_componentes,
-  problematica: ejecucion.problematica,
-  ensayos: ejecucion.ensayos,
-  sup_revision: ejecucion.sup_revision,
-  sup_informe: ejecucion.sup_informe,
-  factores_inei: contrato.factores_inei,
-  regularizaciones: contrato.regularizaciones,
-  penalidades: ejecucion.penalidades,
-  val_estado: ejecucion.val_estado,
-  programa_version: contrato.programa_version,
-  mgg: contrato.mgg,
-  mgg_comprobantes: contrato.mgg_comprobantes,
-  garantias: contrato.garantias,
-  polinomica_mono: presupuesto.polinomica_mono,
   recursos: presupuesto.recursos,
   partidas: presupuesto.partidas,
   apu: presupuesto.apu,
@@ -74,13 +31,56 @@ export const TABLES = {
   costos: ejecucion.costos,
   cobros: ejecucion.cobros,
   bitacora: ejecucion.bitacora,
+  adjuntos: ejecucion.adjuntos,
+  informe_residente: ejecucion.informe_residente,
+  informe_foto: ejecucion.informe_foto,
+  informe_ia: ejecucion.informe_ia,
   cierres: cierre.cierres,
   cierre_detalle: cierre.cierre_detalle,
   registro: cierre.registro,
-  adjuntos: ejecucion.adjuntos,
-  informe_residente: ejecucion.informe_residente,
-  informe_ia: ejecucion.informe_ia,
-  informe_foto: ejecucion.informe_foto,
+  planilla_avance: sustento.planilla_avance,
+  planilla_modif: sustento.planilla_modif,
+  subpresupuestos: presupuesto.subpresupuestos,
+  gg_desagregado: presupuesto.gg_desagregado,
+  ppto_conceptos: presupuesto.ppto_conceptos,
+  mo_categorias: presupuesto.mo_categorias,
+  mo_componentes: presupuesto.mo_componentes,
+  cotizaciones: presupuesto.cotizaciones,
+  polinomica_mono: presupuesto.polinomica_mono,
+  garantias: contrato.garantias,
+  modif_docs: contrato.modif_docs,
+  ampliaciones: contrato.ampliaciones,
+  mgg: contrato.mgg,
+  mgg_comprobantes: contrato.mgg_comprobantes,
+  programa_version: contrato.programa_version,
+  val_estado: ejecucion.val_estado,
+  adelantos: contrato.adelantos,
+  penalidades: ejecucion.penalidades,
+  factores_inei: contrato.factores_inei,
+  regularizaciones: contrato.regularizaciones,
+  sup_revision: ejecucion.sup_revision,
+  sup_informe: ejecucion.sup_informe,
+  ensayos: ejecucion.ensayos,
+  inv_componentes: contrato.inv_componentes,
+  problematica: ejecucion.problematica,
+  recepcion: cierre.recepcion,
+  recepcion_obs: cierre.recepcion_obs,
+  metrado_final: cierre.metrado_final,
+  entregables: cierre.entregables,
+  liquidacion_tramite: cierre.liquidacion_tramite,
+  liq_conceptos: cierre.liq_conceptos,
+  garantia_renov: contrato.garantia_renov,
+  adelanto_cam: contrato.adelanto_cam,
+  liq_comparativo: cierre.liq_comparativo,
+  constatacion: cierre.constatacion,
+  inventario_obra: cierre.inventario_obra,
+  cuenta_mancomunada: ejecucion.cuenta_mancomunada,
+  mcd: contrato.mcd,
+  mcd_comprobantes: contrato.mcd_comprobantes,
+  apu_oferta: contrato.apu_oferta,
+  suspensiones: contrato.suspensiones,
+  galeria_foto: ejecucion.galeria_foto,
+  galeria_uso: ejecucion.galeria_uso,
 };
 
 export type NombreTabla = keyof typeof TABLES;
@@ -114,6 +114,18 @@ export const tablasQueSiguen = (cuando: DefTabla["sigue"]): readonly NombreTabla
 
 export const isTableName = (valor: unknown): valor is NombreTabla =>
   typeof valor === "string" && Object.hasOwn(TABLES, valor);
+
+/** Vacías, si no es una tabla. */
+export const marcasDe = (tabla: string): Partial<DefTabla> => (isTableName(tabla) ? TABLES[tabla] : {});
+
+type Cita = readonly [tabla: NombreTabla, campo: string];
+const NOMBRAN = new Map<string, Cita[]>();
+for (const tabla of TABLE_NAMES)
+  for (const { key, cita = [] } of TABLES[tabla].fields as readonly DefCampo[])
+    for (const citada of cita) NOMBRAN.set(citada, [...(NOMBRAN.get(citada) ?? []), [tabla, key]]);
+
+/** Los campos con que otras filas, o las suyas, nombran a las de esa tabla. */
+export const quienesNombran = (tabla: string): readonly Cita[] => NOMBRAN.get(tabla) ?? [];
 
 const CAMPOS = new Map<string, Map<string, DefCampo>>(
   TABLE_NAMES.map(n => [n, new Map(TABLES[n].fields.map(c => [c.key, c as DefCampo]))]),

@@ -1,13 +1,13 @@
 // Planillas de sustento de avances y modificaciones.
-import { campo, code, lst, num, t, tabla } from "./campos";
+import { campo, code, interno, lst, num, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
 const camposSustento = (duenio: string) =>
   [
-    code("reg", duenio, 36),
+    interno(code("reg", duenio, 36)),
     code("par", "Partida", 10),
     lst("tipo", "Tipo de fila", LISTAS.tipoFilaSustento, 9),
-    t("grupo", "Grupo"),
+    interno(t("grupo", "Grupo")),
     t("elem", "Elemento / eje / frente", 30),
     num("veces", "Veces"),
     num("largo", "Largo"),
@@ -22,20 +22,20 @@ const camposSustento = (duenio: string) =>
     num("peso", "kg/m", { dec: 3 }),
     lst("oper", "Operación", LISTAS.operacion, 9),
     t("sust", "Plano / sustento", 18),
-    t("forma", "Forma de la planilla", 6),
+    interno(t("forma", "Forma de la planilla", 6)),
     t("und", "Unidad de la planilla", 7),
-    campo("acero", "Tabla de acero de la planilla", "memo"),
+    interno(campo("acero", "Tabla de acero de la planilla", "memo")),
   ] as const;
 
 export const planilla_avance = tabla(
   "planilla_avance",
   "Planilla de metrado ejecutado",
-  { ordenable: true },
+  { grupo: "ejecucion", cierre: "periodo", indice: ["reg"] },
   camposSustento("Avance"),
 );
 export const planilla_modif = tabla(
   "planilla_modif",
   "Planilla de sustento de modificaciones",
-  { ordenable: true },
+  { grupo: "contrato", cierre: "libre", indice: ["reg"] },
   camposSustento("Modificación"),
 );

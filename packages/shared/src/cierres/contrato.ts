@@ -30,15 +30,6 @@ export {
   valorRegistro,
 } from "./anotaciones";
 
-/** Los estados en que un documento ya obliga. */
-export const ESTADOS_APROBACION: Readonly<Record<string, readonly string[]>> = {
-  modif_docs: ["Aprobado"],
-  ampliaciones: ["Aprobada", "Aprobada (ficta)"],
-  mgg: ["Aprobado"],
-  mcd: ["Aprobado"],
-  programa_version: ["Aprobada", "Reemplazada"],
-};
-
 type Cambios = readonly CambioFila[];
 type Regla = (
   lector: LectorObra,

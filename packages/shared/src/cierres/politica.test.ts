@@ -1,16 +1,11 @@
 import { describe, expect, it, test } from "vitest";
-import { TABLE_NAMES } from "../catalogo";
 import { mesAaaamm, mesDelPeriodo, periodoDeFecha, periodosDelPlazo } from "./calendario";
 import { camposCambiados } from "./comparar";
 import { type Caso, comprobar, lectorDePrueba, type Obra, rechazo } from "./obra-de-prueba";
-import { alimentaElCierre, ErrorReglaCierre, POLITICA_CIERRES, reglasGeneralesCierres } from "./politica";
+import { alimentaElCierre, ErrorReglaCierre, reglasGeneralesCierres } from "./politica";
 
-test("cada tabla del catálogo tiene su clase", () => {
-  expect(Object.keys(POLITICA_CIERRES).sort()).toEqual([...TABLE_NAMES].sort());
-  const clases = Object.values(POLITICA_CIERRES).map(p => p.clase);
-  const cuantas = (c: string) => clases.filter(x => x === c).length;
-  expect(["contrato", "periodo", "operacion", "libre"].map(cuantas)).toEqual([9, 13, 3, 43]);
-  expect(["cierres", "cierre_detalle", "registro", "bitacora", "constructor"].map(alimentaElCierre)).toEqual([
+test("qué tablas pueden cambiar un cierre", () => {
+  expect(["cierres", "mgg", "registro", "bitacora", "constructor"].map(alimentaElCierre)).toEqual([
     ...[true, true, false, false, true],
   ]);
 });

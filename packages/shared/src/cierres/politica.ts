@@ -1,5 +1,5 @@
 // Cómo protege un período cerrado a cada tabla, y la regla de las que no tienen una propia.
-import type { NombreTabla } from "../catalogo";
+import { isTableName, TABLES } from "../catalogo";
 import { numero, texto, vacio } from "../leer";
 import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
@@ -36,17 +36,12 @@ export const rechazoContrato = (mensaje: string, motivo?: MotivoRechazo) =>
 const nunca = () => false;
 export const SIN_PERMISOS: PermisosRegla = { para: nunca, formula: nunca, indices: nunca };
 
-type ClasePolitica = "contrato" | "periodo" | "operacion" | "libre";
-
 /** Los períodos de una fila; null es uno que no se puede leer. */
 type PeriodosDeFila = (fila: FilaObra, lector: LectorObra) => readonly (number | null)[];
 
-interface PoliticaTabla {
-  clase: ClasePolitica;
-  nombre?: string;
-  /** Tiene una regla propia: la general no la examina. */
-  propia?: true;
-  libres?: ReadonlySet<string>;
+interface ReglaGeneral {
+  nombre: string;
+  libres: ReadonlySet<string>;
   mensaje?: (per: number) => string;
   /** Solo la fila que ya existía se ata a su período. */
   soloExistentes?: true;
@@ -54,25 +49,8 @@ interface PoliticaTabla {
   conVacio?: ReadonlySet<string>;
   /** Si los importes de un cierre que no guardó lo que usó ya se explican sin la fila. */
   sobra?: (fila: FilaObra, lector: LectorObra) => boolean;
-  periodos?: PeriodosDeFila;
-  motivo?: string;
-  /** El cierre guarda lo que se paga con ella. */
-  seGuarda?: true;
+  periodos: PeriodosDeFila;
 }
-
-const CONTRATO: PoliticaTabla = { clase: "contrato", propia: true };
-const PERIODO: PoliticaTabla = { clase: "periodo", propia: true };
-const OPERACION: PoliticaTabla = { clase: "operacion" };
-const libre = (motivo: string): PoliticaTabla => ({ clase: "libre", motivo });
-
-const EXPEDIENTE = libre("Las valorizaciones salen del contrato, su fórmula y lo que guardó cada cierre.");
-const LIQUIDACION = libre(
-  "El cálculo de un período cerrado no lee la recepción, la liquidación ni las garantías.",
-);
-const DOCUMENTACION = libre("Documenta o comprueba; no cambia ningún importe.");
-/** Con su valorización propia, que el cierre guarda como se presentó. */
-const mayores = (motivo: string): PoliticaTabla => ({ ...libre(motivo), seGuarda: true });
-const COMPROBANTES = mayores("Sustentan una valorización propia, no la del período.");
 
 const CENTIMO = 0.005;
 
@@ -90,29 +68,9 @@ function sobraEnElCierre(fila: FilaObra, lector: LectorObra): boolean {
 const mensajePenalidad = (per: number) =>
   `La penalidad es del período ${per}, que está cerrado: entró en su valorización (la descontó o quedó pendiente para la liquidación) y no cambia de monto ni de período, ni se quita. Registre otra penalidad en un período abierto o en la liquidación; para anularla con su documento, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
 
-export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
-  proyecto: CONTRATO,
-  contrato: CONTRATO,
-  modificaciones: CONTRATO,
-  modif_docs: CONTRATO,
-  programa: CONTRATO,
-  programa_version: CONTRATO,
-  reajuste_monomio: CONTRATO,
-  subpresupuestos: CONTRATO,
-  iu: CONTRATO,
-
-  avances: PERIODO,
-  planilla_avance: PERIODO,
-  costos: PERIODO,
-  calendario_manual: PERIODO,
-  reajuste_indice: PERIODO,
-  reajuste_tipo: PERIODO,
-  factores_inei: PERIODO,
-  informe_residente: PERIODO,
-  informe_foto: PERIODO,
-  galeria_uso: PERIODO,
+/** Las atadas a un período que no tienen una regla propia. */
+const GENERALES: Readonly<Record<string, ReglaGeneral>> = {
   penalidades: {
-    clase: "periodo",
     nombre: "la penalidad",
     libres: new Set(["supuesto", "doc", "asiento", "aprob_por", "aprob_rol", "ord"]),
     mensaje: mensajePenalidad,
@@ -122,7 +80,6 @@ export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
     periodos: f => (texto(f.momento) === "Liquidación" || vacio(f.per) ? [] : [enteroDe(f.per)]),
   },
   adelantos: {
-    clase: "periodo",
     nombre: "el adelanto para materiales",
     // El monomio y su índice tienen la suya: cuentan desde que se amortiza.
     libres: new Set(["numero", "garantia", "sust", "asiento", "ord", "mono", "iam"]),
@@ -130,72 +87,15 @@ export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
       texto(f.tipo) === "Materiales" ? [periodoDeFecha(proyectoDe(lector)?.inicio, f.fecha)] : [],
   },
   regularizaciones: {
-    clase: "periodo",
     nombre: "la regularización",
     libres: new Set(["doc", "fecha", "ord"]),
     periodos: f => (vacio(f.cobro) ? [] : [enteroDe(f.cobro)]),
   },
-
-  cierres: OPERACION,
-  cierre_detalle: OPERACION,
-  registro: OPERACION,
-
-  recursos: EXPEDIENTE,
-  partidas: EXPEDIENTE,
-  apu: EXPEDIENTE,
-  metrados: EXPEDIENTE,
-  polinomica: EXPEDIENTE,
-  polinomica_mono: EXPEDIENTE,
-  gg_desagregado: EXPEDIENTE,
-  ppto_conceptos: EXPEDIENTE,
-  mo_categorias: EXPEDIENTE,
-  mo_componentes: EXPEDIENTE,
-  cotizaciones: EXPEDIENTE,
-  apu_oferta: EXPEDIENTE,
-
-  garantias: LIQUIDACION,
-  garantia_renov: LIQUIDACION,
-  adelanto_cam: LIQUIDACION,
-  cuenta_mancomunada: LIQUIDACION,
-  recepcion: LIQUIDACION,
-  recepcion_obs: LIQUIDACION,
-  metrado_final: LIQUIDACION,
-  entregables: LIQUIDACION,
-  liquidacion_tramite: LIQUIDACION,
-  liq_conceptos: LIQUIDACION,
-  liq_comparativo: LIQUIDACION,
-  constatacion: LIQUIDACION,
-  inventario_obra: LIQUIDACION,
-  inv_componentes: LIQUIDACION,
-
-  bitacora: DOCUMENTACION,
-  galeria_foto: DOCUMENTACION,
-  adjuntos: DOCUMENTACION,
-  informe_ia: DOCUMENTACION,
-  sup_revision: DOCUMENTACION,
-  sup_informe: DOCUMENTACION,
-  problematica: DOCUMENTACION,
-  ensayos: DOCUMENTACION,
-
-  planilla_modif: libre("La cantidad que se valoriza es la de Modificaciones, protegida con su documento."),
-  ampliaciones: mayores("El cálculo usa el plazo vigente del proyecto, que cambia con su documento."),
-  suspensiones: mayores("Mueven el término vigente y el atraso de hoy; el cierre conserva sus importes."),
-  mgg: mayores("Los mayores gastos generales tienen su propia valorización."),
-  mcd: mayores("Los mayores costos directos tienen su propia valorización."),
-  mgg_comprobantes: COMPROBANTES,
-  mcd_comprobantes: COMPROBANTES,
-  cobros: libre("Un cobro es un hecho posterior al cierre."),
-  val_estado: libre("Lleva las fechas y el estado del trámite, no los importes."),
 };
-
-const politicaDe = (tabla: string): PoliticaTabla | undefined =>
-  Object.hasOwn(POLITICA_CIERRES, tabla) ? POLITICA_CIERRES[tabla as NombreTabla] : undefined;
 
 /** Si lo que cambia en la tabla puede cambiar un cierre. */
-export const alimentaElCierre = (tabla: string): boolean => {
-  const politica = politicaDe(tabla);
-  return tabla !== "registro" && (politica?.clase !== "libre" || !!politica.seGuarda);
-};
+export const alimentaElCierre = (tabla: string): boolean =>
+  tabla !== "registro" && !(isTableName(tabla) && TABLES[tabla].cierre === "libre");
 
 export const proyectoDe = (lector: LectorObra): FilaObra | null => lector.obtener("proyecto", "proyecto");
 
@@ -229,34 +129,34 @@ export function reglasGeneralesCierres(
   cambios: readonly CambioFila[],
   permisos: PermisosRegla = SIN_PERMISOS,
 ): void {
-  const politica = politicaDe(tabla);
-  if (!cambios.length || (politica && (politica.clase !== "periodo" || politica.propia))) return;
+  const regla = Object.hasOwn(GENERALES, tabla) ? GENERALES[tabla] : undefined;
+  if (!cambios.length || (isTableName(tabla) && !regla)) return;
   const cerrados = periodosEnCerrado(lector);
   if (!cerrados.size || permisos.para(tabla)) return;
-  if (politica) for (const cambio of cambios) examinar(lector, tabla, politica, cambio, cerrados);
+  if (regla) for (const cambio of cambios) examinar(lector, tabla, regla, cambio, cerrados);
   else if (cambios.some(c => camposCambiados(c, SOLO_ORDEN).length > 0))
     throw rechazoPeriodo(
       `Hay períodos cerrados y la tabla ${tabla} no está clasificada en las reglas de los períodos cerrados: no se modifica hasta que Marevia se actualice. Si un documento lo ordena, use «Cambios contractuales…» en Proyecto.`,
     );
 }
 
-export const mensajePeriodo = (per: number, nombre: string | undefined): string =>
+export const mensajePeriodo = (per: number, nombre: string): string =>
   `El período ${per} está cerrado: ${nombre} de ese período no se agrega, cambia ni borra (los cierres conservan lo que se valorizó). Registre la corrección en un período abierto o en la liquidación; si un documento la ordena, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
 
 function examinar(
   lector: LectorObra,
   tabla: string,
-  politica: PoliticaTabla,
+  regla: ReglaGeneral,
   cambio: CambioFila,
   cerrados: Periodos,
 ): void {
   const [antes, despues] = [siCompleta(tabla, cambio.antes), siCompleta(tabla, cambio.despues)];
   const cerradoDe = (fila: FilaObra | null): number | undefined =>
-    (fila && politica.periodos ? politica.periodos(fila, lector) : [])
+    (fila ? regla.periodos(fila, lector) : [])
       .map(per => per ?? ultimoDe(cerrados))
       .find(per => cerrados.has(per));
 
-  if (politica.soloExistentes && !antes && vacio(despues?.doc)) {
+  if (regla.soloExistentes && !antes && vacio(despues?.doc)) {
     const per = cerradoDe(despues);
     if (per !== undefined)
       throw rechazoPeriodo(
@@ -264,17 +164,17 @@ function examinar(
         "doc",
       );
   }
-  const campos = camposCambiados({ antes, despues }, politica.libres);
+  const campos = camposCambiados({ antes, despues }, regla.libres);
   if (!campos.length) return;
   const deAntes = cerradoDe(antes);
   const entroEnElCierre = (campo: string): boolean => {
-    const conVacio = politica.conVacio?.has(campo);
+    const conVacio = regla.conVacio?.has(campo);
     const usado = fueUsado(lector, tabla, cambio.id, { campo: conVacio ? "" : campo, per: deAntes });
-    return usado ?? ((conVacio || !vacio(antes?.[campo])) && !(antes && politica.sobra?.(antes, lector)));
+    return usado ?? ((conVacio || !vacio(antes?.[campo])) && !(antes && regla.sobra?.(antes, lector)));
   };
-  const aDonde = politica.soloExistentes ? undefined : cerradoDe(despues);
+  const aDonde = regla.soloExistentes ? undefined : cerradoDe(despues);
   const protegida = deAntes !== undefined && campos.some(entroEnElCierre);
   const per = protegida ? deAntes : aDonde === deAntes ? undefined : aDonde;
   if (per === undefined) return;
-  throw rechazoPeriodo(politica.mensaje?.(per) ?? mensajePeriodo(per, politica.nombre));
+  throw rechazoPeriodo(regla.mensaje?.(per) ?? mensajePeriodo(per, regla.nombre));
 }

@@ -7,9 +7,6 @@ import { f2 } from "../round";
 import type { LectorObra } from "../tipos";
 import { proyectoDe } from "./politica";
 
-/** Lo que dice si se presentó o se cobró. */
-export const TRAMITES = ["val_estado", "cobros"] as const;
-
 /** Los cobros que pagan la valorización de su período. */
 const PAGAN = ["Valorización", "Detracción"];
 

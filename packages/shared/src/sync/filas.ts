@@ -1,7 +1,14 @@
 // La forma en que viaja una fila, y la revisión de lo que llega.
+import { fieldOf } from "../catalogo";
 import { base64Decode, base64Encode } from "../codec";
 import { esRegistro } from "../leer";
-import { COLUMNAS_SYNC, MAX_BYTES_ADJUNTO, maximoTexto, TABLAS_OBRA, type TipoColumnaSync } from "./tablas";
+import {
+  COLUMNAS_SYNC,
+  MAX_BYTES_ADJUNTO,
+  MAX_TEXTO_CELDA,
+  TABLAS_OBRA,
+  type TipoColumnaSync,
+} from "./tablas";
 
 type ValorSync = string | number | null | { $b64: string };
 export type DatosSync = Record<string, ValorSync>;
@@ -25,7 +32,7 @@ function falloBlob(valor: unknown): string | null {
   return (texto.length / 4) * 3 - relleno > MAX_BYTES_ADJUNTO ? ": el adjunto supera 10 MB." : null;
 }
 
-function falloValor(donde: string, tipo: TipoColumnaSync, valor: unknown): string | null {
+function falloValor(donde: string, tipo: TipoColumnaSync, valor: unknown, maximo?: number): string | null {
   if (valor === null) return null;
   if (tipo === "blob") {
     const fallo = falloBlob(valor);
@@ -38,7 +45,7 @@ function falloValor(donde: string, tipo: TipoColumnaSync, valor: unknown): strin
   }
   if (tipo === "num" && !numero) return "Se esperaba un número válido o una celda vacía.";
   if (tipo === "txt" && !texto) return "Se esperaba texto o una celda vacía.";
-  return texto && valor.length > maximoTexto(donde) ? `${donde}: texto demasiado largo.` : null;
+  return texto && valor.length > (maximo ?? MAX_TEXTO_CELDA) ? `${donde}: texto demasiado largo.` : null;
 }
 
 function falloAdjunto({ ref_tbl, ref_id }: Record<string, unknown>): string | null {
@@ -58,7 +65,8 @@ export function validarDatosFila(tabla: string, datos: unknown): ResultadoDatos 
     if (!Object.hasOwn(columnas, columna)) {
       return rechazo(`Columna desconocida en ${tabla}: ${columna.slice(0, 50)}`);
     }
-    const fallo = falloValor(`${tabla}.${columna}`, columnas[columna]!, datos[columna]);
+    const maximo = fieldOf(tabla, columna)?.max;
+    const fallo = falloValor(`${tabla}.${columna}`, columnas[columna]!, datos[columna], maximo);
     if (fallo) return rechazo(fallo);
   }
   const fallo = tabla === "adjuntos" ? falloAdjunto(datos) : null;

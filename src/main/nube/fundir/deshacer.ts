@@ -2,8 +2,7 @@
 import { clave } from "@marevia/shared/leer";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { sustentadaPor } from "../../../common/schema/index";
-import { llevaNumero, NUMERO } from "../../db/codigos-libres";
+import { marcasDe, sustentadaPor } from "../../../common/schema/index";
 import { tieneCitas } from "../../db/seguir-codigos";
 import type { Encuentro } from "./encuentro";
 import { comoSeLlama, leerCita } from "./nombres";
@@ -11,9 +10,10 @@ import { comoSeLlama, leerCita } from "./nombres";
 /** Con qué se distingue de las demás: su código, su número y, si es del presupuesto, su lugar. */
 function nombresDe(tbl: string, fila: FilaObra | null): string[] {
   if (!fila) return [];
+  const { numero } = marcasDe(tbl);
   const columnas = [
     ...(tieneCitas(tbl) || tbl === "bitacora" ? [comoSeLlama(tbl)!] : []),
-    ...(llevaNumero(tbl) ? [NUMERO[tbl]] : []),
+    ...(numero ? [numero] : []),
   ];
   const suyos = columnas.flatMap(columna =>
     clave(fila[columna]) ? `${tbl} ${columna} ${clave(fila[columna])}` : [],

@@ -5,12 +5,13 @@ import { cambiadas, type DatosSync, jsonAFila } from "@marevia/shared/sync/filas
 import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../../common/agrupar";
 import { padreDe } from "../../../common/metrados-planilla";
+import { quienesNombran } from "../../../common/schema/index";
 import { ganchosPuerta } from "../../db/ganchos";
 import { editables } from "../../db/permisos";
 import { agrupadas } from "../../db/seguir-codigos";
 import type { Encuentro, Queda, Quedan } from "./encuentro";
 import { Items } from "./lugares";
-import { comoSeLlama, leerCita, quienesNombran } from "./nombres";
+import { comoSeLlama, leerCita } from "./nombres";
 
 /** Las filas que cambian en el servidor, como se guardan. */
 export function escribirNombres(en: Encuentro, quedan: Quedan): Queda[] {

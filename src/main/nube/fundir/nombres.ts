@@ -1,49 +1,30 @@
 // Qué fila nombra cada código, número o ítem. Con los códigos cambiados por las filas que nombran, dos versiones de la obra
 // se pueden comparar y juntar aunque en cada una se llamen distinto.
-import { TRAMITES } from "@marevia/shared/cierres/reapertura";
 import { clave, texto } from "@marevia/shared/leer";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { padreDe } from "../../../common/metrados-planilla";
+import { type DefCampo, sustentadaPor, TABLE_NAMES, TABLES } from "../../../common/schema/index";
 import type { ObraDb } from "../../db/obra-db";
-import { NOMBRAN } from "../../db/seguir-codigos";
+import { tieneCitas } from "../../db/seguir-codigos";
 
 /** La columna con que se nombra a las filas de cada tabla. */
 const SE_LLAMAN: Readonly<Record<string, string>> = {
-  ...Object.fromEntries(Object.keys(NOMBRAN).map(tabla => [tabla, "cod"])),
+  ...Object.fromEntries(TABLE_NAMES.filter(tieneCitas).map(tabla => [tabla, "cod"])),
   bitacora: "asiento",
   cierres: "per",
 };
-const ASIENTOS: readonly (readonly [tabla: string, campo: string])[] = [
-  ["bitacora", "enlazado"],
-  ["avances", "asiento"],
-  ["penalidades", "asiento"],
-  ["adelantos", "asiento"],
-  ["modif_docs", "as_sol"],
-  ["modif_docs", "as_aut"],
-  ["ampliaciones", "as_ini"],
-  ["ampliaciones", "as_fin"],
-  ["suspensiones", "as_ini"],
-  ["suspensiones", "as_reinicio"],
-  ["recepcion", "asiento_sol"],
-];
 
 /** De cada tabla, qué columna nombra a qué filas. */
-const NOMBRA = new Map<string, Map<string, string[]>>();
-function nombra(tabla: string, campo: string, citada: string): void {
-  const campos = NOMBRA.get(tabla) ?? new Map<string, string[]>();
-  NOMBRA.set(tabla, campos.set(campo, [...(campos.get(campo) ?? []), citada]));
-}
-for (const [citada, citas] of Object.entries(NOMBRAN))
-  for (const [tabla, campo] of citas) nombra(tabla, campo, citada);
-for (const [tabla, campo] of ASIENTOS) nombra(tabla, campo, "bitacora");
-for (const tabla of [...TRAMITES, "cierre_detalle"]) nombra(tabla, "per", "cierres");
-
-/** Y las que la nombran por su id. */
-const DUENO: Readonly<Record<string, string>> = {
-  planilla_avance: "avances",
-  planilla_modif: "modificaciones",
-};
+const NOMBRA = new Map(
+  Object.values(TABLES).map(({ name, fields }) => [
+    name as string,
+    (fields as readonly DefCampo[]).flatMap(({ key, cita = [] }) => {
+      const citadas = cita.filter(tabla => tabla in SE_LLAMAN);
+      return citadas.length > 0 ? [[key, citadas] as const] : [];
+    }),
+  ]),
+);
 
 const MARCA = "\0";
 /** Una fila nombrada y, de una partida, su lugar en el título. */
@@ -98,7 +79,7 @@ export class Nombres {
   /** La fila con lo que nombra cada columna en lugar de su código. */
   normal(tbl: string, data: Readonly<DatosSync>): DatosSync {
     const fila = { ...data };
-    const dueno = tbl === "adjuntos" ? texto(data.ref_tbl) : DUENO[tbl];
+    const dueno = tbl === "adjuntos" ? texto(data.ref_tbl) : sustentadaPor(tbl);
     const columna = tbl === "adjuntos" ? "ref_id" : "reg";
     if (dueno && data[columna]) fila[columna] = marcar(dueno, texto(data[columna]));
     for (const [campo, citadas] of NOMBRA.get(tbl) ?? []) {
@@ -118,9 +99,3 @@ export class Nombres {
 }
 
 export const comoSeLlama = (tabla: string): string | undefined => SE_LLAMAN[tabla];
-
-/** Las tablas y columnas que nombran a las de esa. */
-export const quienesNombran = (citada: string): readonly (readonly [tabla: string, campo: string])[] =>
-  [...NOMBRA].flatMap(([tabla, campos]) =>
-    [...campos].flatMap(([campo, citadas]) => (citadas.includes(citada) ? [[tabla, campo] as const] : [])),
-  );

@@ -2,12 +2,12 @@
 import { clave, texto } from "@marevia/shared/leer";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { mismoValor } from "@marevia/shared/sync/filas";
-import { type NombreTabla, TABLES } from "../../../common/schema/index";
-import { CodigosLibres, llevaNumero, NUMERO } from "../../db/codigos-libres";
+import { marcasDe, type NombreTabla, quienesNombran, TABLES } from "../../../common/schema/index";
+import { CodigosLibres } from "../../db/codigos-libres";
 import { agrupadas, tieneCitas } from "../../db/seguir-codigos";
 import type { Encuentro, Queda, Quedan } from "./encuentro";
 import { lugarDe, siguiente } from "./lugares";
-import { comoSeLlama, leerCita, quienesNombran } from "./nombres";
+import { comoSeLlama, leerCita } from "./nombres";
 
 /** Da lo que tomó otro código o número, como lo lee quien trabaja aquí. */
 export function conOtroNombre(en: Encuentro, quedan: Quedan): string[] {
@@ -15,7 +15,7 @@ export function conOtroNombre(en: Encuentro, quedan: Quedan): string[] {
   const tomados = new Map<string, "suyo" | "nuevo">();
   const renombradas = [...quedan.values()].flatMap(queda => {
     const { tbl } = queda;
-    const columnas = [comoSeLlama(tbl), llevaNumero(tbl) ? NUMERO[tbl] : undefined];
+    const columnas = [comoSeLlama(tbl), marcasDe(tbl).numero];
     return tbl === "cierres"
       ? []
       : columnas.flatMap(columna =>

@@ -4,16 +4,11 @@ import { clave } from "@marevia/shared/leer";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { quienesNombran } from "../../../common/schema/index";
 import { tieneCitas } from "../../db/seguir-codigos";
 import type { Encuentro } from "./encuentro";
-import { LO_NOMBRA, nombreUnico, sonLaMisma } from "./la-misma";
+import { loMismo, nombreUnico, sonLaMisma } from "./la-misma";
 import { comoSeLlama, leerCita, marcar } from "./nombres";
-
-/** Quién los nombra por su número. */
-const SE_CITAN: Readonly<Record<string, readonly [tabla: string, campo: string]>> = {
-  garantias: ["garantia_renov", "garantia"],
-  adelantos: ["adelanto_cam", "adelanto"],
-};
 
 const enteraDe = (id: string, data: Readonly<DatosSync> | null): FilaObra =>
   ({ ...jsonAFila(data ?? {}), id }) as FilaObra;
@@ -57,11 +52,13 @@ export function unirRepetidas(en: Encuentro): void {
     unidas.set(marcar(tbl, id), marcar(tbl, otra.id));
     suyas.delete(suya.clave);
     // Cada uno escribe a su manera el número de un papel.
-    const escritas = (LO_NOMBRA[tbl] ?? []).filter(columna => !leerCita(suya.ahora[columna]));
-    const [citan, campo = ""] = SE_CITAN[tbl] ?? [];
-    for (const una of citan ? suyas.values() : [])
-      if (una.tbl === citan && clave(una.ahora[campo]) === clave(mia.data?.numero))
-        una.ahora[campo] = (otra as DatosSync).numero!;
+    const escritas = (loMismo(tbl) ?? []).filter(columna => !leerCita(suya.ahora[columna]));
+    // Un papel se nombra por su número.
+    const numero = clave(mia.data?.numero);
+    for (const [citan, campo] of numero ? quienesNombran(tbl) : [])
+      for (const una of suyas.values())
+        if (una.tbl === citan && clave(una.ahora[campo]) === numero)
+          una.ahora[campo] = (otra as DatosSync).numero!;
     for (const columna of escritas) suya.ahora[columna] = (otra as DatosSync)[columna]!;
     suyas.set(cual, {
       ...suya,
