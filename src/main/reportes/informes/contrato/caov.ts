@@ -1,5 +1,6 @@
 // El calendario de avance de obra valorizado, y el avance programado y valorizado de cada mes.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
+
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { filasFicha } from "@marevia/shared/regimen";
 import { conTitulos, titulosDe } from "../../../../common/agrupar";
 import { importeVisible, sumaVisible } from "../../../../common/centimos";
@@ -25,9 +26,9 @@ import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/pr
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
-import { pares } from "../../lista";
+import { CIFRA, columnas, lista, pares, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { cabecera, celda, nota, num, seccion, textos } from "../../piezas";
+import { celda, nota, num, seccion, textos } from "../../piezas";
 import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
 import { curvaS } from "../gestion/curva-s";
 
@@ -66,27 +67,43 @@ export function cabeceraContractual(sesion: Lectura, r: ResultadoMotor): string 
 
 // ——— El avance de cada mes ———
 
-const AVANCE = [
-  ...["Per.", "Mes", "CD programado", "Prog. acumulado", "% prog. acum.", "CD valorizado"],
-  ...["Valoriz. acumulado", "% valoriz. acum.", "IA (valoriz. ÷ prog.)", "GG", "Utilidad"],
-];
+interface Avance {
+  p: FilaCalendario;
+  ia: number | null;
+}
+
+const avanceDe = (vigente: number | null) => {
+  const parte = (acumulado: unknown) =>
+    porcentaje(vigente && typeof acumulado === "number" ? acumulado / vigente : null);
+  return columnas<Avance>(
+    ["Per.", ({ p }) => p.per, TEXTO],
+    ["Mes", ({ p }) => p.mes, TEXTO],
+    ["CD programado", ({ p }) => p.cdp, CIFRA],
+    ["Prog. acumulado", ({ p }) => p.cdpa, CIFRA],
+    ["% prog. acum.", ({ p }) => p.cdpa, parte],
+    ["CD valorizado", ({ p }) => p.cde, CIFRA],
+    ["Valoriz. acumulado", ({ p }) => p.cdea, CIFRA],
+    ["% valoriz. acum.", ({ p }) => p.cdea, parte],
+    ["IA (valoriz. ÷ prog.)", ({ ia }) => porcentaje(ia), String],
+    ["GG", ({ p }) => p.gg, CIFRA],
+    ["Utilidad", ({ p }) => p.ut, CIFRA],
+  );
+};
 
 /** Con esto termina el calendario valorizado. */
 export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
-  const vigente = numero(r.presupuesto.vigente.cd);
-  const parte = (acumulado: unknown) =>
-    celda(porcentaje(vigente && typeof acumulado === "number" ? acumulado / vigente : null));
   const indicadores = indicadores80(sesion, r);
-  const filas = r.calendario.slice(0, np).map((p, i) => {
-    const ia = indicadores[i]?.ia ?? null;
-    return `<tr${estaBajo80(ia) ? ' class="rev"' : ""}>${textos(p.per, p.mes)}${num(p.cdp)}${num(p.cdpa)}${parte(p.cdpa)}${num(p.cde)}${num(p.cdea)}${parte(p.cdea)}${celda(porcentaje(ia))}${num(p.gg)}${num(p.ut)}</tr>`;
+  const filas = r.calendario.slice(0, np).map((p, i) => ({ p, ia: indicadores[i]?.ia ?? null }));
+  const tabla = lista(avanceDe(numero(r.presupuesto.vigente.cd)), filas, {
+    deFila: ({ ia }) => (estaBajo80(ia) ? "rev" : ""),
   });
   const base = rotuloBase80(base80De(proyecto));
   return (
     seccion(
       "Avance programado y valorizado (acumulados)",
-      `${cabeceraContractual(sesion, r)}<table>${cabecera(AVANCE, 2)}<tbody>${filas.join("")}</tbody></table>` +
+      cabeceraContractual(sesion, r) +
+        tabla +
         nota(
           `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}. ${notaAcumulado(sesion)}`.trim(),
         ),
