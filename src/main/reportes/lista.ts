@@ -8,6 +8,8 @@ import { celda, conSigno, deIndices, junto, num, textos } from "./piezas";
 export interface Forma {
   readonly clase?: string;
   readonly estilo?: string;
+  /** HTML bajo el título. */
+  readonly bajo?: string;
   readonly celda: (dato: unknown) => string;
 }
 
@@ -100,7 +102,8 @@ export function lista<F>(
   { clase, estilo, anchos, deFila = () => "" }: Aspecto<F> = {},
 ): string {
   const cabeza = cuales.map(
-    ({ titulo, forma }) => `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}</th>`,
+    ({ titulo, forma }) =>
+      `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}${forma.bajo ?? ""}</th>`,
   );
   const cuerpo = filas.map(fila =>
     fila instanceof Franja

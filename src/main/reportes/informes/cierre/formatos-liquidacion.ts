@@ -1,4 +1,5 @@
 // Los formatos que sustentan el F-01, y cómo se imprimen.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cifra, f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
@@ -6,6 +7,7 @@ import { fechaPe } from "../../../../common/plazos-habiles";
 import { cuadroF01 } from "../../../servicios/cierre/liquidacion-f01";
 import type { LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
 import type { Lectura } from "../../../servicios/filas";
+import { columnas, Franja, lista, vacia } from "../../lista";
 import { esc } from "../../pagina";
 import { nota, seccion } from "../../piezas";
 import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
@@ -78,18 +80,20 @@ export const htmlFormatos = (formatos: readonly FormatoLiquidacion[]): string =>
     .join("");
 
 function tablaSimple({ cols, filas, total }: FormatoLiquidacion): string {
-  const cabeza = cols.map(
-    columna => `<th${esCifra(columna) ? ' class="n"' : ""}>${esc(conImpuesto(columna.titulo))}</th>`,
+  const pie = total && { ...total, _tot: true };
+  const titulos = columnas<FilaFormato>(
+    ...cols.map(columna => {
+      // El total solo lleva las columnas que suma.
+      const suya = (fila: FilaFormato) =>
+        fila === pie && !(columna.clave in fila) ? vacia() : celda(columna, fila);
+      return [columna.titulo, suya, { clase: esCifra(columna) ? "n" : "", celda: String }] as const;
+    }),
   );
-  const cuerpo = filas.map(
-    fila => `<tr${fila._tot ? ' class="tot"' : ""}>${cols.map(c => celda(c, fila)).join("")}</tr>`,
-  );
-  // El total solo lleva las columnas que suma.
-  const pie =
-    total &&
-    `<tr class="tot">${cols.map(c => (c.clave in total ? celda(c, total) : "<td></td>")).join("")}</tr>`;
-  const vacia = filas.length === 0 ? `<tr><td colspan="${cols.length}">${SIN_DATOS}</td></tr>` : "";
-  return `<table class="compacta"><thead><tr>${cabeza.join("")}</tr></thead><tbody>${cuerpo.join("")}${vacia}${pie ?? ""}</tbody></table>`;
+  const impresas = filas.length > 0 ? filas : [new Franja({ rotulo: SIN_DATOS })];
+  return lista(titulos, pie ? [...impresas, pie] : impresas, {
+    clase: "compacta",
+    deFila: ({ _tot }) => (_tot ? "tot" : ""),
+  });
 }
 
 /** Lo que la descripción necesita para leerse en pocas líneas, en puntos. */
