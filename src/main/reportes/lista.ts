@@ -10,6 +10,9 @@ export interface Forma {
   readonly estilo?: string;
   /** HTML bajo el título. */
   readonly bajo?: string;
+  /** Lo que mide en una lista ancha, en puntos o en em; sin ninguno, lo que pidan sus celdas. */
+  readonly pt?: number;
+  readonly em?: number;
   readonly celda: (dato: unknown) => string;
 }
 
@@ -30,6 +33,9 @@ export const CIFRA: Forma = { clase: "n", celda: dato => num(dato) };
 /** En rojo si es negativa. */
 export const CON_SIGNO: Forma = { clase: "n", celda: dato => conSigno(dato) };
 
+/** El dato ya es la celda entera. */
+export const CELDA_DE_CIFRA: Forma = { clase: "n", celda: String };
+
 /** La cifra que da el texto, que entra tal cual. */
 export const cifraCon = <D>(escribir: (dato: D) => string): Forma => ({
   clase: "n",
@@ -40,6 +46,8 @@ export const indiceCon = (decimales: number): Forma => ({
   clase: "n",
   celda: dato => deIndices(dato, decimales),
 });
+/** Su título puede partirse en líneas. */
+export const estrecha = (forma: Forma): Forma => ({ ...forma, clase: "n env" });
 export const conAncho = (estilo: string, forma: Forma = TEXTO): Forma => ({ ...forma, estilo });
 
 /** `[título, dato, forma]` por columna; una función en lugar de la forma escribe una cifra. */
@@ -86,33 +94,35 @@ interface Aspecto<F> {
   deFila?: (fila: F) => string;
 }
 
-const atributos = (clase = "", estilo = ""): string =>
+export const atributos = (clase = "", estilo = ""): string =>
   (clase && ` class="${clase}"`) + (estilo && ` style="${estilo}"`);
 
-function htmlFranja({ datos }: Franja, columnas: number): string {
-  const { rotulo, antes = [], despues = [], clase, estilo } = datos;
+export function celdasFranja({ datos }: Franja, columnas: number): string {
+  const { rotulo, antes = [], despues = [] } = datos;
   const ocupadas = [...antes, ...despues].map(suya => Number(/^<td colspan="(\d+)"/.exec(suya)?.[1] ?? 1));
   const libres = ocupadas.reduce((quedan, suyas) => quedan - suyas, columnas);
-  return `<tr${atributos(clase, estilo)}>${antes.join("")}<td${abarcar(libres)}>${rotulo}</td>${despues.join("")}</tr>`;
+  return `${antes.join("")}<td${abarcar(libres)}>${rotulo}</td>${despues.join("")}`;
 }
+
+export const titular = ({ titulo, forma }: Pick<ColumnaLista<never>, "titulo" | "forma">): string =>
+  `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}${forma.bajo ?? ""}</th>`;
+
+export const celdasDe = <F>(cuales: readonly ColumnaLista<F>[], fila: F): string[] =>
+  cuales.map(({ dato, forma }) => forma.celda(dato(fila)));
 
 export function lista<F>(
   cuales: readonly ColumnaLista<F>[],
   filas: readonly (F | Franja)[],
   { clase, estilo, anchos, deFila = () => "" }: Aspecto<F> = {},
 ): string {
-  const cabeza = cuales.map(
-    ({ titulo, forma }) =>
-      `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}${forma.bajo ?? ""}</th>`,
-  );
   const cuerpo = filas.map(fila =>
     fila instanceof Franja
-      ? htmlFranja(fila, cuales.length)
-      : `<tr${atributos(deFila(fila))}>${cuales.map(({ dato, forma }) => forma.celda(dato(fila))).join("")}</tr>`,
+      ? `<tr${atributos(fila.datos.clase, fila.datos.estilo)}>${celdasFranja(fila, cuales.length)}</tr>`
+      : `<tr${atributos(deFila(fila))}>${celdasDe(cuales, fila).join("")}</tr>`,
   );
   const medidas =
     anchos && `<colgroup>${anchos.map(ancho => `<col style="width:${ancho}">`).join("")}</colgroup>`;
-  return `<table${atributos(clase, estilo)}>${medidas ?? ""}<thead><tr>${cabeza.join("")}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
+  return `<table${atributos(clase, estilo)}>${medidas ?? ""}<thead><tr>${cuales.map(titular).join("")}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
 }
 
 /** Los datos de un registro, uno por línea. */

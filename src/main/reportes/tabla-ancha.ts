@@ -1,4 +1,14 @@
 // Tablas con más columnas de las que caben en la hoja: se reparten en bloques que repiten las columnas fijas.
+import {
+  atributos,
+  CELDA_DE_CIFRA,
+  type ColumnaLista,
+  celdasDe,
+  celdasFranja,
+  columnas,
+  type Franja,
+  titular,
+} from "./lista";
 import { esc } from "./pagina";
 
 interface ColumnaAncha {
@@ -157,14 +167,59 @@ export const rotuloBloques =
     return `${columnas} (parte ${bloque + 1} de ${bloques})`;
   };
 
-/** Con una columna por período. */
-export function tablaPeriodos(
+// ——— Con las columnas de una lista ———
+
+interface ListaAncha<F> {
+  fijas: readonly ColumnaLista<F>[];
+  cols: readonly ColumnaLista<F>[];
+  finales?: readonly ColumnaLista<F>[];
+  filas: readonly F[];
+  /** Lo que un título o un total lleva en lugar de las columnas fijas. */
+  franja?: (fila: F) => Franja | undefined;
+  deFila?: (fila: F) => string;
+  rotulo?: TablaPorBloques["rotulo"];
+}
+
+export function listaAncha<F>(ancha: ListaAncha<F>): string {
+  const { fijas, cols, finales = [], filas, franja, deFila, rotulo } = ancha;
+  const impresas = filas.map(fila => ({
+    ...{ fila, suya: franja?.(fila), fijas: celdasDe(fijas, fila) },
+    ...{ cols: celdasDe(cols, fila), finales: celdasDe(finales, fila) },
+  }));
+  const medida = (columna: ColumnaLista<F>): ColumnaAncha => {
+    const { pt, em } = columna.forma;
+    return { th: titular(columna), pt, em };
+  };
+  return tablaAncha({
+    fijas: fijas.map((columna, i) => {
+      const propia = medida(columna);
+      if (propia.pt !== undefined || propia.em !== undefined) return propia;
+      // Las últimas celdas de una franja están en su columna.
+      const celdas = impresas.map(({ suya, fijas: suyas }) =>
+        suya ? (suya.datos.despues?.at(i - fijas.length) ?? "") : suyas[i]!,
+      );
+      return { ...propia, em: Math.max(...[propia.th, ...celdas].map(emCelda)) };
+    }),
+    cols: cols.map(medida),
+    finales: finales.map(medida),
+    filas: impresas.map(({ fila, suya, ...celdas }) => ({
+      ...celdas,
+      attrs: suya ? atributos(suya.datos.clase, suya.datos.estilo) : atributos(deFila?.(fila)),
+      fijas: suya ? celdasFranja(suya, fijas.length) : celdas.fijas.join(""),
+    })),
+    rotulo,
+  });
+}
+
+/** Con una columna por período, que da su celda entera. */
+export function listaPeriodos<F>(
   np: number,
-  fijas: TablaPorBloques["fijas"],
-  filas: TablaPorBloques["filas"],
-  finales?: TablaPorBloques["finales"],
+  celda: (fila: F, i: number) => string,
+  resto: Omit<ListaAncha<F>, "cols" | "rotulo">,
 ): string {
   const nombres = Array.from({ length: np }, (_, i) => `P${i + 1}`);
-  const cols = nombres.map(nombre => ({ th: `<th class="n">${nombre}</th>` }));
-  return tablaAncha({ fijas, cols, finales, filas, rotulo: rotuloBloques(nombres) });
+  const cols = columnas<F>(
+    ...nombres.map((nombre, i) => [nombre, (fila: F) => celda(fila, i), CELDA_DE_CIFRA] as const),
+  );
+  return listaAncha({ ...resto, cols, rotulo: rotuloBloques(nombres) });
 }

@@ -26,10 +26,10 @@ import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/pr
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
-import { CIFRA, columnas, lista, pares, TEXTO } from "../../lista";
+import { CIFRA, cifraCon, columnas, conAncho, Franja, lista, pares, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
 import { celda, nota, num, seccion, textos } from "../../piezas";
-import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
+import { listaAncha, rotuloBloques } from "../../tabla-ancha";
 import { curvaS } from "../gestion/curva-s";
 
 // ——— El contrato ———
@@ -159,6 +159,22 @@ const sumas = (filas: readonly FilaCaov[], np: number) => ({
   montos: Array.from({ length: np }, (_, i) => sumaVisible(filas.map(({ montos }) => montos[i] ?? 0))),
 });
 
+/** Una partida, o lo que va en su lugar, con lo de cada mes. */
+interface Impresa {
+  fila?: FilaCaov;
+  franja?: Franja;
+  cols: readonly string[];
+}
+
+const PARTIDAS = columnas<Impresa>(
+  ["Ítem", ({ fila }) => fila?.item, TEXTO],
+  ["Partida", ({ fila }) => fila?.desc, { ...conAncho("min-width:110pt"), pt: 120 }],
+  ["Und.", ({ fila }) => fila?.und, TEXTO],
+  ["Metrado", ({ fila }) => fila?.cvig, CIFRA],
+  ["P.U.", ({ fila }) => fila?.pu, CIFRA],
+  ["Parcial", ({ fila }) => fila?.mvig, CIFRA],
+);
+
 export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const caov = filasCaov(sesion, r, np);
@@ -170,38 +186,28 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
     .map(mes =>
       termino && texto(mes.ini) <= termino && texto(mes.fin) > termino ? { ...mes, fin: termino } : mes,
     );
-  const siNoEsCero = (monto: number) => celda(monto === 0 ? "" : n4(monto));
-
-  const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map(fila => {
+  const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map((fila): Impresa => {
     const { item, desc, mvig, montos } = fila as FilaCaov;
-    const cols = montos.map(siNoEsCero);
-    if ("_tipo" in fila)
-      return {
-        attrs: 'class="tit"',
-        fijas: `${textos(item)}<td colspan="4">${esc(desc)}</td>${num(mvig)}`,
-        cols,
-      };
-    const { und, cvig, pu } = fila;
-    return { fijas: textos(item, desc, und) + num(cvig) + num(pu) + num(mvig), cols };
+    const cols = montos.map(monto => (monto === 0 ? "" : n4(monto)));
+    if (!("_tipo" in fila)) return { fila, cols };
+    const franja = { clase: "tit", antes: [textos(item)], rotulo: esc(desc), despues: [num(mvig)] };
+    return { franja: new Franja(franja), cols };
   });
 
   return [
     cabeceraContractual(sesion, r),
     nota(notaCaov(proyecto, caov)),
     nota(notaCerrados(r, caov)),
-    tablaAncha({
-      fijas: [
-        { th: "<th>Ítem</th>", textos: caov.map(({ item }) => item) },
-        { th: '<th style="min-width:110pt">Partida</th>', pt: 120 },
-        { th: "<th>Und.</th>", textos: caov.map(({ und }) => und) },
-        { th: '<th class="n">Metrado</th>', textos: caov.map(({ cvig }) => n4(cvig)) },
-        { th: '<th class="n">P.U.</th>', textos: caov.map(({ pu }) => n4(pu)) },
-        { th: '<th class="n">Parcial</th>', textos: [n4(sumas(caov, 0).mvig)] },
-      ],
-      cols: meses.map(({ mes, ini, fin }) => ({
-        th: `<th class="n">${esc(mes)}<br><small>${fechaPe(ini)}–<br>${fechaPe(fin)}</small></th>`,
-      })),
+    listaAncha<Impresa>({
+      fijas: PARTIDAS,
+      cols: columnas<Impresa>(
+        ...meses.map(({ mes, ini, fin }, i) => {
+          const bajo = `<br><small>${fechaPe(ini)}–<br>${fechaPe(fin)}</small>`;
+          return [mes, ({ cols }: Impresa) => cols[i], { ...cifraCon(String), bajo }] as const;
+        }),
+      ),
       filas: [...filas, ...filasPie(caov, np, r, proyecto)],
+      franja: ({ franja }) => franja,
       rotulo: rotuloBloques(
         meses.map(({ mes }) => mes),
         "Meses",
@@ -213,19 +219,18 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   ].join("");
 }
 
-function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proyecto: Proyecto) {
+function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proyecto: Proyecto): Impresa[] {
   const pie = pieCaov(caov, np, basesDelContrato(r), numero(proyecto.igv) ?? 0);
   const { totM, acumM, totalObra } = pie;
   const rotulos = rotulosPie(pie, numero(proyecto.igv));
   const parte = (montos: readonly number[]) =>
     montos.map(monto => porcentaje(totalObra === 0 ? null : monto / totalObra));
   const importes = (montos: readonly number[]) => montos.map(monto => n4(monto));
-  const linea = (rotulo: string, valores: readonly string[], clase = "", parcial = "") => ({
+  const linea = (rotulo: string, cols: readonly string[], clase = "", parcial = ""): Impresa => {
     // Del costo directo al total, en una sola hoja.
-    attrs: `class="${clase}" style="break-before:avoid"`,
-    fijas: `<td colspan="5">${esc(rotulo)}</td>${celda(parcial)}`,
-    cols: valores.map(celda),
-  });
+    const franja = { clase, estilo: "break-before:avoid", rotulo: esc(rotulo), despues: [celda(parcial)] };
+    return { franja: new Franja(franja), cols };
+  };
   return [
     linea("Costo directo", importes(pie.cdM), "tot", n4(sumas(caov, 0).mvig)),
     linea(rotulos.gg, importes(pie.ggM)),

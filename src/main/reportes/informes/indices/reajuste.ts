@@ -20,7 +20,7 @@ import {
   CIFRA,
   type ColumnaLista,
   columnas,
-  type Franja,
+  Franja,
   indiceCon,
   lista,
   pie,
@@ -29,8 +29,8 @@ import {
   vacia,
 } from "../../lista";
 import { esc, fecha2, n4 } from "../../pagina";
-import { celda, deIndices, nota, num, seccion, textos } from "../../piezas";
-import { emDe, tablaPeriodos } from "../../tabla-ancha";
+import { celda, deIndices, nota, num, seccion } from "../../piezas";
+import { emDe, listaPeriodos } from "../../tabla-ancha";
 import { textoKa } from "../ejecucion/resumen-periodo";
 
 const SIN_REAJUSTE =
@@ -109,11 +109,6 @@ interface Formulas {
   opciones: OpcionesReajuste;
 }
 
-const coeficientes = (np: number, valores: readonly unknown[], decimales: number): string[] =>
-  Array.from({ length: np }, (_, i) => deIndices(valores[i], decimales));
-
-const TOTAL = 'class="tot"';
-
 export const reajuste = (
   r: ResultadoMotor,
   np: number,
@@ -143,18 +138,17 @@ function factoresInei(
   const { k, estado } = hoja;
   const mesInicial = desde === "Mes del presupuesto" ? "el mes" : "el mes siguiente al";
   const porMes = factores.toSorted((a, b) => (texto(a.mes) < texto(b.mes) ? -1 : 1));
-  const ka = [textoKa(k.iad, 4, directo), textoKa(k.iam, 4, materiales)];
   const producto = `<p>Tipo: ${esc(tipo) || "—"} · área geográfica ${esc(area) || "—"} · presupuesto al ${fecha2(fechaPpto) || "—"}. K de cada período = producto de los factores mensuales desde ${mesInicial} del presupuesto hasta el mes del índice del período, al diezmilésimo. Se aplican si el contrato no pacta otra modalidad de reajuste.</p>
 ${lista(FACTORES, porMes)}`;
-  const tablaK = tablaPeriodos(
-    np,
-    [
-      { th: "<th></th>", textos: ["K"] },
-      { th: '<th class="n">Ka dir.</th>', textos: [ka[0]!] },
-      { th: '<th class="n">Ka mat.</th>', textos: [ka[1]!] },
-    ],
-    [{ attrs: TOTAL, fijas: `<td>K</td>${ka.map(celda).join("")}`, cols: coeficientes(np, k.p, 4) }],
-  );
+  const tablaK = listaPeriodos<typeof k>(np, ({ p }, i) => deIndices(p[i], 4), {
+    fijas: columnas<typeof k>(
+      ["", () => "K", TEXTO],
+      ["Ka dir.", () => textoKa(k.iad, 4, directo), String],
+      ["Ka mat.", () => textoKa(k.iam, 4, materiales), String],
+    ),
+    filas: [k],
+    deFila: () => "tot",
+  });
   return (
     seccion(`Factores de reajuste del INEI para edificación · ${estado}`, producto) +
     seccion("K por período", tablaK)
@@ -208,14 +202,15 @@ function formulaPolinomica(r: ResultadoMotor, np: number, datos: Formulas): stri
   ].join("");
 }
 
-const filasIndices = (np: number, { filas, valor }: ReturnType<typeof deFormula>) =>
-  filas.map(fila => ({
-    fijas: textos(fila.primero ? fila.monomio.num : "", fila.monomio[fila.campos.iu]),
-    cols: Array.from({ length: np }, (_, i) => num(valor(fila, i + 1))),
-  }));
+/** La última fila puede ser la del K de la fórmula. */
+const delIndice = (em?: number) =>
+  columnas<IndiceDeMonomio | null>(
+    ["N°", f => (f?.primero ? f.monomio.num : ""), { ...TEXTO, em }],
+    ["IU", f => f?.monomio[f.campos.iu], TEXTO],
+  );
 
-const tablaIndices = (np: number, formula: ReturnType<typeof deFormula>): string =>
-  tablaPeriodos(np, [{ th: "<th>N°</th>" }, { th: "<th>IU</th>" }], filasIndices(np, formula));
+const tablaIndices = (np: number, { filas, valor }: ReturnType<typeof deFormula>): string =>
+  listaPeriodos(np, (fila, i) => num(fila && valor(fila, i + 1)), { fijas: delIndice(), filas });
 
 function comoSeCalcula(filas: readonly IndiceDeMonomio[], enlazados: readonly number[]): string {
   const ponderado = filas.some(({ primero }) => !primero)
@@ -373,25 +368,19 @@ function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, opciones: Opcion
   const terminos = hoja.terminos
     .filter(({ elem }) => elem !== "")
     .map(t => ({ rotulo: `${t.num} ${t.elem}`, ka: ka(t.iad, t.iam, t.iaav, t.num), p: t.p }));
-  const total = { rotulo: "K", ka: ka(hoja.k.iad, hoja.k.iam, hoja.kaAv), p: hoja.k.p };
-  const filas = [...terminos, total];
+  const suma = { rotulo: "K", ka: ka(hoja.k.iad, hoja.k.iam, hoja.kaAv), p: hoja.k.p };
+  const filas = [...terminos, suma];
   const em = Math.max(1, ...terminos.map(({ rotulo }) => emDe(rotulo)));
   const columnasKa = ["Ka dir.", "Ka mat.", ...(avance ? ["Ka avance"] : [])];
-  return tablaPeriodos(
-    np,
-    [
-      { th: "<th></th>", em: Math.min(ELEMENTO_MAX, em) },
-      ...columnasKa.map((titulo, i) => ({
-        th: `<th class="n">${titulo}</th>`,
-        textos: filas.map(fila => fila.ka[i]!),
-      })),
-    ],
-    filas.map(fila => ({
-      attrs: fila === total ? TOTAL : undefined,
-      fijas: `<td>${esc(fila.rotulo)}</td>${fila.ka.map(celda).join("")}`,
-      cols: coeficientes(np, fila.p, 3),
-    })),
-  );
+  type Termino = (typeof filas)[number];
+  return listaPeriodos<Termino>(np, ({ p }, i) => deIndices(p[i], 3), {
+    fijas: columnas<Termino>(
+      ["", ({ rotulo }) => rotulo, { ...TEXTO, em: Math.min(ELEMENTO_MAX, em) }],
+      ...columnasKa.map((titulo, i) => [titulo, ({ ka: suyos }: Termino) => suyos[i], String] as const),
+    ),
+    filas,
+    deFila: fila => (fila === suma ? "tot" : ""),
+  });
 }
 
 // ——— Fórmulas de subpresupuestos y de adicionales ———
@@ -424,17 +413,16 @@ function formulaAdicional(
   const noAplica = (per: number) => per < desde && typeof k.p[per - 1] !== "number";
 
   const { titulo, base, rotuloK } = rotulosFormula(formula, datos.opciones);
-  const tabla = tablaPeriodos(
+  const coeficiente = (i: number) => (noAplica(i + 1) ? celda("—") : deIndices(k.p[i], 3));
+  const deK = new Franja({ rotulo: `${rotuloK} (al milésimo)`, clase: "tot" });
+  const tabla = listaPeriodos<IndiceDeMonomio | null>(
     np,
-    [{ th: "<th>N°</th>", textos: [rotuloK] }, { th: "<th>IU</th>" }],
-    [
-      ...filasIndices(np, propia),
-      {
-        attrs: TOTAL,
-        fijas: `<td colspan="2">${rotuloK} (al milésimo)</td>`,
-        cols: coeficientes(np, k.p, 3).map((cifra, i) => (noAplica(i + 1) ? celda("—") : cifra)),
-      },
-    ],
+    (fila, i) => (fila ? num(propia.valor(fila, i + 1)) : coeficiente(i)),
+    {
+      fijas: delIndice(emDe(rotuloK)),
+      filas: [...propia.filas, null],
+      franja: fila => (fila ? undefined : deK),
+    },
   );
   const sinAplicar = periodos.some(noAplica)
     ? nota(
