@@ -21,8 +21,8 @@ interface ColumnaAncha {
 }
 
 export interface TablaPorBloques {
-  /** A la izquierda de cada bloque; se miden por su cabecera y sus `textos`. */
-  fijas: readonly (ColumnaAncha & { textos?: readonly string[] })[];
+  /** A la izquierda de cada bloque. */
+  fijas: readonly ColumnaAncha[];
   cols: readonly ColumnaAncha[];
   /** Solo a la derecha del último bloque. */
   finales?: readonly ColumnaAncha[];
@@ -34,15 +34,13 @@ export interface TablaPorBloques {
     cols: readonly string[];
     finales?: readonly string[];
   }[];
-  /** Falso para una hoja vertical. */
-  horizontal?: boolean;
   /** Título de cada bloque cuando hay varios. */
   rotulo?: (primera: number, ultima: number, bloque: number, bloques: number) => string;
-  clase?: string;
 }
 
 const MM = 72 / 25.4;
-export const ANCHO_PT = { horizontal: 275 * MM, vertical: 188 * MM } as const;
+/** De una hoja apaisada. */
+export const ANCHO_PT = 275 * MM;
 const HOLGURA = 0.97;
 /** Relleno y reglas de cada columna medida. */
 const RELLENO_PT = 8.5;
@@ -109,9 +107,9 @@ interface PlanBloques {
 
 /** Los menos bloques con que todo se lee a 7 puntos o más. */
 export function planBloques(tabla: TablaPorBloques): PlanBloques {
-  const { cols, finales = [], filas, horizontal } = tabla;
-  const ancho = ANCHO_PT[horizontal === false ? "vertical" : "horizontal"] * HOLGURA;
-  const fijas = sumar(tabla.fijas.map(c => medir(c, () => (c.textos ?? []).map(emDe))));
+  const { cols, finales = [], filas } = tabla;
+  const ancho = ANCHO_PT * HOLGURA;
+  const fijas = sumar(tabla.fijas.map(c => medir(c, () => [])));
   const medidas = cols.map((c, i) => medir(c, () => filas.map(f => emCelda(f.cols[i] ?? ""))));
   const ultimas = sumar(finales.map((c, i) => medir(c, () => filas.map(f => emCelda(f.finales?.[i] ?? "")))));
 
@@ -134,7 +132,7 @@ export function planBloques(tabla: TablaPorBloques): PlanBloques {
 }
 
 export function tablaAncha(tabla: TablaPorBloques): string {
-  const { fijas, cols, finales = [], filas, rotulo, clase } = tabla;
+  const { fijas, cols, finales = [], filas, rotulo } = tabla;
   const { bloques, fuente } = planBloques(tabla);
   const estilo = `font-size:${fuente}pt${filas.length <= FILAS_JUNTAS ? ";break-inside:avoid" : ""}`;
   const cabeceras = (columnas: readonly ColumnaAncha[]) => columnas.map(({ th }) => th).join("");
@@ -152,7 +150,7 @@ export function tablaAncha(tabla: TablaPorBloques): string {
         return `<tr${attrs ? ` ${attrs}` : ""}>${fila.fijas}${fila.cols.slice(d, h + 1).join("")}${resto}</tr>`;
       });
       // Juntos en su caja, el título sigue a su tabla y las firmas que vengan detrás no quedan solas.
-      const tabla = `<table class="ancha${clase ? ` ${clase}` : ""}" style="${estilo}"><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
+      const tabla = `<table class="ancha" style="${estilo}"><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
       return titulo ? `<div>${titulo}${tabla}</div>` : tabla;
     })
     .join("");
@@ -198,7 +196,8 @@ export function listaAncha<F>(ancha: ListaAncha<F>): string {
       const celdas = impresas.map(({ suya, fijas: suyas }) =>
         suya ? (suya.datos.despues?.at(i - fijas.length) ?? "") : suyas[i]!,
       );
-      return { ...propia, em: Math.max(...[propia.th, ...celdas].map(emCelda)) };
+      const em = celdas.reduce((ancho, suya) => Math.max(ancho, emCelda(suya)), emCelda(propia.th));
+      return { ...propia, em };
     }),
     cols: cols.map(medida),
     finales: finales.map(medida),
