@@ -1,20 +1,13 @@
 // Lo que llevan las vistas calculadas. La petición y el envío que las traen están en `ipc`.
 
+import type { FilaRevision } from "@marevia/engine/tipos";
 import type { NombreHoja } from "./hojas";
 
-type Valor = string | number | null;
-
 /** Un hallazgo de las comprobaciones de un área; la Revisión lo muestra como una fila más. */
-export interface ItemControl {
-  /** Una frase completa: dice el registro, la regla y, si corresponde, la cita legal. */
-  texto: string;
-  valor: Valor;
-  esperado: Valor;
+export interface ItemControl extends FilaRevision {
   estado: "OK" | "Revisar" | "Informativo";
   /** La pantalla donde se corrige; vacío si no hay una. */
-  ir: NombreHoja | "";
-  /** "Sí" cuando impide cerrar el período. */
-  bloquea?: "Sí" | "No";
+  hoja: NombreHoja | "";
 }
 
 /** Los códigos que una celda puede elegir, por tabla. */

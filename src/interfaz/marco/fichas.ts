@@ -2,6 +2,7 @@
 // enlaces, que así no dependen de las pantallas.
 
 import { esModoInternacional } from "../../common/internacional";
+import type { TipoReporte } from "../../main/ipc/respuestas";
 
 export const GRUPOS_NAV = [
   { id: "inicio", titulo: "Inicio" },
@@ -41,7 +42,7 @@ export interface FichaPantalla {
   /** Módulo del asistente; sin él, el general. */
   ia?: string;
   /** Reporte que imprime Ctrl+P. */
-  pdf?: string;
+  pdf?: TipoReporte;
   ayuda?: string;
   /** Otras con que se busca. */
   palabras?: string;

@@ -2,7 +2,7 @@
 
 import { mensajeDe } from "@marevia/shared/errores";
 import type { CanalInvoke } from "../../common/ipc";
-import type { Respuestas } from "../../main/ipc/respuestas";
+import type { Respuestas, TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
 import { ErrorBorrador } from "./borrador";
@@ -162,8 +162,8 @@ async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: 
   if (hecho) avisarArchivo(`${rotulo} guardado`, hecho.ruta, hecho.aviso);
 }
 
-export const exportarPdf = (reporte: string, opciones: object = {}): Promise<void> =>
+export const exportarPdf = (reporte: TipoReporte, opciones: object = {}): Promise<void> =>
   exportar("obra:exportarPdf", { reporte, opciones }, "PDF");
 
-export const exportarXlsx = (vista: string, extra: object = {}): Promise<void> =>
+export const exportarXlsx = (vista: TipoLibro, extra: object = {}): Promise<void> =>
   exportar("obra:exportarXlsx", { vista, ...extra }, "Excel");

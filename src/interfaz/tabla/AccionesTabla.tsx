@@ -2,6 +2,7 @@
 
 import type { ReactNode } from "react";
 import { admiteSustentos } from "../../common/schema/index";
+import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { FilaGrilla } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 import { SeparadorCabecera } from "../kit/CabeceraPantalla";
@@ -13,9 +14,9 @@ import { TITULO_ALTA, tieneAlta } from "./reglas-alta";
 import { abrirSustentos } from "./Sustentos";
 
 interface PropsExportaciones {
-  xlsx?: string;
+  xlsx?: TipoLibro;
   xlsxRotulo?: string;
-  pdf?: string;
+  pdf?: TipoReporte;
   /** Las dos exportaciones las llevan. */
   opciones?: object;
 }

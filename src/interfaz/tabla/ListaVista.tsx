@@ -2,6 +2,7 @@
 
 import { type ReactNode, useMemo } from "react";
 import type { NombreVista } from "../../common/ipc";
+import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { Vistas } from "../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../columnas";
 import { conTituloK } from "../columnas/ejecucion";
@@ -25,8 +26,8 @@ interface PropsListaVista<N extends NombreVista> {
   /** Sin ellas, la distribución que lleva el nombre de la vista. */
   columnas?: readonly ColumnaGrilla[];
   extra?: ReactNode | ((datos: Vistas[N] | null) => ReactNode);
-  xlsx?: string;
-  pdf?: string;
+  xlsx?: TipoLibro;
+  pdf?: TipoReporte;
   /** Opciones de las dos exportaciones. */
   opciones?: object;
   /** Conviene estable: rehace todas las filas. */

@@ -5,6 +5,7 @@ import { COMO_CORREGIR_AVANCES } from "@marevia/shared/periodos";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";
+import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { Vistas } from "../../main/puente/vistas";
 import { soloEstado } from "../columnas/ejecucion";
 import { AVISO_ELEGIR_FILAS, borrarAbiertas } from "../grilla/borrado";
@@ -57,9 +58,9 @@ interface PropsPantallaTabla<N extends NombreVista> extends DeLaGrilla {
   /** La elección de vista, antes de los botones. */
   eleccion?: ReactNode;
   acciones?: ReactNode;
-  xlsx?: string;
+  xlsx?: TipoLibro;
   xlsxRotulo?: string;
-  pdf?: string;
+  pdf?: TipoReporte;
   nota?: ReactNode;
   arriba?: (datos: Vistas[N]) => ReactNode;
   abajo?: (datos: Vistas[N]) => ReactNode;

@@ -1,5 +1,7 @@
 // La ayuda bajo cada campo de los datos del proyecto, en el orden del formulario. También se busca en ella.
 
+import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
+
 export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   nombre: "El del expediente o el contrato. Encabeza todos los reportes.",
   codigo: "Uno corto, propio de su empresa o entidad. Ejemplo de formato: OB-014.",
@@ -129,7 +131,7 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   dias_atraso: "Los que no cubre una ampliación aprobada.",
   pen_priv_tipo: "La forma que fija el contrato.",
   pen_priv_valor: "Ejemplo: 500 por día, o 1 por mil del monto por día.",
-  pen_priv_tope: "Escriba 10 para 10 %. Vacío: 10 %.",
+  pen_priv_tope: `Escriba 10 para 10 %. Vacío: ${TOPE_ESCRITO}.`,
   pen_igv: "Antes del IGV reduce también el impuesto que se paga.",
   dias_mora_rec: "Los que pasaron del plazo para levantar las observaciones.",
   rec_sub_redondeo: "Qué se hace cuando ese décimo no es un número entero de días.",

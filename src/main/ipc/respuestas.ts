@@ -1,4 +1,5 @@
-// Lo que responde cada canal, como lo declara quien lo atiende. La página toma de aquí sus tipos.
+// Lo que responde cada canal, como lo declara quien lo atiende, y lo que se le pide por su nombre. La página toma
+// de aquí sus tipos.
 
 import type { RespuestasActualizaciones } from "../nube/actualizaciones";
 import type { RespuestasBiblioteca } from "../servicios/biblioteca/biblioteca";
@@ -12,6 +13,8 @@ import type { RespuestasNormativa } from "./normativa";
 import type { RespuestasNube } from "./nube";
 import type { RespuestasPlanos } from "./planos";
 import type { SERVICIOS } from "./servicios";
+
+export type { TipoLibro, TipoReporte } from "../reportes/claves";
 
 type Servicios = typeof SERVICIOS;
 

@@ -297,7 +297,9 @@ describe("las modificaciones del contrato", () => {
       const [mm, ad] = obra.modif_docs!;
       const { sesion, motor } = conMarzoCerrado({ ...obra, modif_docs: [mm!, { ...ad, gg_monto }] });
       const avisos = () =>
-        controlesCierres(sesion, motor.resultado()).filter(({ texto }) => texto.includes("está anulado"));
+        controlesCierres(sesion, motor.resultado()).filter(({ comprobacion }) =>
+          comprobacion.includes("está anulado"),
+        );
       sesion.guardarFilas("modif_docs", [{ id: "ad", estado: "Anulado", motivo_anula: "Laudo" }]);
       expect(avisos()).toHaveLength(1);
       const pasos: Paso[] = [

@@ -1,45 +1,128 @@
-// Una lista de registros: de cada columna, su título y cómo se escribe el dato de cada fila.
+// Una tabla de papel: de cada columna, su título y cómo se escribe el dato de cada fila; entre las filas, sus títulos
+// y sus totales.
 import { conImpuesto } from "../../common/internacional";
 import { esc } from "./pagina";
-import { junto } from "./piezas";
+import { celda, conSigno, deIndices, junto, num, textos } from "./piezas";
 
-export interface ColumnaLista<F> {
-  titulo: string;
-  dato: (fila: F) => unknown;
-  /** Solo las cifras: van a la derecha, y el texto que da entra tal cual. */
-  cifra?: (dato: unknown) => string;
+/** Cómo se ve una columna: la clase y el estilo de su título, y la celda entera de cada dato. */
+export interface Forma {
+  readonly clase?: string;
+  readonly estilo?: string;
+  /** HTML bajo el título. */
+  readonly bajo?: string;
+  /** Lo que mide en una lista ancha, en puntos o en em; sin ninguno, lo que pidan sus celdas. */
+  readonly pt?: number;
+  readonly em?: number;
+  readonly celda: (dato: unknown) => string;
 }
 
-/** `[título, dato, cifra]` por columna. */
+export interface ColumnaLista<F> {
+  readonly titulo: string;
+  readonly dato: (fila: F) => unknown;
+  readonly forma: Forma;
+}
+
+/** Un código no se parte por su guion. */
+const SEGUN_LARGO: Forma = {
+  celda: dato => (/^\S{1,14}$/.test(String(dato ?? "")) ? junto(dato) : textos(dato)),
+};
+export const TEXTO: Forma = { celda: dato => textos(dato) };
+export const JUNTO: Forma = { celda: junto };
+export const CENTRADO: Forma = { clase: "c", celda: dato => `<td class="c">${esc(dato)}</td>` };
+export const CIFRA: Forma = { clase: "n", celda: dato => num(dato) };
+/** En rojo si es negativa. */
+export const CON_SIGNO: Forma = { clase: "n", celda: dato => conSigno(dato) };
+
+/** El dato ya es la celda entera. */
+export const CELDA_DE_CIFRA: Forma = { clase: "n", celda: String };
+
+/** La cifra que da el texto, que entra tal cual. */
+export const cifraCon = <D>(escribir: (dato: D) => string): Forma => ({
+  clase: "n",
+  celda: dato => celda(escribir(dato as D)),
+});
+/** Lo que se calcula con los índices del reajuste. */
+export const indiceCon = (decimales: number): Forma => ({
+  clase: "n",
+  celda: dato => deIndices(dato, decimales),
+});
+/** Su título puede partirse en líneas. */
+export const estrecha = (forma: Forma): Forma => ({ ...forma, clase: "n env" });
+export const conAncho = (estilo: string, forma: Forma = TEXTO): Forma => ({ ...forma, estilo });
+
+/** `[título, dato, forma]` por columna; una función en lugar de la forma escribe una cifra. */
 export const columnas = <F>(
-  ...definidas: readonly (readonly [string, (fila: F) => unknown, ((dato: unknown) => string)?])[]
-): ColumnaLista<F>[] => definidas.map(([titulo, dato, cifra]) => ({ titulo, dato, cifra }));
+  ...definidas: readonly (readonly [string, (fila: F) => unknown, (Forma | ((dato: unknown) => string))?])[]
+): ColumnaLista<F>[] =>
+  definidas.map(([titulo, dato, forma = SEGUN_LARGO]) => ({
+    ...{ titulo, dato },
+    forma: typeof forma === "function" ? cifraCon(forma) : forma,
+  }));
 
 /** Lo que falta se ve como una raya. */
 export const oRaya = (dato: unknown): string => esc(dato ?? "—");
 
-/** Un código no se parte por su guion. */
-const celdaDeTexto = (dato: unknown): string =>
-  /^\S{1,14}$/.test(String(dato ?? "")) ? junto(dato) : `<td>${esc(dato)}</td>`;
+interface DatosFranja {
+  /** HTML. */
+  rotulo: string;
+  /** Las celdas enteras a cada lado del rótulo. */
+  antes?: readonly string[];
+  despues?: readonly string[];
+  clase?: string;
+  estilo?: string;
+}
 
-/** `pie` son las filas de los totales, ya armadas. */
+/** Una fila cuyo rótulo ocupa las columnas que dejan sus demás celdas: un título o un total. */
+export class Franja {
+  constructor(readonly datos: DatosFranja) {}
+}
+
+/** Sin contenido, a lo ancho de esas columnas. */
+export const vacia = (columnas = 1): string => `<td${abarcar(columnas)}></td>`;
+const abarcar = (columnas: number): string => (columnas > 1 ? ` colspan="${columnas}"` : "");
+
+export const pie = (rotulo: string, despues: readonly string[], clase = ""): Franja =>
+  new Franja({ rotulo: esc(conImpuesto(rotulo)), despues, clase });
+export const total = (rotulo: string, ...despues: readonly string[]): Franja => pie(rotulo, despues, "tot");
+
+interface Aspecto<F> {
+  clase?: string;
+  estilo?: string;
+  /** De las primeras columnas; las demás se reparten lo que queda. */
+  anchos?: readonly string[];
+  /** La clase de cada fila. */
+  deFila?: (fila: F) => string;
+}
+
+export const atributos = (clase = "", estilo = ""): string =>
+  (clase && ` class="${clase}"`) + (estilo && ` style="${estilo}"`);
+
+export function celdasFranja({ datos }: Franja, columnas: number): string {
+  const { rotulo, antes = [], despues = [] } = datos;
+  const ocupadas = [...antes, ...despues].map(suya => Number(/^<td colspan="(\d+)"/.exec(suya)?.[1] ?? 1));
+  const libres = ocupadas.reduce((quedan, suyas) => quedan - suyas, columnas);
+  return `${antes.join("")}<td${abarcar(libres)}>${rotulo}</td>${despues.join("")}`;
+}
+
+export const titular = ({ titulo, forma }: Pick<ColumnaLista<never>, "titulo" | "forma">): string =>
+  `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}${forma.bajo ?? ""}</th>`;
+
+export const celdasDe = <F>(cuales: readonly ColumnaLista<F>[], fila: F): string[] =>
+  cuales.map(({ dato, forma }) => forma.celda(dato(fila)));
+
 export function lista<F>(
   cuales: readonly ColumnaLista<F>[],
-  filas: readonly F[],
-  pie = "",
-  clase = "",
+  filas: readonly (F | Franja)[],
+  { clase, estilo, anchos, deFila = () => "" }: Aspecto<F> = {},
 ): string {
-  const cabeza = cuales
-    .map(({ titulo, cifra }) => `<th${cifra ? ' class="n"' : ""}>${esc(conImpuesto(titulo))}</th>`)
-    .join("");
-  const celdas = (fila: F) =>
-    cuales
-      .map(({ dato, cifra }) =>
-        cifra ? `<td class="n">${cifra(dato(fila))}</td>` : celdaDeTexto(dato(fila)),
-      )
-      .join("");
-  const cuerpo = filas.map(fila => `<tr>${celdas(fila)}</tr>`).join("");
-  return `<table${clase && ` class="${clase}"`}><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo}${pie}</tbody></table>`;
+  const cuerpo = filas.map(fila =>
+    fila instanceof Franja
+      ? `<tr${atributos(fila.datos.clase, fila.datos.estilo)}>${celdasFranja(fila, cuales.length)}</tr>`
+      : `<tr${atributos(deFila(fila))}>${celdasDe(cuales, fila).join("")}</tr>`,
+  );
+  const medidas =
+    anchos && `<colgroup>${anchos.map(ancho => `<col style="width:${ancho}">`).join("")}</colgroup>`;
+  return `<table${atributos(clase, estilo)}>${medidas ?? ""}<thead><tr>${cuales.map(titular).join("")}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
 }
 
 /** Los datos de un registro, uno por línea. */

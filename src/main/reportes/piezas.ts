@@ -27,10 +27,6 @@ export const junto = (valor: unknown): string => `<td style="white-space:nowrap"
 export const monto = (valor: unknown): string =>
   typeof valor === "number" && Number.isFinite(valor) ? f2(valor) : "";
 
-/** Las primeras `textos` columnas a la izquierda; las demás son cifras. */
-export const cabecera = (titulos: readonly string[], textos: number): string =>
-  `<thead><tr>${titulos.map((t, i) => `<th${i < textos ? "" : ' class="n"'}>${esc(conImpuesto(t))}</th>`).join("")}</tr></thead>`;
-
 /**
  * Un título con lo suyo. En su propia caja: sueltos en la página, el navegador no sabe pasarlos a la otra hoja
  * junto con las firmas, y las deja solas.

@@ -4,7 +4,7 @@ import { emCelda, emDe, planBloques, rotuloBloques, type TablaPorBloques, tablaA
 const periodos = (n: number, filas = 3): TablaPorBloques => {
   const nombres = Array.from({ length: n }, (_, i) => `P${i + 1}`);
   return {
-    fijas: [{ th: "<th>Partida</th>", textos: ["Concreto en zapatas"] }],
+    fijas: [{ th: "<th>Partida</th>", em: emDe("Concreto en zapatas") }],
     cols: nombres.map(p => ({ th: `<th class="n">${p}</th>` })),
     finales: [{ th: "<th>Total</th>" }],
     filas: Array.from({ length: filas }, () => ({

@@ -1,4 +1,14 @@
 // Tablas con más columnas de las que caben en la hoja: se reparten en bloques que repiten las columnas fijas.
+import {
+  atributos,
+  CELDA_DE_CIFRA,
+  type ColumnaLista,
+  celdasDe,
+  celdasFranja,
+  columnas,
+  type Franja,
+  titular,
+} from "./lista";
 import { esc } from "./pagina";
 
 interface ColumnaAncha {
@@ -11,8 +21,8 @@ interface ColumnaAncha {
 }
 
 export interface TablaPorBloques {
-  /** A la izquierda de cada bloque; se miden por su cabecera y sus `textos`. */
-  fijas: readonly (ColumnaAncha & { textos?: readonly string[] })[];
+  /** A la izquierda de cada bloque. */
+  fijas: readonly ColumnaAncha[];
   cols: readonly ColumnaAncha[];
   /** Solo a la derecha del último bloque. */
   finales?: readonly ColumnaAncha[];
@@ -24,15 +34,13 @@ export interface TablaPorBloques {
     cols: readonly string[];
     finales?: readonly string[];
   }[];
-  /** Falso para una hoja vertical. */
-  horizontal?: boolean;
   /** Título de cada bloque cuando hay varios. */
   rotulo?: (primera: number, ultima: number, bloque: number, bloques: number) => string;
-  clase?: string;
 }
 
 const MM = 72 / 25.4;
-export const ANCHO_PT = { horizontal: 275 * MM, vertical: 188 * MM } as const;
+/** De una hoja apaisada. */
+export const ANCHO_PT = 275 * MM;
 const HOLGURA = 0.97;
 /** Relleno y reglas de cada columna medida. */
 const RELLENO_PT = 8.5;
@@ -99,9 +107,9 @@ interface PlanBloques {
 
 /** Los menos bloques con que todo se lee a 7 puntos o más. */
 export function planBloques(tabla: TablaPorBloques): PlanBloques {
-  const { cols, finales = [], filas, horizontal } = tabla;
-  const ancho = ANCHO_PT[horizontal === false ? "vertical" : "horizontal"] * HOLGURA;
-  const fijas = sumar(tabla.fijas.map(c => medir(c, () => (c.textos ?? []).map(emDe))));
+  const { cols, finales = [], filas } = tabla;
+  const ancho = ANCHO_PT * HOLGURA;
+  const fijas = sumar(tabla.fijas.map(c => medir(c, () => [])));
   const medidas = cols.map((c, i) => medir(c, () => filas.map(f => emCelda(f.cols[i] ?? ""))));
   const ultimas = sumar(finales.map((c, i) => medir(c, () => filas.map(f => emCelda(f.finales?.[i] ?? "")))));
 
@@ -124,7 +132,7 @@ export function planBloques(tabla: TablaPorBloques): PlanBloques {
 }
 
 export function tablaAncha(tabla: TablaPorBloques): string {
-  const { fijas, cols, finales = [], filas, rotulo, clase } = tabla;
+  const { fijas, cols, finales = [], filas, rotulo } = tabla;
   const { bloques, fuente } = planBloques(tabla);
   const estilo = `font-size:${fuente}pt${filas.length <= FILAS_JUNTAS ? ";break-inside:avoid" : ""}`;
   const cabeceras = (columnas: readonly ColumnaAncha[]) => columnas.map(({ th }) => th).join("");
@@ -142,7 +150,7 @@ export function tablaAncha(tabla: TablaPorBloques): string {
         return `<tr${attrs ? ` ${attrs}` : ""}>${fila.fijas}${fila.cols.slice(d, h + 1).join("")}${resto}</tr>`;
       });
       // Juntos en su caja, el título sigue a su tabla y las firmas que vengan detrás no quedan solas.
-      const tabla = `<table class="ancha${clase ? ` ${clase}` : ""}" style="${estilo}"><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
+      const tabla = `<table class="ancha" style="${estilo}"><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
       return titulo ? `<div>${titulo}${tabla}</div>` : tabla;
     })
     .join("");
@@ -157,14 +165,60 @@ export const rotuloBloques =
     return `${columnas} (parte ${bloque + 1} de ${bloques})`;
   };
 
-/** Con una columna por período. */
-export function tablaPeriodos(
+// ——— Con las columnas de una lista ———
+
+interface ListaAncha<F> {
+  fijas: readonly ColumnaLista<F>[];
+  cols: readonly ColumnaLista<F>[];
+  finales?: readonly ColumnaLista<F>[];
+  filas: readonly F[];
+  /** Lo que un título o un total lleva en lugar de las columnas fijas. */
+  franja?: (fila: F) => Franja | undefined;
+  deFila?: (fila: F) => string;
+  rotulo?: TablaPorBloques["rotulo"];
+}
+
+export function listaAncha<F>(ancha: ListaAncha<F>): string {
+  const { fijas, cols, finales = [], filas, franja, deFila, rotulo } = ancha;
+  const impresas = filas.map(fila => ({
+    ...{ fila, suya: franja?.(fila), fijas: celdasDe(fijas, fila) },
+    ...{ cols: celdasDe(cols, fila), finales: celdasDe(finales, fila) },
+  }));
+  const medida = (columna: ColumnaLista<F>): ColumnaAncha => {
+    const { pt, em } = columna.forma;
+    return { th: titular(columna), pt, em };
+  };
+  return tablaAncha({
+    fijas: fijas.map((columna, i) => {
+      const propia = medida(columna);
+      if (propia.pt !== undefined || propia.em !== undefined) return propia;
+      // Las últimas celdas de una franja están en su columna.
+      const celdas = impresas.map(({ suya, fijas: suyas }) =>
+        suya ? (suya.datos.despues?.at(i - fijas.length) ?? "") : suyas[i]!,
+      );
+      const em = celdas.reduce((ancho, suya) => Math.max(ancho, emCelda(suya)), emCelda(propia.th));
+      return { ...propia, em };
+    }),
+    cols: cols.map(medida),
+    finales: finales.map(medida),
+    filas: impresas.map(({ fila, suya, ...celdas }) => ({
+      ...celdas,
+      attrs: suya ? atributos(suya.datos.clase, suya.datos.estilo) : atributos(deFila?.(fila)),
+      fijas: suya ? celdasFranja(suya, fijas.length) : celdas.fijas.join(""),
+    })),
+    rotulo,
+  });
+}
+
+/** Con una columna por período, que da su celda entera. */
+export function listaPeriodos<F>(
   np: number,
-  fijas: TablaPorBloques["fijas"],
-  filas: TablaPorBloques["filas"],
-  finales?: TablaPorBloques["finales"],
+  celda: (fila: F, i: number) => string,
+  resto: Omit<ListaAncha<F>, "cols" | "rotulo">,
 ): string {
   const nombres = Array.from({ length: np }, (_, i) => `P${i + 1}`);
-  const cols = nombres.map(nombre => ({ th: `<th class="n">${nombre}</th>` }));
-  return tablaAncha({ fijas, cols, finales, filas, rotulo: rotuloBloques(nombres) });
+  const cols = columnas<F>(
+    ...nombres.map((nombre, i) => [nombre, (fila: F) => celda(fila, i), CELDA_DE_CIFRA] as const),
+  );
+  return listaAncha({ ...resto, cols, rotulo: rotuloBloques(nombres) });
 }

@@ -82,7 +82,7 @@ async function deTodaLaObra({ sesion, puente, r }: ObraCerrada): Promise<Record<
   }
   for (const informe of INFORMES) dice[`informe ${informe}`] = await armar(puente, informe);
   const { recursos = [] } = datosExpediente(sesion, r(), HOY);
-  dice.controles = recursos.filter(({ ir }) => CONTROLES.test(ir));
+  dice.controles = recursos.filter(({ hoja }) => CONTROLES.test(hoja));
   return dice;
 }
 

@@ -1,5 +1,5 @@
 // Cómo se escribe el hallazgo de una comprobación.
-import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
@@ -8,35 +8,30 @@ import type { ObraSesion } from "../db/sesion";
 export type Controlar = (sesion: ObraSesion, r: ResultadoMotor, hoy: string) => readonly ItemControl[];
 
 type Hallazgo = [
+  /** Una frase completa: dice el registro, la regla y, si corresponde, la cita legal. */
   texto: string,
-  valor: ItemControl["valor"],
-  esperado: ItemControl["esperado"],
-  ir: ItemControl["ir"],
+  valor: string | number | null,
+  esperado: string | number | null,
+  ir: ItemControl["hoja"],
 ];
 
 const con =
   (estado: ItemControl["estado"]) =>
-  (...[texto, valor, esperado, ir]: Hallazgo): ItemControl => ({
-    texto,
-    valor: fechaPe(valor) || valor,
-    esperado,
+  (...[comprobacion, resultado, esperado, hoja]: Hallazgo): ItemControl => ({
+    comprobacion,
+    resultado: fechaPe(resultado) || resultado,
+    criterio: String(esperado ?? ""),
+    bloquea: "No",
     estado,
-    ir,
+    hoja,
   });
 
 export const revisar = con("Revisar");
 export const informar = con("Informativo");
 export const conforme = con("OK");
 
-/** El hallazgo como una fila de la Revisión. */
-export const enRevision = ({ texto, valor, esperado, estado, ir, bloquea }: ItemControl): FilaRevision => ({
-  comprobacion: texto,
-  resultado: valor,
-  criterio: String(esperado ?? ""),
-  bloquea: bloquea === "Sí" ? "Sí" : "No",
-  estado,
-  hoja: ir,
-});
+/** Lo que impide cerrar el período. */
+export const bloquear = (...hallazgo: Hallazgo): ItemControl => ({ ...revisar(...hallazgo), bloquea: "Sí" });
 
 /** La forma del texto que concuerda con la cantidad. */
 export const segun = (n: number, uno: string, varios: string): string => (n === 1 ? uno : varios);

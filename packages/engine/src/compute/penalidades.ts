@@ -1,6 +1,7 @@
 // Las penalidades del contratista: la diaria por mora según el régimen, las otras y sus topes.
 import type { Opcion } from "@marevia/shared/catalogo";
 import { texto } from "@marevia/shared/leer";
+import { TOPE_PENALIDADES } from "@marevia/shared/penalidades";
 import type { Celda } from "../tipos";
 import { R2 } from "../util/round";
 import { blank, esPositivo, isnum, NAE, num2 } from "../util/xl";
@@ -12,7 +13,6 @@ export const PEN_PRIV_DIA = "S/ por día" satisfies Opcion<"proyecto", "pen_priv
 export const PEN_PRIV_MIL = "Por mil del monto por día" satisfies Opcion<"proyecto", "pen_priv_tipo">;
 
 const LEY_30225 = "Ley 30225";
-const TOPE_LEGAL = 0.1;
 
 export interface ReglaPenalidad {
   tipo: string;
@@ -72,7 +72,7 @@ export function reglaPenalidad(ctx: Ctx): ReglaPenalidad {
   return {
     tipo: privada ? pactada || "Sin pactar" : regimen === LEY_30225 ? LEY_30225 : "Ley 32069",
     porTipo: regimen === LEY_30225,
-    topePct: topePactado ?? TOPE_LEGAL,
+    topePct: topePactado ?? TOPE_PENALIDADES,
     topePrograma: privada && topePactado === null,
     valor,
     f,

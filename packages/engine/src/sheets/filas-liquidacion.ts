@@ -1,5 +1,7 @@
 // Las filas de la liquidación económica, con los textos que cambian según la versión y el régimen.
+
 import { texto } from "@marevia/shared/leer";
+import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
 
 export interface FilaLiquidacion {
   clave: string;
@@ -103,7 +105,7 @@ const LIQ_FILAS_V2: readonly FilaLiquidacion[] = [
   suelta(
     "penalidadesAplicadas",
     PENALIDADES,
-    "Penalidades aplicadas, con su tope (Ley 32069: mora y otras juntas hasta el 10 % del monto vigente; Ley 30225: cada una hasta el 10 %; obra privada: el pactado); se descuentan del saldo por cobrar",
+    `Penalidades aplicadas, con su tope (Ley 32069: mora y otras juntas hasta el ${TOPE_ESCRITO} del monto vigente; Ley 30225: cada una hasta el ${TOPE_ESCRITO}; obra privada: el pactado); se descuentan del saldo por cobrar`,
   ),
   suelta(
     "penalidadesEnValorizaciones",
@@ -213,9 +215,9 @@ const ROTULOS: { readonly [clave: string]: PorRegimen } = {
       : `Penalidad diaria por mora: sin la pactada en Proyecto, la fórmula de la Ley 32069 como referencia (${PEN_FORMULA})`,
   ],
   penalidadesAplicadas: () => [
-    "Penalidades aplicadas, con su tope (mora y otras juntas hasta el 10 % del monto vigente, RLGCP 119.2); se descuentan del saldo por cobrar",
-    "Penalidades aplicadas, con su tope (mora y otras, cada una hasta el 10 % del monto vigente, RLCE 161.2); se descuentan del saldo por cobrar",
-    "Penalidades aplicadas, con el tope pactado en el contrato (sin él, el 10 % como criterio del programa); se descuentan del saldo por cobrar",
+    `Penalidades aplicadas, con su tope (mora y otras juntas hasta el ${TOPE_ESCRITO} del monto vigente, RLGCP 119.2); se descuentan del saldo por cobrar`,
+    `Penalidades aplicadas, con su tope (mora y otras, cada una hasta el ${TOPE_ESCRITO} del monto vigente, RLCE 161.2); se descuentan del saldo por cobrar`,
+    `Penalidades aplicadas, con el tope pactado en el contrato (sin él, el ${TOPE_ESCRITO} como criterio del programa); se descuentan del saldo por cobrar`,
   ],
   ggPorValorizar: rotulo => [
     rotulo,

@@ -134,9 +134,9 @@ function EstadoResolucion({ datos }: { datos: DatosLiquidacion }) {
         Metrado final de la liquidación:{" "}
         <b>{comoMetradoFinal ? "El inventario de las partidas" : "El de la recepción o lo valorizado"}</b>
       </p>
-      {controlesResolucion.map(({ estado, texto }) => (
-        <p key={texto} className="bloque-nota">
-          <b className={claseEstado(estado)}>{estado}</b>: {texto}
+      {controlesResolucion.map(({ estado, comprobacion }) => (
+        <p key={comprobacion} className="bloque-nota">
+          <b className={claseEstado(estado)}>{estado}</b>: {comprobacion}
         </p>
       ))}
     </Bloque>

@@ -1,3 +1,4 @@
+import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";
@@ -25,8 +26,8 @@ export function PantallaPenalidades() {
     "la pactada en el contrato; sin ella, la fórmula de la Ley 32069 como referencia",
   );
   const tope = segunRegimen(
-    "mora y otras juntas hasta el 10 % del monto vigente (RLGCP 119.2)",
-    "cada una hasta el 10 % del monto vigente (RLCE 161.2)",
+    `mora y otras juntas hasta el ${TOPE_ESCRITO} del monto vigente (RLGCP 119.2)`,
+    `cada una hasta el ${TOPE_ESCRITO} del monto vigente (RLCE 161.2)`,
     "el pactado en el contrato",
   );
   return (

@@ -107,11 +107,11 @@ describe("la Revisión completada", () => {
       { recursos },
     );
   const bloqueo = (texto: string): ItemControl => ({
-    texto,
-    valor: 1,
-    esperado: 0,
+    comprobacion: texto,
+    resultado: 1,
+    criterio: "0",
     estado: "Revisar",
-    ir: "Contrato",
+    hoja: "Contrato",
     bloquea: "Sí",
   });
   const ABIERTO = { cierre: { periodo: 2, estado: "LISTO PARA CERRAR" } };

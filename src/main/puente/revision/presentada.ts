@@ -13,7 +13,7 @@ import { esErrorMotor } from "../../../common/valor-motivo";
 import { estaBajo80, porcentaje80 } from "../../servicios/contrato/indicadores-80";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { notable } from "../../servicios/indices/regularizaciones";
-import { conforme, enRevision, revisar, segun } from "../../servicios/item-control";
+import { conforme, revisar, segun } from "../../servicios/item-control";
 import { controlCoeficientes, kSinValor } from "./coeficientes";
 import { controlesExpediente } from "./expediente";
 import type { DatosExpediente } from "./expediente/datos";
@@ -33,11 +33,9 @@ export function revisionPresentada(
   datos: DatosExpediente = {},
 ): HojaRevision {
   const nuevas = [
-    ...[
-      ...coeficientes(r, proyecto),
-      ...avanceProgramado(r, proyecto),
-      ...sumaAlzada(proyecto, modificaciones),
-    ].map(enRevision),
+    ...coeficientes(r, proyecto),
+    ...avanceProgramado(r, proyecto),
+    ...sumaAlzada(proyecto, modificaciones),
     ...controlesV2(r, proyecto, contrato, cierres),
     ...controlesExpediente(r, proyecto, datos),
   ];

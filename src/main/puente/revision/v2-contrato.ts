@@ -1,7 +1,9 @@
 // Penalidades, adicionales, moneda y garantía retenida: lo que el contrato debe respaldar.
+
 import { PEN_PRIV_DIA, PEN_PRIV_MIL } from "@marevia/engine/compute/penalidades";
 import { garantiaTodosLosPagos } from "@marevia/engine/entrada";
 import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
+import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
 import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../../common/formato-num";
@@ -41,7 +43,7 @@ export function penalidades({ r, regimen }: ObraV2): ItemControl[] {
     ];
   return [
     revisar(
-      `${intro}. Régimen ${regimen || "sin registrar"}: se aplicaron el factor F y el tope conjunto del 10 % de la Ley 32069 (RLGCP 119–120). En un contrato privado rige lo pactado: regístrelo en Proyecto («Penalidad por mora pactada»)`,
+      `${intro}. Régimen ${regimen || "sin registrar"}: se aplicaron el factor F y el tope conjunto del ${TOPE_ESCRITO} de la Ley 32069 (RLGCP 119–120). En un contrato privado rige lo pactado: regístrelo en Proyecto («Penalidad por mora pactada»)`,
       monto,
       "—",
       "Liquidación",

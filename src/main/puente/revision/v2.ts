@@ -1,6 +1,6 @@
 // Las reglas de la versión de cálculo 2 y los datos que necesitan. Ninguna de estas filas impide cerrar.
 
-import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { diaDe } from "@marevia/shared/cierres/calendario";
 import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../../common/amortizacion-materiales";
@@ -8,7 +8,7 @@ import { fechaPe } from "../../../common/plazos-habiles";
 import { cita, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
-import { enRevision, informar, revisar, segun } from "../../servicios/item-control";
+import { informar, revisar, segun } from "../../servicios/item-control";
 import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { etiquetas, leerObra, type ObraV2 } from "./obra";
 import { retencionPorAtraso } from "./v2-atraso";
@@ -21,15 +21,6 @@ export function controlesV2(
   proyecto: Leible<"proyecto"> | null | undefined,
   contrato: readonly Leible<"contrato">[] = [],
   cierres: readonly Leible<"cierres">[] = [],
-): FilaRevision[] {
-  return controles(r, proyecto, contrato, cierres).map(enRevision);
-}
-
-function controles(
-  r: ResultadoMotor,
-  proyecto: Leible<"proyecto"> | null | undefined,
-  contrato: readonly Leible<"contrato">[],
-  cierres: readonly Leible<"cierres">[],
 ): ItemControl[] {
   if (!proyecto || leer(proyecto).txt("version_calculo") !== "2") return deVersion1(proyecto, cierres);
   const obra = leerObra(r, proyecto, contrato, cierres);

@@ -146,11 +146,9 @@ it("las tasas de cada partida: las suyas, las de su subpresupuesto o las del con
 describe("los subpresupuestos de los cierres", () => {
   const grupos = (sesion: ObraSesion) => gruposSubp(sesion).map(({ cod, desc }) => [cod, desc]);
   const comprobar = (tablas: Obra["tablas"]) =>
-    controlesSubpCierres(preparar({ tablas }).sesion).map(({ texto, valor, estado }) => [
-      texto,
-      valor,
-      estado,
-    ]);
+    controlesSubpCierres(preparar({ tablas }).sesion).map(
+      ({ comprobacion: texto, resultado: valor, estado }) => [texto, valor, estado],
+    );
 
   it("también los que solo están en el contrato", () => {
     const { sesion } = preparar({

@@ -46,7 +46,7 @@ it("a suma alzada se paga lo valorizado: el inventario no es el metrado final, y
   const [unitarios, alzada] = ["Precios unitarios", "Suma alzada"].map(resuelto);
   expect([unitarios!, alzada!].map(s => resolucionDe(s).comoMetradoFinal)).toEqual([true, false]);
   expect(controlesConstatacion(alzada!, r)).toContainEqual(
-    expect.objectContaining({ texto: expect.stringContaining("la liquidación paga lo valorizado") }),
+    expect.objectContaining({ comprobacion: expect.stringContaining("la liquidación paga lo valorizado") }),
   );
 });
 
@@ -109,7 +109,7 @@ describe("el inventario", () => {
         ],
       },
     );
-    expect(controlesConstatacion(sesion, r).map(({ texto }) => texto)).toEqual([
+    expect(controlesConstatacion(sesion, r).map(({ comprobacion }) => comprobacion)).toEqual([
       expect.stringContaining("1 fila sin partida (material, insumo o equipo) va en el acta"),
       expect.stringContaining("1 partida tiene un PU distinto del PU del contrato (a: 11.00 frente a 10.00)"),
     ]);

@@ -33,7 +33,7 @@ export function controlesBloqueLiquidacion(
           ...valorizacionesSinAprobar(obra, "mayores costos directos", sesion.db.listado("mcd")),
           ...saldoDelSupervisor(obra, tramite, hoy),
         ]),
-  ].map(fila => ({ ...fila, texto: `Liquidación: ${fila.texto}` }));
+  ].map(fila => ({ ...fila, comprobacion: `Liquidación: ${fila.comprobacion}` }));
 }
 
 function indicesDefinitivos(

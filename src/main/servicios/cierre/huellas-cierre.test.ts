@@ -61,7 +61,9 @@ test.each<[string, Tablas, Partial<FilaCalendario>, object, unknown[][]]>([
   ["el período se reabrió", { cierres: [{ per: 2, estado: "Reabierto" }] }, cambio(true, false), {}, []],
 ])("%s", (_, tablas, fila, config, esperado) => {
   const filas = controlesCierres(abrirObra(ctx, tablas), resultadoDePrueba({ config, calendario: [fila] }));
-  expect(filas.map(({ texto, valor, esperado }) => [texto, valor, esperado])).toEqual(esperado);
+  expect(filas.map(({ comprobacion, resultado, criterio }) => [comprobacion, resultado, criterio])).toEqual(
+    esperado,
+  );
 });
 
 test("si cambió la fórmula de un subpresupuesto, dice su K y no el del contrato", () => {
@@ -71,7 +73,7 @@ test("si cambió la fórmula de un subpresupuesto, dice su K y no el del contrat
     reajuste: { formulasAd: [{ formula: "F2", periodos, k: { p: [1, 1.072] } }] },
   });
   const [aviso] = controlesCierres(abrirObra(ctx, { cierres: CERRADO }), r);
-  expect(aviso!.texto).toContain("período 2 (F2), K del cierre 1.066, K con la fórmula actual 1.072");
+  expect(aviso!.comprobacion).toContain("período 2 (F2), K del cierre 1.066, K con la fórmula actual 1.072");
 });
 
 test("un índice corregido deja de pedir revisión cuando se registra lo que faltaba cobrar", () => {
@@ -93,7 +95,7 @@ test("un documento anulado que todavía se cita como aprobado", () => {
         modificaciones: estados.map(estado => ({ doc: "ad-01 ", estado })),
       }),
       resultadoDePrueba(),
-    ).map(({ texto, valor }) => [texto.split(":")[0], valor]);
+    ).map(({ comprobacion, resultado }) => [comprobacion.split(":")[0], resultado]);
   expect(citar("Borrador")).toEqual([]);
   expect(citar("Aprobado")).toEqual([
     [

@@ -100,7 +100,7 @@ describe("el consentimiento por vencimiento del plazo", () => {
     expect(consentir(sesion, "2025-08-01")).toMatchObject({
       mensaje: "No hay un plazo de pronunciamiento vencido.",
     });
-    const avisos = controlesLiquidacion(sesion, r, "2025-08-01").map(({ texto }) => texto);
+    const avisos = controlesLiquidacion(sesion, r, "2025-08-01").map(({ comprobacion }) => comprobacion);
     expect(avisos.join()).not.toContain("Registre la fecha de consentimiento");
   });
 });
@@ -148,7 +148,7 @@ it("el mayor costo de la supervisión se pide solo por los días que se cobran",
       { proyecto: [{ regimen: "Ley 32069", dias_mora_rec }] },
       1,
     );
-    return controlesLiquidacion(sesion, resultado(), HOY).filter(({ texto }) =>
+    return controlesLiquidacion(sesion, resultado(), HOY).filter(({ comprobacion: texto }) =>
       texto.includes("costo diario"),
     );
   };
@@ -166,6 +166,6 @@ it.each([
 ])("%s", (_, anterior, avisos) => {
   const sesion = abrir({ regimen: "Privado" }, { f_inicio: "2025-03-03", ...anterior });
   escribir(sesion, "liquidacion_tramite", { f_presenta: "2025-04-10" });
-  const textos = controlesLiquidacion(sesion, r, "2025-04-11").map(({ texto }) => texto);
+  const textos = controlesLiquidacion(sesion, r, "2025-04-11").map(({ comprobacion }) => comprobacion);
   expect(textos).toEqual(avisos.map(aviso => expect.stringContaining(aviso)));
 });

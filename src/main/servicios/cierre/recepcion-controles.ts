@@ -9,7 +9,7 @@ import { fielCumplimientoVigente } from "../contrato/garantias";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { informar, revisar } from "../item-control";
+import { bloquear, informar, revisar } from "../item-control";
 import { liquidada } from "./liquidacion-contrato";
 import { cerradosDe, metradoFinal } from "./metrado-final";
 import {
@@ -63,12 +63,7 @@ function controlesPlanos({ sesion, r, proyecto }: Caso): ItemControl[] {
         ]
       : []),
     ...(bloqueo
-      ? [
-          {
-            ...revisar(bloqueo.replace(/\.$/, ""), "Sin planos", "Planos post construcción", "Recepción"),
-            bloquea: "Sí" as const,
-          },
-        ]
+      ? [bloquear(bloqueo.replace(/\.$/, ""), "Sin planos", "Planos post construcción", "Recepción")]
       : []),
   ];
 }

@@ -209,7 +209,7 @@ it("una obra privada no recibe ningún aviso de las leyes públicas", () => {
       recepcion_obs: [{ num: "1" }],
     },
   );
-  const textos = controlesRecepcion(sesion, r, HOY).map(({ texto }) => texto);
+  const textos = controlesRecepcion(sesion, r, HOY).map(({ comprobacion }) => comprobacion);
   expect(textos).toEqual([
     expect.stringContaining(
       "La recepción tiene 1 observaciones pendientes o en discrepancia y fecha de recepción",
@@ -224,7 +224,7 @@ it("dos personas que anotan la recepción con fechas distintas saben cuál rige"
     const recepcion = fechas.map(f_recepcion => ({ f_recepcion }));
     const { sesion, r } = abrir({ regimen: "Privado" }, { recepcion });
     return controlesRecepcion(sesion, r, HOY)
-      .map(({ texto }) => texto)
+      .map(({ comprobacion }) => comprobacion)
       .join();
   };
   expect(con("2025-04-10", "2025-04-11")).toContain("(10/04/2025, 11/04/2025) y rige la del 11/04/2025");

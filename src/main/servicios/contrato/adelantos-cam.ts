@@ -4,7 +4,6 @@ import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
-import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
 import { calendarioAdquisicion, type LineaAdquisicion, montoDe } from "./adquisicion";
 import { porEscritura } from "./observar";
@@ -20,7 +19,8 @@ export interface InsumoAdelanto {
   precio: number | null;
 }
 
-interface Observacion extends Pick<ItemControl, "texto"> {
+interface Observacion {
+  texto: string;
   estado: "Revisar" | "Informativo";
 }
 

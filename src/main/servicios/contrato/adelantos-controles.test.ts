@@ -85,7 +85,9 @@ describe("la amortización frente al avance", () => {
 
 describe("lo que se advierte", () => {
   const textos = (proyecto: Campos, tablas: Tablas = {}) =>
-    controlesAdelantos(obra(proyecto, tablas), resultadoDePrueba(), "2026-02-01").map(({ texto }) => texto);
+    controlesAdelantos(obra(proyecto, tablas), resultadoDePrueba(), "2026-02-01").map(
+      ({ comprobacion }) => comprobacion,
+    );
   const cobro = (importe: number) => ({
     cobros: [{ concepto: "Adelanto directo", estado: "Confirmado", importe }],
   });

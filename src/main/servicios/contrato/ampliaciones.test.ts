@@ -97,8 +97,10 @@ describe("aplicar el plazo calculado", () => {
     const modif_docs = [{ cod: "RD-01", tipo: "Reducción", plazo_dias: 2, res_fecha: "2024-04-01" }];
     const sesion = abrir({}, { modif_docs });
     const pedido = () =>
-      controlesAmpliaciones(sesion, calcular(sesion), HOY).filter(({ texto }) => texto.includes("= 90 días"));
-    expect(pedido()).toMatchObject([{ valor: 92, esperado: 90, ir: "Ampliaciones de plazo" }]);
+      controlesAmpliaciones(sesion, calcular(sesion), HOY).filter(({ comprobacion }) =>
+        comprobacion.includes("= 90 días"),
+      );
+    expect(pedido()).toMatchObject([{ resultado: 92, criterio: "90", hoja: "Ampliaciones de plazo" }]);
     operar(sesion, APLICAR);
     expect(pedido()).toEqual([]);
   });
@@ -245,7 +247,7 @@ describe("lo que se dice del plazo", () => {
   ])("%s", (_, proyecto, tablas, texto, ir) => {
     const sesion = abrir(proyecto, tablas);
     expect(controlesAmpliaciones(sesion, calcular(sesion), HOY)).toContainEqual(
-      expect.objectContaining({ texto: expect.stringContaining(texto), ir }),
+      expect.objectContaining({ comprobacion: expect.stringContaining(texto), hoja: ir }),
     );
   });
 

@@ -6,7 +6,7 @@ import { simboloMoneda } from "../../../common/moneda";
 import { esFecha, fechaPe } from "../../../common/plazos-habiles";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Lectura, numero, proyectoDe } from "../filas";
-import { revisar, segun } from "../item-control";
+import { bloquear, segun } from "../item-control";
 import { dia, enDias } from "./observar";
 import { suspensionDelTermino } from "./suspension-nota";
 
@@ -64,7 +64,7 @@ export function bloqueoCulminacion(sesion: Lectura, r: ResultadoMotor, per: numb
     `Sin ella el programa cuenta ${dias} ${segun(dias, "día", "días")} de atraso, hasta el ${fechaPe(hasta)}${ultimoAvance ? " (su último avance aprobado)" : ""}, y descuenta ${simboloMoneda(proyecto)} ${f2(mora)} de penalidad por mora en esta valorización; la penalidad se aplica «por cada día de atraso» (${cita(proyecto, "RLGCP 120.1", "RLCE 162.1", "según el contrato")}).`,
     `Registre la fecha del asiento de culminación del cuaderno de obra: si no es posterior al término vigente${termino && ` (${termino}${suspension})`}, no hay mora`,
   ].join(" ");
-  return { ...revisar(texto, "Sin fecha", "Fecha de culminación", "Proyecto"), bloquea: "Sí" };
+  return bloquear(texto, "Sin fecha", "Fecha de culminación", "Proyecto");
 }
 
 /** Lo que se dice cuando todavía no cuesta nada. */

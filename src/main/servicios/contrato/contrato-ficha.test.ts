@@ -27,9 +27,9 @@ const resultado = (periodo: Partial<FilaCalendario> = {}, config: object = {}) =
     config,
   });
 const bloqueos = (proyecto: Campos, tablas?: Tablas, periodo?: Partial<FilaCalendario>) =>
-  bloqueosContrato(obra(proyecto, tablas), resultado(periodo), 1).map(({ ir }) => ir);
+  bloqueosContrato(obra(proyecto, tablas), resultado(periodo), 1).map(({ hoja }) => hoja);
 const textos = (proyecto: Campos, tablas?: Tablas, r = resultado()) =>
-  controlesContrato(obra(proyecto, tablas), r, HOY).map(({ texto }) => texto);
+  controlesContrato(obra(proyecto, tablas), r, HOY).map(({ comprobacion }) => comprobacion);
 
 describe("lo que no deja cerrar", () => {
   const OFERTA = { oferta_ggf: 1, oferta_monto: 1_180_000.02 };
@@ -40,12 +40,12 @@ describe("lo que no deja cerrar", () => {
     expect(bloqueos({ ...OFERTA, oferta_monto: 1_180_000.01 })).toEqual([]);
     expect(bloqueos(OFERTA, { cierres })).toEqual([]);
     const control = (tablas?: Tablas) =>
-      controlesContrato(obra(OFERTA, tablas), resultado(), HOY).find(({ ir }) => ir === "Contrato");
+      controlesContrato(obra(OFERTA, tablas), resultado(), HOY).find(({ hoja }) => hoja === "Contrato");
     expect(control()).toMatchObject({
       bloquea: "Sí",
-      texto: expect.stringContaining("la primera valorización no se cierra"),
+      comprobacion: expect.stringContaining("la primera valorización no se cierra"),
     });
-    expect(control({ cierres })).not.toHaveProperty("bloquea");
+    expect(control({ cierres })).toMatchObject({ bloquea: "No" });
   });
 
   it.each([
@@ -73,7 +73,7 @@ describe("lo que no deja cerrar", () => {
       const s = obra(proyecto);
       return [
         bloqueoCierreContrato(s, r, 1),
-        controlesContrato(s, r, HOY).some(({ valor }) => valor === "Sin fecha"),
+        controlesContrato(s, r, HOY).some(({ resultado }) => resultado === "Sin fecha"),
       ];
     };
     expect(caso({})).toEqual([

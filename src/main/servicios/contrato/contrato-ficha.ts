@@ -5,29 +5,20 @@ import { cita, esPublico } from "@marevia/shared/regimen";
 import { centimos } from "../../../common/centimos";
 import { cifra, f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { RET_MODO_GARANTIA } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { conContrato, type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { informar, revisar, sinGravedad } from "../item-control";
+import { bloquear, informar, revisar } from "../item-control";
 import { porSuDocumento } from "../periodos-cerrados";
 import { avisoCulminacion, bloqueoCulminacion } from "./contrato-culminacion";
 import { controlesSupervision } from "./contrato-supervision";
-import { estadoGarantias, fielCumplimientoVigente } from "./garantias";
-import { aumentosGarantia } from "./garantias-aumentos";
-import { conAviso, dia } from "./observar";
+import { controlesGarantias, controlTasaRetencion } from "./garantias-controles";
+import { dia } from "./observar";
 import { type EstadoOferta, esOfertaFija, estadoOferta } from "./oferta";
-import { retencionProcede, retieneGarantia } from "./retencion-garantia";
 import { diasSuspendidos } from "./suspensiones";
 
 // ——— Bloqueos ———
 
 type Bloqueo = (sesion: Lectura, r: ResultadoMotor, per: number) => ItemControl | null;
-
-const bloquear = (...hallazgo: Parameters<typeof revisar>): ItemControl => ({
-  ...revisar(...hallazgo),
-  bloquea: "Sí",
-});
 
 const difiereDelContrato = ({ diferencia }: EstadoOferta): boolean => Math.abs(diferencia ?? 0) > 0.01;
 const sinCierres = ({ db }: Lectura): boolean => conFilaDeCierre(db.listado("cierres")).size === 0;
@@ -84,7 +75,7 @@ export const bloqueosContrato = (sesion: Lectura, r: ResultadoMotor, per: number
   reunir([bloqueoOferta, ...DE_TODO_CIERRE], sesion, r, per);
 
 export const bloqueoCierreContrato = (sesion: Lectura, r: ResultadoMotor, per: number): string | null =>
-  bloqueosContrato(sesion, r, per)[0]?.texto ?? null;
+  bloqueosContrato(sesion, r, per)[0]?.comprobacion ?? null;
 
 // ——— Controles ———
 
@@ -98,8 +89,8 @@ export function controlesContrato(sesion: Lectura, r: ResultadoMotor, hoy: strin
     ...(conContrato(sesion) ? controlesCierre(sesion, r, proyecto) : []),
     ...controlesSupervision(sesion, r),
     ...controlModalidad(proyecto),
-    ...controlesGarantias(sesion, r, proyecto, hoy),
-    ...controlesModificaciones(sesion, r, proyecto, hoy),
+    ...controlesGarantias(sesion, r, hoy),
+    ...controlValorizacionModificaciones(proyecto),
     ...controlTasaRetencion(sesion, proyecto),
   ];
 }
@@ -122,15 +113,14 @@ function controlesOferta(sesion: Lectura, r: ResultadoMotor, proyecto: Proyecto)
   if (!conContrato(sesion)) return items;
   if (difiereDelContrato(oferta)) {
     const bloquea = sinCierres(sesion);
-    items.push({
-      ...revisar(
+    items.push(
+      (bloquea ? bloquear : revisar)(
         `El contrato original calculado con la oferta (${escrito(calculado)}) no coincide con el monto ofertado (${escrito(monto)}): diferencia ${escrito(diferencia)}. Importe los precios unitarios (o los APU) de la oferta en Contrato y registre sus gastos generales fijos y variables${bloquea ? ". Mientras no coincidan, la primera valorización no se cierra" : ""}`,
         diferencia,
         "0.00",
         "Contrato",
       ),
-      ...(bloquea && { bloquea: "Sí" }),
-    });
+    );
   }
   if (esPublico(proyecto) && numero(proyecto.oferta_ut) === null)
     items.push(
@@ -173,92 +163,13 @@ function controlModalidad({ modalidad }: Proyecto): ItemControl[] {
   return aviso ? [revisar(aviso, modalidad!, "Contrata", "Proyecto")] : [];
 }
 
-function controlesGarantias(
-  sesion: Lectura,
-  r: ResultadoMotor,
-  proyecto: Proyecto,
-  hoy: string,
-): ItemControl[] {
-  const estados = estadoGarantias(sesion, r, hoy);
-  const nombre = ({ tipo, numero }: (typeof estados)[number]) =>
-    ["Garantía", tipo, numero].filter(Boolean).join(" ");
-  const items = [
-    ...estados
-      .filter(({ est, sumaInsuficiente }) => est.startsWith("Revisar") && !sumaInsuficiente)
-      .map(g => revisar(`${nombre(g)}: ${sinGravedad(g.est)}`, g.numero, "OK", "Garantías")),
-    ...estados
-      .filter(({ est }) => conAviso(est))
-      .map(g => informar(`${nombre(g)}: ${sinGravedad(g.est)}`, g.dias, "> 15 días", "Garantías")),
-  ];
-  if (!esPublico(proyecto)) return items;
-
-  const fiel = estados.filter(({ tipo }) => tipo === "Fiel cumplimiento");
-  const registrada = fiel.some(({ estado }) => estado !== "Devuelta" && estado !== "Ejecutada");
-  if (conContrato(sesion) && !registrada && !fielCumplimientoVigente(sesion, r, hoy).porRetencion)
-    items.push(
-      informar(
-        "No hay registrada una garantía de fiel cumplimiento (10 % del contrato original; carta fianza, póliza de caución, fideicomiso o retención para MYPE)",
-        "Sin garantía",
-        "Registrada",
-        "Garantías",
-      ),
-    );
-  // La retención que calcula la versión 2 se examina con sus propios controles.
-  const examinada = retieneGarantia(proyecto) && proyecto.version_calculo === "2";
-  const { procede, obs } = retencionProcede(proyecto, r);
-  if (fiel.some(({ forma }) => forma === "Retención") && !examinada && !procede)
-    items.push(
-      revisar(
-        `Garantía de fiel cumplimiento por retención: ${obs.join("; ")}. Si no corresponde, el contratista entrega una carta fianza, una póliza de caución o un fideicomiso`,
-        obs.length,
-        "0",
-        "Proyecto",
-      ),
-    );
-  return items;
-}
-
-function controlesModificaciones(
-  sesion: Lectura,
-  r: ResultadoMotor,
-  proyecto: Proyecto,
-  hoy: string,
-): ItemControl[] {
-  const simbolo = simboloMoneda(proyecto);
-  const items = aumentosGarantia(sesion, r, hoy)
-    .filter(({ cumplido }) => !cumplido)
-    .map(a =>
-      (hoy > a.limite ? revisar : informar)(
-        `${a.doc} (${a.tipo.toLowerCase()} aprobado el ${fechaPe(a.fecha)}) aumenta el contrato en ${simbolo} ${f2(a.aumento)}: aumente la garantía de fiel cumplimiento en ${simbolo} ${f2(a.garantia)} (10 % del aumento) dentro de ${a.dias} días hábiles: hasta el ${fechaPe(a.limite)} (${a.cita}); es requisito para el pago`,
-        a.garantia,
-        `Garantía de ${simbolo} ${f2(a.exigido)}`,
-        "Garantías",
-      ),
-    );
-  if (proyecto.regimen === "Ley 32069" && !proyecto.modif_val)
-    items.push(
-      revisar(
-        "Elija en Proyecto cómo se valorizan las modificaciones (G3-02; RLGCP 210.1): «Independiente» (los adicionales y los mayores metrados en valorizaciones propias, lo de las obras nuevas) o «Conjunta» con la obra principal, que es como la valoriza hoy (forma anterior). «Conjunta» se confirma sin documento; con períodos cerrados, «Independiente» se activa con «Cambios contractuales…»",
-        "Sin elegir",
-        "Independiente o Conjunta",
-        "Proyecto",
-      ),
-    );
-  return items;
-}
-
-function controlTasaRetencion({ db }: Lectura, proyecto: Proyecto): ItemControl[] {
-  const { ret, ret_modo } = proyecto;
-  const porRetencion = db
-    .listado("garantias")
-    .some(({ tipo, forma }) => tipo === "Fiel cumplimiento" && forma === "Retención");
-  const comoGarantia = porRetencion || ret_modo === RET_MODO_GARANTIA;
-  if (!esPublico(proyecto) || !comoGarantia || typeof ret !== "number" || ret === 0.1) return [];
+function controlValorizacionModificaciones({ regimen, modif_val }: Proyecto): ItemControl[] {
+  if (regimen !== "Ley 32069" || modif_val) return [];
   return [
     revisar(
-      `La retención como garantía de fiel cumplimiento es el 10 % del contrato original; Proyecto tiene ${f2(ret * 100)} %`,
-      ret,
-      "10 %",
+      "Elija en Proyecto cómo se valorizan las modificaciones (G3-02; RLGCP 210.1): «Independiente» (los adicionales y los mayores metrados en valorizaciones propias, lo de las obras nuevas) o «Conjunta» con la obra principal, que es como la valoriza hoy (forma anterior). «Conjunta» se confirma sin documento; con períodos cerrados, «Independiente» se activa con «Cambios contractuales…»",
+      "Sin elegir",
+      "Independiente o Conjunta",
       "Proyecto",
     ),
   ];

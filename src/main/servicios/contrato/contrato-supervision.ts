@@ -30,7 +30,7 @@ export function controlesSupervision(sesion: Lectura, r: ResultadoMotor): ItemCo
   const fecha = proyecto.fecha_conv || proyecto.contrato_fecha || proyecto.inicio;
   const anio = Number(fecha?.slice(0, 4));
   const datos = datosDelAnio(fecha);
-  const en = (texto: string, valor: ItemControl["valor"], esperado: string) =>
+  const en = (texto: string, valor: ItemControl["resultado"], esperado: string) =>
     revisar(texto, valor, esperado, "Proyecto");
   const internacional = (texto: string) => en(texto, control ?? null, "Sustento contractual");
   if (!datos)

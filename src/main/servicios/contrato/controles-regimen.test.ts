@@ -32,7 +32,12 @@ afterAll(() => rmSync(ctx.raiz, { recursive: true, force: true }));
 type Partes = Parameters<typeof resultadoDePrueba>[0];
 const HOY = "2025-06-30";
 const contiene = (texto: string) => expect.stringContaining(texto);
-const comoFila = ({ texto, valor, esperado, ir }: ItemControl) => [texto, valor, esperado, ir];
+const comoFila = ({ comprobacion, resultado, criterio, hoja }: ItemControl) => [
+  comprobacion,
+  resultado,
+  criterio,
+  hoja,
+];
 const abrir = (proyecto: object, tablas: Tablas = {}) => abrirObra(ctx, { proyecto: [proyecto], ...tablas });
 
 describe("lo que impide cerrar", () => {
@@ -44,7 +49,7 @@ describe("lo que impide cerrar", () => {
     pen_igv: "Antes del IGV",
   };
   const textos = (proyecto: object, tablas?: Tablas) =>
-    bloqueosRegimen(abrir(proyecto, tablas), resultadoDePrueba()).map(({ texto }) => texto);
+    bloqueosRegimen(abrir(proyecto, tablas), resultadoDePrueba()).map(({ comprobacion }) => comprobacion);
 
   it("la obra privada solo responde por el material; la pública también por la penalidad, y se dice lo primero", () => {
     const formato21 = "Seleccione Formato 21 en Proyecto antes del cierre con material utilizado";
@@ -143,7 +148,7 @@ test.each<[string, object, Tablas, Partes, unknown[][]]>([
       [
         contiene("Los GG fijos (1,500.00) iban en la valorización 2, que se cerró con GG 900.00"),
         900,
-        1500,
+        "1500",
         "Liquidación",
       ],
     ],
@@ -224,7 +229,7 @@ describe("al preparar la liquidación", () => {
     ],
   ])("con el reajuste diferido y el trámite %o", (fila, texto) =>
     expect(controles(EN_LIQUIDACION, {}, DIFERIDO, { fila })).toEqual([
-      expect.objectContaining({ texto: contiene(texto), valor: 1, estado: "Revisar" }),
+      expect.objectContaining({ comprobacion: contiene(texto), resultado: 1, estado: "Revisar" }),
     ]),
   );
 
@@ -246,7 +251,7 @@ describe("al preparar la liquidación", () => {
       },
       { limPresenta: "2025-06-29" },
     );
-    expect(filas.map(({ texto, valor, estado }) => [texto, valor, estado])).toEqual([
+    expect(filas.map(({ comprobacion, resultado, estado }) => [comprobacion, resultado, estado])).toEqual([
       [contiene("Liquidación: los períodos cerrados P2, P3 siguen con índices provisionales"), 2, "Revisar"],
       [contiene("sugeridas sin registrar: P1 10.50; P2 4.00 (total 14.50)"), 14.5, "Revisar"],
       [contiene("1 valorización de mayores gastos generales sin aprobar (MGG-02 sin estado)"), 1, "Revisar"],

@@ -50,7 +50,7 @@ export function bloqueosRegimen(sesion: ObraSesion, r: ResultadoMotor): ItemCont
 
 export function bloqueoCierreRegimen(sesion: ObraSesion, r: ResultadoMotor): string | null {
   const [primero] = bloqueosRegimen(sesion, r);
-  return primero ? `No se puede cerrar el período: ${primero.texto}.` : null;
+  return primero ? `No se puede cerrar el período: ${primero.comprobacion}.` : null;
 }
 
 export const controlesRegimen = (sesion: ObraSesion, r: ResultadoMotor, hoy: string): ItemControl[] => [

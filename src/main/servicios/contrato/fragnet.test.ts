@@ -58,14 +58,14 @@ describe("el cronograma frente al término", () => {
     };
     expect(controles(PLAN)).toMatchObject([
       {
-        texto: expect.stringMatching(/^El cronograma operativo empieza el 04\/03\/2024/),
-        esperado: "2024-03-01",
+        comprobacion: expect.stringMatching(/^El cronograma operativo empieza el 04\/03\/2024/),
+        criterio: "2024-03-01",
       },
       {
-        texto: expect.stringContaining(
+        comprobacion: expect.stringContaining(
           "termina el 15/03/2024, 2 días después del término vigente (13/03/2024): 2 actividades con holgura negativa (ruta crítica atrasada: A, C)",
         ),
-        valor: 2,
+        resultado: 2,
       },
     ]);
     expect(controles(plan(["A", { predecesoras: "B" }], ["B", { predecesoras: "A" }]))).toEqual([]);

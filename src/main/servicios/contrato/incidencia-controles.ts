@@ -17,7 +17,7 @@ const PANTALLA = "Modificaciones";
 const segunGravedad = (
   hallazgo: string,
   frase: string,
-  valor: ItemControl["valor"],
+  valor: ItemControl["resultado"],
   esperado: string,
 ): ItemControl => (hallazgo.startsWith("Revisar") ? revisar : informar)(frase, valor, esperado, PANTALLA);
 

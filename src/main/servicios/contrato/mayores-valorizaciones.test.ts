@@ -309,7 +309,7 @@ describe("lo que se dice de ellos", () => {
   const mgg = { ...MGG, cod: "MGG-01", res_fecha: "2024-05-02" };
   const textos = (tablas: object, proyecto: object) => {
     const { sesion, r } = abrir(tablas as Tablas, proyecto);
-    return controlesMayores(sesion, r, HOY).map(({ texto, ir }) => [texto, ir]);
+    return controlesMayores(sesion, r, HOY).map(({ comprobacion, hoja }) => [comprobacion, hoja]);
   };
 
   it("una intervención por incumplimiento deja en cero lo aprobado después", () => {

@@ -52,9 +52,9 @@ interface Observado {
 /** Las filas de la Revisión de unos documentos: primero lo que está por revisar. */
 export function observados<E extends Observado>(
   nombre: string,
-  pantalla: ItemControl["ir"],
+  pantalla: ItemControl["hoja"],
   documentos: readonly E[],
-  valor: (documento: E) => ItemControl["valor"],
+  valor: (documento: E) => ItemControl["resultado"],
   seInforma: (estado: string) => boolean = estado => estado !== "OK",
 ): ItemControl[] {
   const decir = ({ cod, est }: E, palabras: readonly string[]) =>

@@ -70,7 +70,7 @@ describe("los análisis de la oferta", () => {
     escribir(s, "contrato", { cod: "A", pu: 10.01 }, { cod: "B", pu: 10.004 });
     escribir(s, "apu_oferta", ...["a", "B", "Z"].map(par => ({ par, cant: 1, precio: 10 })));
     expect(vistaApuOferta(s).partidas).toHaveLength(3);
-    expect(controlesApuOferta(s).map(({ texto }) => texto)).toEqual([
+    expect(controlesApuOferta(s).map(({ comprobacion }) => comprobacion)).toEqual([
       expect.stringContaining(
         "Una partida de Contrato tiene un precio unitario distinto de la suma de su APU de la oferta: a (contrato 10.01; APU 10.00).",
       ),

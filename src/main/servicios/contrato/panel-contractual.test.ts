@@ -91,11 +91,9 @@ describe("indicadores del contrato", () => {
 
 describe("obra suspendida o intervenida", () => {
   const controles = (tablas: Tablas) =>
-    controlesEstadoObra(abrirObra(ctx, tablas), {} as never, "2024-05-02").map(({ texto, estado, ir }) => [
-      texto,
-      estado,
-      ir,
-    ]);
+    controlesEstadoObra(abrirObra(ctx, tablas), {} as never, "2024-05-02").map(
+      ({ comprobacion: texto, estado, hoja: ir }) => [texto, estado, ir],
+    );
   const enCurso: Tablas = { suspensiones: [{ cod: "SU-01", f_ini: "2024-03-10" }] };
 
   it.each<[string, Tablas, string, string]>([

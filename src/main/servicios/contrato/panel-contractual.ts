@@ -1,5 +1,7 @@
 // Los indicadores contractuales del panel y las comprobaciones de una obra intervenida o suspendida.
+
 import type { DetallePenalidades, ResultadoMotor } from "@marevia/engine/tipos";
+import { TOPE_PENALIDADES } from "@marevia/shared/penalidades";
 import { cita } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
@@ -82,7 +84,7 @@ const topesSeparados = (detalle: DetallePenalidades | undefined): boolean => det
 
 function topePenalidad(detalle: DetallePenalidades | undefined, monto: number | null): number | null {
   if (topesSeparados(detalle)) {
-    return detalle!.tope ?? detalle!.topeOtras ?? (monto === null ? null : r2(monto * 0.1));
+    return detalle!.tope ?? detalle!.topeOtras ?? (monto === null ? null : r2(monto * TOPE_PENALIDADES));
   }
   const topes = topesPenalidad(detalle, monto);
   if (topes.length === 0) return null;

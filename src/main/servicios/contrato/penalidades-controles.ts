@@ -1,5 +1,7 @@
 // Lo que se advierte de las penalidades: datos que faltan, topes alcanzados y lo que queda por descontar.
+
 import type { DetallePenalidades, FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
 import { enUnaNoPublica, regimenDe, rotuloNoPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../common/formato-num";
@@ -88,7 +90,7 @@ function topes({ proyecto, detalle, dinero, mora, otras, hay }: Caso): ItemContr
     case "Ley 30225": {
       const topeOtras = detalle.topeOtras ?? tope;
       const llego = (cual: string, limite: number) =>
-        `${cual} a su monto máximo (10 % del monto vigente, ${dinero(limite)}): la entidad puede resolver el contrato (RLCE 164.1 b)`;
+        `${cual} a su monto máximo (${TOPE_ESCRITO} del monto vigente, ${dinero(limite)}): la entidad puede resolver el contrato (RLCE 164.1 b)`;
       return [
         ...(mora > 0 && alcanza(mora, tope) ? [aviso(llego("La penalidad por mora llegó", tope), mora)] : []),
         ...(topeOtras > 0 && otras > 0 && alcanza(otras, topeOtras)
@@ -100,7 +102,7 @@ function topes({ proyecto, detalle, dinero, mora, otras, hay }: Caso): ItemContr
       return juntas
         ? [
             aviso(
-              `Las penalidades llegaron al tope del 10 % del monto vigente (${dinero(tope)}): la entidad puede resolver el contrato (RLGCP 122.2)`,
+              `Las penalidades llegaron al tope del ${TOPE_ESCRITO} del monto vigente (${dinero(tope)}): la entidad puede resolver el contrato (RLGCP 122.2)`,
               mora + otras,
             ),
           ]
@@ -108,7 +110,7 @@ function topes({ proyecto, detalle, dinero, mora, otras, hay }: Caso): ItemContr
     case "Privado":
     case "Otro": {
       const cual = detalle.topePrograma
-        ? "del 10 % del monto vigente (criterio del programa)"
+        ? `del ${TOPE_ESCRITO} del monto vigente (criterio del programa)`
         : `pactado (${porcentaje(detalle.topePct, 0, 2)} del monto vigente)`;
       return juntas
         ? [
@@ -160,7 +162,7 @@ function pactada({ proyecto, detalle, hay }: Caso): ItemControl[] {
   if (esPactada(regla) && topePrograma)
     items.push(
       revisar(
-        "No registró el tope pactado de las penalidades: Marevia aplica el 10 % del monto vigente (criterio del programa). Regístrelo en Proyecto si el contrato fija otro",
+        `No registró el tope pactado de las penalidades: Marevia aplica el ${TOPE_ESCRITO} del monto vigente (criterio del programa). Regístrelo en Proyecto si el contrato fija otro`,
         null,
         "Tope pactado",
         PROYECTO,

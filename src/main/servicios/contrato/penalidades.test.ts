@@ -139,7 +139,7 @@ describe("lo que se advierte", () => {
     escribir(sesion, "proyecto", { id: "proyecto", regimen: "Ley 32069", ...proyecto });
     const penalidades = detalle ? { ...DETALLE, ...detalle } : undefined;
     const r = resultadoDePrueba({ liquidacion: { penalidades, valores }, calendario });
-    return controlesPenalidades(sesion, r).map(({ texto }) => texto);
+    return controlesPenalidades(sesion, r).map(({ comprobacion }) => comprobacion);
   }
 
   it.each([

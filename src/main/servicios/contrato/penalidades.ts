@@ -3,6 +3,7 @@
 import { type FilaInteresLegal, interesesLegalesDetalle } from "@marevia/engine/compute/intereses";
 import { PEN_PRIV_DIA, PEN_PRIV_MIL } from "@marevia/engine/compute/penalidades";
 import type { DetallePenalidades, FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { TOPE_ESCRITO, TOPE_PENALIDADES } from "@marevia/shared/penalidades";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { cifra, porcentaje } from "../../../common/formato-num";
@@ -68,19 +69,24 @@ interface Tope {
 /** `monto` es el contrato vigente con IGV. */
 export function topesPenalidad(detalle: Detalle, monto: number | null): readonly Tope[] {
   if (!detalle)
-    return [{ rotulo: "Tope (10 % del monto vigente)", valor: monto === null ? null : r2(0.1 * monto) }];
+    return [
+      {
+        rotulo: `Tope (${TOPE_ESCRITO} del monto vigente)`,
+        valor: monto === null ? null : r2(TOPE_PENALIDADES * monto),
+      },
+    ];
   const { regla, tope, topeOtras, topePct, topePrograma } = detalle;
   if (regla === "Ley 30225")
     return [
-      { rotulo: "Tope de mora (10 %, RLCE 161.2)", valor: tope },
-      { rotulo: "Tope de otras (10 %, RLCE 161.2)", valor: topeOtras },
+      { rotulo: `Tope de mora (${TOPE_ESCRITO}, RLCE 161.2)`, valor: tope },
+      { rotulo: `Tope de otras (${TOPE_ESCRITO}, RLCE 161.2)`, valor: topeOtras },
     ];
   const juntas = "de mora y otras juntas";
   if (regla === "Ley 32069")
-    return [{ rotulo: `Tope ${juntas} (10 % del monto vigente, RLGCP 119.2)`, valor: tope }];
+    return [{ rotulo: `Tope ${juntas} (${TOPE_ESCRITO} del monto vigente, RLGCP 119.2)`, valor: tope }];
   return [
     topePrograma
-      ? { rotulo: `Tope ${juntas} (10 % del monto vigente, criterio del programa)`, valor: tope }
+      ? { rotulo: `Tope ${juntas} (${TOPE_ESCRITO} del monto vigente, criterio del programa)`, valor: tope }
       : {
           rotulo: `Tope pactado ${juntas} (${porcentaje(topePct, 0, 2)} del monto vigente, según contrato)`,
           valor: tope,
@@ -235,7 +241,6 @@ export function vistaPenalidades(sesion: Lectura, r: ResultadoMotor) {
     mora: numero(valores.penalidadMora),
     otras: numero(valores.otrasPenalidades),
     aplicadas: numero(valores.penalidadesAplicadas),
-    tope: topes[0]?.valor ?? null,
     topes,
     regla: detalle?.regla ?? null,
     f: detalle?.f ?? null,

@@ -90,7 +90,7 @@ it.each([
   const quejas = (corte: number) =>
     controlesPrograma(sesion, calcular(sesion, corte), HOY)
       .filter(({ estado }) => estado !== "Informativo")
-      .map(({ texto }) => texto);
+      .map(({ comprobacion }) => comprobacion);
 
   operar({ op: "guardar", tipo: "Reinicio tras suspensión", doc: "Acta 2" });
   const [tramo] = sesion.db.listado("programa");

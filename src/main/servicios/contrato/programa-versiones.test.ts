@@ -164,10 +164,10 @@ describe("la regla del 80 %", () => {
     expect(delAvance(44_000)).toEqual([]);
     expect(delAvance(43_999.99)).toMatchObject([
       {
-        texto: expect.stringMatching(
+        comprobacion: expect.stringMatching(
           /^Valorizado acumulado 79\.99 % .* \(RLGCP 207\.1\)\. Registre la orden/,
         ),
-        esperado: "≥ 80 %",
+        criterio: "≥ 80 %",
       },
     ]);
     expect([null, undefined, 0.8, 0.8 - 1e-12, 0.7999].map(estaBajo80)).toEqual([
@@ -181,7 +181,7 @@ describe("la regla del 80 %", () => {
 
   it("durante una suspensión se pide el programa del reinicio", () => {
     const suspensiones = [{ cod: "SU-01", f_ini: "2024-03-20" }];
-    expect(delAvance(100, BASE, { suspensiones })).toMatchObject([{ esperado: "Programa del reinicio" }]);
+    expect(delAvance(100, BASE, { suspensiones })).toMatchObject([{ criterio: "Programa del reinicio" }]);
   });
 
   const SUSPENSION = { cod: "SU-01", f_ini: "2024-03-01", f_reinicio: "2024-03-20" };
@@ -213,13 +213,13 @@ describe("la regla del 80 %", () => {
   ])("si un avance del 20 %% manda acelerar, %s", (_, conVersiones, ordena) => {
     const suspensiones = conVersiones.some(({ tipo }) => tipo === REINICIO.tipo) ? [SUSPENSION] : [];
     const textos = delAvance(11_000, BASE, { suspensiones, programa_version: conVersiones }).map(
-      c => c.texto,
+      c => c.comprobacion,
     );
     expect(textos.some(texto => texto.includes("ordena por el cuaderno"))).toBe(ordena);
   });
 
   it("sin base elegida se dan las dos cifras", () => {
-    expect(delAvance(44_000, { prog_congelado: "No", base80: null })[0]!.texto).toContain(
+    expect(delAvance(44_000, { prog_congelado: "No", base80: null })[0]!.comprobacion).toContain(
       "criterio anterior: 88.00 % al período 1); el RLGCP 207.1 compara la valorización acumulada ejecutada con la programada (con la valorización sin IGV: 80.00 %)",
     );
   });
@@ -251,7 +251,7 @@ describe("lo que se dice del programa", () => {
   const CRITERIOS = { prog_congelado: "No", base80: "Costo directo" };
   const textos = (proyecto: object, tablas: object = {}, hoy = HOY) => {
     const sesion = abrir({ ...CRITERIOS, ...proyecto }, { avances: [], ...tablas });
-    return controlesPrograma(sesion, calcular(sesion), hoy).map(({ texto }) => texto);
+    return controlesPrograma(sesion, calcular(sesion), hoy).map(({ comprobacion }) => comprobacion);
   };
   const version = { cod: "V1", estado: "Aprobada", f_aprobacion: "2024-03-05" };
   const acelerado = { cod: "AC-1", tipo: "Acelerado (R 207)", estado: "Borrador" };
@@ -303,7 +303,7 @@ describe("lo que se dice del programa", () => {
         { id: "saldo", par: "A", ini: 2, dur: 2, pct },
       ];
       sesion.aplicarOperacion("Repartir", { programa: tramos }, {});
-      return controlesPrograma(sesion, calcular(sesion), HOY).map(({ texto }) => texto);
+      return controlesPrograma(sesion, calcular(sesion), HOY).map(({ comprobacion }) => comprobacion);
     };
     const texto = expect.stringContaining("El programado acumulado al término");
     expect(alRepartir(0.7778)).not.toContainEqual(texto);
@@ -419,7 +419,7 @@ describe("lo que se dice del programa", () => {
     const sesion = abrir(CRITERIOS);
     aprobar(sesion, guardar(sesion));
     const distinta = () =>
-      controlesPrograma(sesion, calcular(sesion), HOY).filter(({ texto }) =>
+      controlesPrograma(sesion, calcular(sesion), HOY).filter(({ comprobacion: texto }) =>
         texto.startsWith("La tabla Programa no es"),
       ).length;
     const [a, b] = sesion.db.listado("programa");
@@ -456,7 +456,7 @@ it("en una obra atrasada, un adicional se programa en el mes en que se hace", ()
   const r = compute(armarInput(sesion), { hoy: "2024-07-01" });
   expect(r.programa.map(({ est }) => est)).toEqual(["OK", "OK", "OK"]);
   expect(r.calendario[3]).toMatchObject({ estado: "Atraso", cde: 1000, neto: expect.any(Number) });
-  const textos = controlesPrograma(sesion, r, "2024-07-01").map(({ texto }) => texto);
+  const textos = controlesPrograma(sesion, r, "2024-07-01").map(({ comprobacion }) => comprobacion);
   expect(textos).not.toContainEqual(expect.stringContaining("El programado acumulado"));
   // Un mes al que la obra no llegó sigue fuera del plazo.
   sesion.guardarFilas("programa", [{ id: sesion.db.listado("programa").at(-1)!.id, ini: 5 }]);

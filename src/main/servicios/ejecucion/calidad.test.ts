@@ -37,7 +37,9 @@ it("con contrato, la partida se busca en él", () => {
   const sesion = obra();
   escribir(sesion, "contrato", { cod: "C-1" });
   escribir(sesion, "ensayos", { ...ENSAYO, par: "P-1", conforme: "No conforme", certificado: null });
-  expect(controlesCalidad(sesion, resultadoDePrueba()).map(({ texto, estado }) => [texto, estado])).toEqual([
+  expect(
+    controlesCalidad(sesion, resultadoDePrueba()).map(({ comprobacion, estado }) => [comprobacion, estado]),
+  ).toEqual([
     ["Ensayo «Compresión» del 02/04/2026: la partida P-1 no está en el Contrato", "Revisar"],
     [
       "Ensayo «Compresión» del 02/04/2026 no conforme (P-1): registre la acción correctiva antes de valorizar lo observado",
@@ -58,7 +60,7 @@ it("observa las fotos de cada valorización", () => {
     { ...foto, fecha: "2026-03-31", par: null },
   );
   const r = resultadoDePrueba({ calendario: [{ per: 2, mes: "abril 2026" }] });
-  expect(controlesCalidad(sesion, r).map(({ texto }) => texto)).toEqual([
+  expect(controlesCalidad(sesion, r).map(({ comprobacion }) => comprobacion)).toEqual([
     "Valorización 2: 2 fotos tienen la fecha de toma fuera del período (abril 2026)",
     "Valorización 2: una foto no indica la partida ejecutada (Directiva 018: vistas de las partidas del período)",
     "Valorización 2: elija hasta 2 fotos para el SEACE (el panel completo va en el PDF)",

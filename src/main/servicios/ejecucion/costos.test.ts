@@ -47,7 +47,7 @@ it("compara el costo directo hasta el corte con lo valorizado", () => {
     ...{ corte: 1, cdValorizado: 95, costoDirecto: 100, costoTotal: 110, cpiDirecto: 0.95 },
     ...{ valorizado: 133, resultado: 23 },
   });
-  expect(controlesCostosCobros(sesion, r, HOY).map(({ texto }) => texto)).toContainEqual(
+  expect(controlesCostosCobros(sesion, r, HOY).map(({ comprobacion }) => comprobacion)).toContainEqual(
     expect.stringContaining("CPI directo al período 1: 0.950"),
   );
 });

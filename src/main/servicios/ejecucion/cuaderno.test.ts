@@ -20,7 +20,7 @@ describe("la numeración", () => {
     const estados = estadoFilasBitacora(filas);
     return {
       estados: filas.map(({ id }) => estados.get(id)),
-      hallazgos: controlesCuaderno(sesion).map(({ texto }) => texto),
+      hallazgos: controlesCuaderno(sesion).map(({ comprobacion }) => comprobacion),
     };
   };
 
@@ -82,7 +82,7 @@ describe("los mayores metrados", () => {
       regimen,
     );
   const textos = (...args: Parameters<typeof conMayor>) =>
-    controlesCuaderno(conMayor(...args)).map(f => f.texto);
+    controlesCuaderno(conMayor(...args)).map(f => f.comprobacion);
 
   it("se autorizan antes del avance que pasa lo contratado", () => {
     expect(fechaExceso(conMayor({}), "A")).toBe("2025-04-15");

@@ -120,7 +120,7 @@ describe("los eventos", () => {
   it("se avisan desde el día siguiente al plazo", () => {
     const r = conFines();
     const textos = (hoy: string) =>
-      controlesInfobras(sesion, r, hoy).map(({ texto, estado }) => [texto.slice(0, 5), estado]);
+      controlesInfobras(sesion, r, hoy).map(({ comprobacion, estado }) => [comprobacion.slice(0, 5), estado]);
     expect(textos("2025-08-07")).toEqual([["Adici", "Revisar"]]);
     expect(textos("2025-08-08")).toEqual([
       ["Ampli", "Informativo"],
@@ -135,7 +135,7 @@ it("los plazos del mes se avisan solo de los períodos cerrados", () => {
     { cierres: [{ per: 1, estado: "Cerrado" }], val_estado: [{ per: 1, f_12b: "2025-07-10" }] },
     { cui: null },
   );
-  expect(controlesInfobras(sesion, r, "2025-12-01").map(({ texto }) => texto)).toEqual([
+  expect(controlesInfobras(sesion, r, "2025-12-01").map(({ comprobacion }) => comprobacion)).toEqual([
     expect.stringMatching(/^Registre el CUI y el código INFOBRAS/),
     "Avance del período 1 (M1) sin registro en INFOBRAS (vencía el 31/07/2025; Directiva 005-2023-CG/GMPL)",
   ]);

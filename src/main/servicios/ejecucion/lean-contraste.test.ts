@@ -35,11 +35,13 @@ it("otra unidad no se compara", () => expect(contrastar(50, [{ cantidad: 1 }], "
 
 it("dice por dónde empezar a revisar", () => {
   const sinAprobar = (estado: string) => contrastar(50, [{ cantidad: 50 }], "M3", estado).controles;
-  expect(sinAprobar("Borrador")).toMatchObject([{ texto: expect.stringContaining("espera en Borrador") }]);
-  expect(sinAprobar("Rechazado")).toMatchObject([{ texto: expect.stringContaining("sin avance") }]);
+  expect(sinAprobar("Borrador")).toMatchObject([
+    { comprobacion: expect.stringContaining("espera en Borrador") },
+  ]);
+  expect(sinAprobar("Rechazado")).toMatchObject([{ comprobacion: expect.stringContaining("sin avance") }]);
   expect(contrastar(1060.5, [{ cantidad: 1000 }]).controles).toMatchObject([
     {
-      texto:
+      comprobacion:
         "Partida P-1, período 3: avances aprobados 1,060.5 frente a partes confirmados 1,000 (diferencia de 5.7 %, más del 5 %); revise si un avance escrito a mano duplica lo enviado desde un parte",
       estado: "Informativo",
     },
@@ -64,7 +66,7 @@ it("lo escrito a mano y lo enviado desde el campo en el mismo mes se revisa ante
   } as unknown as DocumentoGestion;
   const doble = () => controlesLean(sesion, gestion).filter(({ estado }) => estado === "Revisar");
   expect(doble()).toMatchObject([
-    { texto: expect.stringContaining("período 3: 1,400 escritos a mano en Avances y 400 enviados") },
+    { comprobacion: expect.stringContaining("período 3: 1,400 escritos a mano en Avances y 400 enviados") },
   ]);
   sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 3, estado: "Cerrado" }] }, {});
   expect(doble()).toEqual([]);

@@ -113,7 +113,10 @@ describe("el informe del período", () => {
     expect(v.informe!.obs).toMatch(
       /valores distintos\. Fecha del informe: 04\/04\/2024 \/ 05\/04\/2024; Lista de control: había respuestas/,
     );
-    expect(controlesSupervisor(sesion, calcular(sesion), HOY)[0]).toMatchObject({ valor: 2, esperado: 1 });
+    expect(controlesSupervisor(sesion, calcular(sesion), HOY)[0]).toMatchObject({
+      resultado: 2,
+      criterio: "1",
+    });
     operar(sesion, "conciliar");
     expect(sesion.db.listado("sup_informe")).toMatchObject([{ f_informe: "2024-04-05" }]);
   });

@@ -143,7 +143,10 @@ describe("las valorizaciones sin pagar", () => {
     }));
     const hallazgos = (regimen: string) => {
       const { sesion, r } = obra({ regimen }, tramites, [1, 2]);
-      return controlesValorizacion(sesion, r, "2026-07-01").map(({ texto, ir }) => [texto, ir]);
+      return controlesValorizacion(sesion, r, "2026-07-01").map(({ comprobacion, hoja }) => [
+        comprobacion,
+        hoja,
+      ]);
     };
     expect(hallazgos("Ley 32069")).toEqual([
       [
@@ -165,7 +168,7 @@ describe("las valorizaciones sin pagar", () => {
   it("dicen que un mes abierto consta como presentado", () => {
     const tramites = [1, 2].map(per => ({ per, f_presenta: "2026-04-02" }));
     const { sesion, r } = obra({ regimen: "Privado" }, [...tramites, { per: 3 }], [1]);
-    expect(controlesValorizacion(sesion, r, "2026-04-03").map(({ texto }) => texto)).toEqual([
+    expect(controlesValorizacion(sesion, r, "2026-04-03").map(({ comprobacion }) => comprobacion)).toEqual([
       expect.stringContaining("Valorización 2 (Mes 2): consta como presentada y su período está abierto"),
     ]);
   });

@@ -100,7 +100,7 @@ describe("completar los índices", () => {
     const distintos = () => controlesIndicesDistintos(obra, compute(armarInput(obra), { hoy: "2026-01-20" }));
     expect(distintos()).toEqual([]);
     obra.guardarFilas("reajuste_indice", [{ id: delAdicional!.id, valor: 105.4 }]);
-    expect(distintos().map(({ texto }) => texto)).toEqual([
+    expect(distintos().map(({ comprobacion }) => comprobacion)).toEqual([
       "Período 1: el IU 47 de Dic-25 es 105.40 en la fórmula del adicional AD-01 y 104.50 en la fórmula del contrato. El índice de un mes es uno solo",
     ]);
   });

@@ -18,7 +18,12 @@ afterAll(() => rmSync(ctx.raiz, { recursive: true, force: true }));
 type Partes = Parameters<typeof resultadoDePrueba>[0];
 type Caso = [que: string, tablas: Tablas, partes: Partes, filas: unknown[][]];
 
-const comoFila = ({ texto, valor, esperado, ir }: ItemControl) => [texto, valor, esperado, ir];
+const comoFila = ({ comprobacion, resultado, criterio, hoja }: ItemControl) => [
+  comprobacion,
+  resultado,
+  criterio,
+  hoja,
+];
 const contiene = (texto: string) => expect.stringContaining(texto);
 const obra = (proyecto: object, tablas: Tablas = {}): Tablas => ({ proyecto: [proyecto], ...tablas });
 
@@ -83,7 +88,7 @@ test.each<Caso>([
       [
         "Índices a cuenta (último publicado a la fecha de la solicitud de pago, D.S. 011-79-VC, art. 7 A a) en P— (2024-04), P3 (2024-05): use «Completar índices» cuando el INEI publique los del mes y regularice",
         2,
-        0,
+        "0",
         "Reajuste",
       ],
     ],
@@ -92,7 +97,7 @@ test.each<Caso>([
     "lo que se anotó para la liquidación y ya no falta",
     {},
     { liquidacion: { valores: { regularizacionFinal: 66.72, regularizacionPendiente: -66.72 } } },
-    [[contiene("de Proyecto (66.72) no es la que falta registrar (0.00)"), 66.72, 0, "Proyecto"]],
+    [[contiene("de Proyecto (66.72) no es la que falta registrar (0.00)"), 66.72, "0", "Proyecto"]],
   ],
   [
     "una regularización que se cobra antes de existir",
@@ -112,7 +117,7 @@ test.each<Caso>([
         "En cada valorización",
         "Proyecto",
       ],
-      [contiene("deje en 0 la «Regularización"), 12, 0, "Proyecto"],
+      [contiene("deje en 0 la «Regularización"), 12, "0", "Proyecto"],
       [
         contiene("no se registran regularizaciones en el Calendario"),
         "Con regularización",
@@ -141,7 +146,7 @@ test.each<Caso>([
       ],
     },
     [
-      [contiene("faltan los índices definitivos de los períodos 1, 3. La liquidación"), 2, 0, "Reajuste"],
+      [contiene("faltan los índices definitivos de los períodos 1, 3. La liquidación"), 2, "0", "Reajuste"],
       [contiene("en la liquidación solo entra su regularización"), "2", "—", "Cierre"],
     ],
   ],
@@ -191,9 +196,9 @@ test.each<Caso>([
     [
       [contiene("se aplican a obras privadas"), "—", "Privado", "Proyecto"],
       [contiene("indique el tipo de edificación y el área"), "4", "Tipo y área", "Proyecto"],
-      ["Factores del INEI con mes (AAAA-MM) o factor inválido: 1", 1, 0, "Reajuste"],
-      ["Factores del INEI con el mes repetido: 2025-03 (se usa el primero)", 2, 0, "Reajuste"],
-      [contiene("Registre la resolución jefatural"), 1, 0, "Reajuste"],
+      ["Factores del INEI con mes (AAAA-MM) o factor inválido: 1", 1, "0", "Reajuste"],
+      ["Factores del INEI con el mes repetido: 2025-03 (se usa el primero)", 2, "0", "Reajuste"],
+      [contiene("Registre la resolución jefatural"), 1, "0", "Reajuste"],
       [contiene("registre también el factor de mano de obra"), "Sin M.O.", "Factor M.O.", "Reajuste"],
       [contiene("no se aplican a contratos ya reajustados"), "—", "—", "Reajuste"],
     ],
@@ -256,7 +261,7 @@ describe("una regularización impide cerrar solo cuando es del período de corte
     const sesion = abrir(tablas);
     const conCorte = (corte: number) => resultadoDePrueba({ config: { corte }, calendario });
     expect(controlesRegularizaciones(sesion, conCorte(5))).toEqual([
-      expect.objectContaining({ texto, bloquea, estado: "Revisar", ir: "Reajuste" }),
+      expect.objectContaining({ comprobacion: texto, bloquea, estado: "Revisar", hoja: "Reajuste" }),
     ]);
     expect(bloqueoRegularizaciones(sesion, conCorte(5))).toBe(bloquea === "Sí" ? texto : null);
     expect(bloqueoRegularizaciones(sesion, conCorte(6))).toBeNull();

@@ -25,7 +25,7 @@ export function controlesRegularizaciones(sesion: Lectura, r: ResultadoMotor): I
 
 /** El texto del primer control que impide cerrar. */
 export const bloqueoRegularizaciones = (sesion: Lectura, r: ResultadoMotor): string | null =>
-  controlesRegularizaciones(sesion, r).find(({ bloquea }) => bloquea === "Sí")?.texto ?? null;
+  controlesRegularizaciones(sesion, r).find(({ bloquea }) => bloquea === "Sí")?.comprobacion ?? null;
 
 const conBloqueo = (control: ItemControl, bloquea: boolean): ItemControl => ({
   ...control,

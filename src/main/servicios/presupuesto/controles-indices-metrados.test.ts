@@ -23,7 +23,7 @@ const examinar = (tablas: Tablas, partes: Partes = {}) =>
     abrirObra(ctx, { ...SIN_PARTIDAS, ...tablas }),
     resultadoDePrueba(partes),
     HOY,
-  ).map(({ texto, valor, estado, ir }) => [texto, valor, estado, ir]);
+  ).map(({ comprobacion, resultado, estado, hoja }) => [comprobacion, resultado, estado, hoja]);
 
 const BASE_2025: Tablas = { proyecto: [{ base_io: "2025" }] };
 const enMonomio = (coef: number, iu: string, ius: string[] = []) => ({

@@ -36,12 +36,9 @@ function obraPorRevisar(regimen: string) {
 it("cada hallazgo dice cuántos son, cuáles y dónde se corrigen", () => {
   const sesion = obraPorRevisar("Ley 32069");
   expect(
-    controlesRecursos(sesion, calcular(sesion)).map(({ texto, valor, estado, ir }) => [
-      texto,
-      valor,
-      estado,
-      ir,
-    ]),
+    controlesRecursos(sesion, calcular(sesion)).map(
+      ({ comprobacion: texto, resultado: valor, estado, hoja: ir }) => [texto, valor, estado, ir],
+    ),
   ).toEqual([
     [
       "Un recurso de mano de obra tiene otro índice unificado que el 47 (MO): la fórmula polinómica sale de él",
@@ -102,7 +99,9 @@ it("cada hallazgo dice cuántos son, cuáles y dónde se corrigen", () => {
 
 it("una obra privada no necesita cotizaciones, y una bien hecha no tiene hallazgos", () => {
   const privada = obraPorRevisar("Privado");
-  expect(controlesRecursos(privada, calcular(privada)).some(({ ir }) => ir === "Cotizaciones")).toBe(false);
+  expect(controlesRecursos(privada, calcular(privada)).some(({ hoja }) => hoja === "Cotizaciones")).toBe(
+    false,
+  );
   const obra = obraDeMil({ regimen: "Otro" });
   expect(controlesRecursos(obra, calcular(obra))).toEqual([]);
 });

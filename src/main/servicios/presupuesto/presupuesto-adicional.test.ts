@@ -115,11 +115,12 @@ describe("el presupuesto del adicional", () => {
       ].map(inicio => expect.stringContaining(inicio)),
     );
     expect(controlesPresupuestosPropios(sesion, calcular(sesion))[1]).toEqual({
-      texto: "Presupuesto del adicional AD-01 (subpresupuesto 02): código de tres dígitos (002)",
-      valor: "AD-01",
-      esperado: "OK",
+      comprobacion: "Presupuesto del adicional AD-01 (subpresupuesto 02): código de tres dígitos (002)",
+      resultado: "AD-01",
+      criterio: "OK",
+      bloquea: "No",
       estado: "Revisar",
-      ir: "Subpresupuestos",
+      hoja: "Subpresupuestos",
     });
   });
 

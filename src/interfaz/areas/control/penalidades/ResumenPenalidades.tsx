@@ -24,14 +24,12 @@ const COLUMNAS: readonly ColumnaLectura<Linea>[] = [
 ];
 
 function lineasResumen(datos: DatosPenalidades): Linea[] {
-  const { topes, tope, enValorizaciones, porDescontarAbiertas, porDescontar, antesIgv } = datos;
+  const { topes, enValorizaciones, porDescontarAbiertas, porDescontar, antesIgv } = datos;
   const lineas: Linea[] = [
     { concepto: datos.rotuloDiaria || "Penalidad diaria", monto: datos.diaria },
     { concepto: "Mora", monto: datos.mora },
     { concepto: "Otras penalidades", monto: datos.otras },
-    ...(topes.length > 0
-      ? topes.map(({ rotulo, valor }) => ({ concepto: rotulo, monto: valor }))
-      : [{ concepto: "Tope (10 % del monto vigente)", monto: tope }]),
+    ...topes.map(({ rotulo, valor }) => ({ concepto: rotulo, monto: valor })),
     { concepto: "Penalidades aplicadas", monto: datos.aplicadas, total: true },
   ];
   if (enValorizaciones !== null)

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { fijarContextoInternacional } from "../../../../common/internacional";
+import { bloquear, revisar } from "../../../servicios/item-control";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
 import { controlesExpediente } from ".";
 
@@ -316,12 +317,11 @@ examinar([
 // ——— Lo reunido ———
 
 test("lo que hallaron los servicios conserva su bloqueo y dice qué se espera", () => {
-  const control = { texto: "t", valor: 3, estado: "Revisar" } as const;
   const recursos = [
-    { ...control, esperado: "OK", ir: "Recursos", bloquea: "Sí" },
-    { ...control, esperado: "OK", ir: "" },
-    { ...control, esperado: 0.5, ir: "Contrato" },
-  ] as const;
+    bloquear("t", 3, "OK", "Recursos"),
+    revisar("t", 3, "OK", ""),
+    revisar("t", 3, 0.5, "Contrato"),
+  ];
   expect(controlesExpediente(resultadoDePrueba(), EN_ORDEN, { recursos })).toEqual([
     {
       comprobacion: "t",

@@ -5,14 +5,14 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { cita } from "../../../../common/regimen";
 import type { ItemControl } from "../../../../common/tipos-vistas";
 import { type Leible, texto } from "../../../servicios/filas";
-import { enRevision, revisar, segun } from "../../../servicios/item-control";
+import { revisar, segun } from "../../../servicios/item-control";
 import { type DatosExpediente, leerExpediente } from "./datos";
 import { controlesDeFormulas } from "./formulas";
 import { controlesDeProyecto } from "./proyecto";
 import { controlesDeSubpresupuestos } from "./subpresupuestos";
 
 /** "OK" no dice qué se espera de una fila por revisar. */
-const criterioVisible = (criterio: string, estado: string, hoja: string): string =>
+const criterioVisible = ({ criterio, estado, hoja }: ItemControl): string =>
   criterio.trim() === "OK" && estado !== "OK"
     ? `Sin observaciones en ${hoja || "la pantalla de origen"}`
     : criterio;
@@ -30,11 +30,7 @@ export function controlesExpediente(
     ...controlesDeFormulas(expediente),
     ...(datos.recursos ?? []),
     ...parecenGastosGenerales(datos.partidas ?? [], proyecto),
-  ].map(control => {
-    const fila = enRevision(control);
-    fila.criterio = criterioVisible(fila.criterio, fila.estado, fila.hoja);
-    return fila;
-  });
+  ].map(fila => ({ ...fila, criterio: criterioVisible(fila) }));
 }
 
 /** Con sus propios límites de palabra: `\b` toma una vocal con tilde por un separador. */

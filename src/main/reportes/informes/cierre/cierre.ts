@@ -1,4 +1,5 @@
 // La hoja con que se cierra un período.
+
 import type { FilaDetalleCierre, ResultadoMotor } from "@marevia/engine/tipos";
 import { monedaDoc } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
@@ -8,8 +9,9 @@ import { estadoCierre, revisionDe } from "../../../puente/vistas/comunes";
 import { proyectoDe } from "../../../servicios/filas";
 import type { CtxReporte } from "../../contexto";
 import { firmasCip } from "../../firmas";
+import { CIFRA, columnas, lista, siHay, TEXTO } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, num, seccion, textos } from "../../piezas";
+import { num, seccion } from "../../piezas";
 import { filasResumen } from "../ejecucion/resumen-periodo";
 import { type PieCierre, pieCierre } from "./pie-cierre";
 
@@ -38,14 +40,14 @@ export function cierre(
   return `<div class="sub">Período ${typeof periodo === "number" ? periodo : "—"} · ${esc(estado)}</div>
 <div class="dos">${condiciones(r)}
 ${seccion("Fila resumen", `<table class="resumen"><tbody>${filas}<tr><td>Control</td>${num(resumen.ctrl)}</tr></tbody></table>`)}</div>
-${detalle.length > 0 ? tablaDetalle(detalle) : ""}${pie ? htmlPie(pie) : ""}`;
+${siHay(detalle, filas => seccion("Detalle por partida", lista(DETALLE, filas)))}${pie ? htmlPie(pie) : ""}`;
 }
 
 const GUARDADO =
   "<p>Resumen y detalle conservados al cerrar el período. Estos importes no se recalculan.</p>";
 
-function condiciones({ cierre: { estado, condiciones: lista } }: ResultadoMotor): string {
-  const filas = lista.map(
+function condiciones({ cierre: { estado, condiciones: todas } }: ResultadoMotor): string {
+  const filas = todas.map(
     c =>
       `<tr><td>${esc(c.condicion)}</td><td class="${c.estado === "OK" ? "ok" : "rev"}">${esc(c.estado)}</td></tr>`,
   );
@@ -55,26 +57,18 @@ function condiciones({ cierre: { estado, condiciones: lista } }: ResultadoMotor)
     : seccion("Condiciones", tabla);
 }
 
-const TITULOS = ["Código", "Ítem", "Descripción", "Und."];
-const CIFRAS = [
-  ["cvig", "Cant. vigente"],
-  ["pu", "PU"],
-  ["cper", "Cant. período"],
-  ["cacum", "Cant. acum."],
-  ["mper", "Monto período"],
-  ["macum", "Monto acum."],
-] as const;
-
-function tablaDetalle(detalle: readonly FilaDetalleCierre[]): string {
-  const filas = detalle.map(fila => {
-    return `<tr>${textos(fila.cod, fila.item, fila.desc, fila.und)}${CIFRAS.map(([clave]) => num(fila[clave])).join("")}</tr>`;
-  });
-  const titulos = [...TITULOS, ...CIFRAS.map(([, titulo]) => titulo)];
-  return seccion(
-    "Detalle por partida",
-    `<table>${cabecera(titulos, TITULOS.length)}<tbody>${filas.join("")}</tbody></table>`,
-  );
-}
+const DETALLE = columnas<FilaDetalleCierre>(
+  ["Código", f => f.cod, TEXTO],
+  ["Ítem", f => f.item, TEXTO],
+  ["Descripción", f => f.desc, TEXTO],
+  ["Und.", f => f.und, TEXTO],
+  ["Cant. vigente", f => f.cvig, CIFRA],
+  ["PU", f => f.pu, CIFRA],
+  ["Cant. período", f => f.cper, CIFRA],
+  ["Cant. acum.", f => f.cacum, CIFRA],
+  ["Monto período", f => f.mper, CIFRA],
+  ["Monto acum.", f => f.macum, CIFRA],
+);
 
 function htmlPie(pie: PieCierre): string {
   const limite = pie.presentarHasta

@@ -1,4 +1,5 @@
 // El acta de constatación física e inventario de un contrato resuelto.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { cifra, f2 } from "../../../../common/formato-num";
@@ -11,7 +12,7 @@ import {
 } from "../../../servicios/cierre/constatacion";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { type FirmaRol, firmasRoles } from "../../firmas";
-import { columnas, lista, pares } from "../../lista";
+import { columnas, lista, pares, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
 import { celda, nota, seccion } from "../../piezas";
 
@@ -27,8 +28,7 @@ const INVENTARIO = columnas<ResumenInventario["filas"][number]>(
   ["Observaciones", f => f.obs],
 );
 
-const total = (rotulo: string, importe: number): string =>
-  `<tr class="tot"><td colspan="5">${rotulo}</td>${celda(f2(importe))}<td></td></tr>`;
+const suma = (rotulo: string, importe: number) => total(rotulo, celda(f2(importe)), vacia());
 
 export function pdfActaConstatacion(sesion: Lectura, r: ResultadoMotor): string {
   const { fecha, acta, imputable, participantes, comoMetradoFinal } = resolucionDe(sesion);
@@ -40,10 +40,10 @@ export function pdfActaConstatacion(sesion: Lectura, r: ResultadoMotor): string 
   const { filas, partidas, otros, total: inventariado } = inventarioValorizado(sesion);
   const firmado = fechaPe(proyecto.contrato_fecha);
   const pie = [
-    total("Avance de obra constatado (partidas, costo directo)", partidas),
-    otros === 0 ? "" : total("Materiales, insumos y equipos inventariados", otros),
-    total("Total inventariado", inventariado),
-  ].join("");
+    suma("Avance de obra constatado (partidas, costo directo)", partidas),
+    ...(otros === 0 ? [] : [suma("Materiales, insumos y equipos inventariados", otros)]),
+    suma("Total inventariado", inventariado),
+  ];
   return [
     pares([
       ["Obra", texto(proyecto.nombre)],
@@ -56,7 +56,7 @@ export function pdfActaConstatacion(sesion: Lectura, r: ResultadoMotor): string 
       ["Monto vigente con IGV", f2(r.presupuesto.vigente.tot)],
     ]),
     seccion("Participantes", `<p style="white-space:pre-line">${esc(o(participantes))}</p>`),
-    seccion("Inventario valorizado", lista(INVENTARIO, filas, pie)),
+    seccion("Inventario valorizado", lista(INVENTARIO, [...filas, ...pie])),
     firmasRoles(firmantes(proyecto)),
     nota(notaActa(proyecto, comoMetradoFinal)),
   ].join("");

@@ -1,4 +1,5 @@
 // Los formatos que sustentan el F-01, y cómo se imprimen.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cifra, f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
@@ -6,9 +7,10 @@ import { fechaPe } from "../../../../common/plazos-habiles";
 import { cuadroF01 } from "../../../servicios/cierre/liquidacion-f01";
 import type { LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
 import type { Lectura } from "../../../servicios/filas";
+import { columnas, type Forma, Franja, lista, vacia } from "../../lista";
 import { esc } from "../../pagina";
 import { nota, seccion } from "../../piezas";
-import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
+import { listaAncha, rotuloBloques } from "../../tabla-ancha";
 import { formatoF12 } from "../contrato/formatos-adicionales";
 import type { ColumnaFormato, FilaFormato, FormatoLiquidacion } from "../formatos-tipos";
 import { formatoF05, formatoF13 } from "../indices/formatos-reajuste";
@@ -78,22 +80,30 @@ export const htmlFormatos = (formatos: readonly FormatoLiquidacion[]): string =>
     .join("");
 
 function tablaSimple({ cols, filas, total }: FormatoLiquidacion): string {
-  const cabeza = cols.map(
-    columna => `<th${esCifra(columna) ? ' class="n"' : ""}>${esc(conImpuesto(columna.titulo))}</th>`,
+  const pie = total && { ...total, _tot: true };
+  const titulos = columnas<FilaFormato>(
+    ...cols.map(columna => {
+      // El total solo lleva las columnas que suma.
+      const suya = (fila: FilaFormato) =>
+        fila === pie && !(columna.clave in fila) ? vacia() : celda(columna, fila);
+      return [columna.titulo, suya, { clase: esCifra(columna) ? "n" : "", celda: String }] as const;
+    }),
   );
-  const cuerpo = filas.map(
-    fila => `<tr${fila._tot ? ' class="tot"' : ""}>${cols.map(c => celda(c, fila)).join("")}</tr>`,
-  );
-  // El total solo lleva las columnas que suma.
-  const pie =
-    total &&
-    `<tr class="tot">${cols.map(c => (c.clave in total ? celda(c, total) : "<td></td>")).join("")}</tr>`;
-  const vacia = filas.length === 0 ? `<tr><td colspan="${cols.length}">${SIN_DATOS}</td></tr>` : "";
-  return `<table class="compacta"><thead><tr>${cabeza.join("")}</tr></thead><tbody>${cuerpo.join("")}${vacia}${pie ?? ""}</tbody></table>`;
+  const impresas = filas.length > 0 ? filas : [new Franja({ rotulo: SIN_DATOS })];
+  return lista(titulos, pie ? [...impresas, pie] : impresas, {
+    clase: "compacta",
+    deFila: ({ _tot }) => (_tot ? "tot" : ""),
+  });
 }
 
 /** Lo que la descripción necesita para leerse en pocas líneas, en puntos. */
 const ANCHO_DESC = { minimo: 110, previsto: 120 };
+
+function formaAncha(columna: ColumnaFormato): Forma {
+  if (columna.clave === "desc")
+    return { estilo: `min-width:${ANCHO_DESC.minimo}pt`, pt: ANCHO_DESC.previsto, celda: String };
+  return { clase: esCifra(columna) ? "n env" : "", celda: String };
+}
 
 function tablaPorValorizacion({ cols, filas, total }: FormatoLiquidacion): string {
   if (filas.length === 0) return `<table><tbody><tr><td>${SIN_DATOS}</td></tr></tbody></table>`;
@@ -104,27 +114,19 @@ function tablaPorValorizacion({ cols, filas, total }: FormatoLiquidacion): strin
     cols.slice(primera, ultima + 1),
     cols.slice(ultima + 1),
   ];
-  const th = (columna: ColumnaFormato) => {
-    const titulo = esc(conImpuesto(columna.titulo));
-    if (columna.clave === "desc") return `<th style="min-width:${ANCHO_DESC.minimo}pt">${titulo}</th>`;
-    return `<th${esCifra(columna) ? ' class="n env"' : ""}>${titulo}</th>`;
-  };
-  const todas = total ? [...filas, { ...total, _tot: true }] : filas;
-  return tablaAncha({
-    fijas: fijas.map(columna => ({
-      th: th(columna),
-      ...(columna.clave === "desc"
-        ? { pt: ANCHO_DESC.previsto }
-        : { textos: todas.map(fila => contenido(columna, fila)) }),
-    })),
-    cols: porPeriodo.map(columna => ({ th: th(columna) })),
-    finales: finales.map(columna => ({ th: th(columna) })),
-    filas: todas.map(fila => ({
-      attrs: fila._tot ? 'class="tot"' : "",
-      fijas: fijas.map(c => celda(c, fila)).join(""),
-      cols: porPeriodo.map(c => celda(c, fila)),
-      finales: finales.map(c => celda(c, fila)),
-    })),
+  const enLista = (cuales: readonly ColumnaFormato[]) =>
+    columnas<FilaFormato>(
+      ...cuales.map(columna => {
+        const suya = (fila: FilaFormato) => celda(columna, fila);
+        return [columna.titulo, suya, formaAncha(columna)] as const;
+      }),
+    );
+  return listaAncha<FilaFormato>({
+    fijas: enLista(fijas),
+    cols: enLista(porPeriodo),
+    finales: enLista(finales),
+    filas: total ? [...filas, { ...total, _tot: true }] : filas,
+    deFila: ({ _tot }) => (_tot ? "tot" : ""),
     rotulo: rotuloBloques(
       porPeriodo.map(({ titulo }) => titulo.replace("Val. ", "N° ")),
       "Valorizaciones",

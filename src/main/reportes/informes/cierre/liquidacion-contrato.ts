@@ -1,4 +1,5 @@
 // La liquidación del contrato: su ficha, el cuadro F-01, el trámite y el comparativo de las partes.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
@@ -38,7 +39,7 @@ import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { firmasRoles } from "../../firmas";
-import { columnas, lista, pares, siHay } from "../../lista";
+import { columnas, Franja, lista, pares, pie, siHay, TEXTO, total, vacia } from "../../lista";
 import { esc, n4 } from "../../pagina";
 import { celda, nota, seccion } from "../../piezas";
 
@@ -135,21 +136,36 @@ function enDosColumnas(filas: readonly (readonly [string, string])[]): string {
 
 // ——— El F-01 ———
 
-const F01 = ["Concepto", "Base", "Calculado", "Valorizado", "Diferencia", "Pagado", "Por pagar"];
-const CABEZA_F01 = `<thead><tr>${F01.map((t, i) => `<th${i < 2 ? "" : ' class="n"'}>${t}</th>`).join("")}</tr></thead>`;
+const F01 = columnas<FilaF01>(
+  ["Concepto", f => conImpuesto(f.concepto), TEXTO],
+  ["Base", f => f, { celda: f => celdaBase(f as FilaF01) }],
+  ["Calculado", f => f.calculado, f2],
+  ["Valorizado", f => f.valorizado, f2],
+  ["Diferencia", f => f.saldo, f2],
+  ["Pagado", f => f.pagado, f2],
+  ["Por pagar", f => f.porPagar, f2],
+);
 
-function filaF01({ concepto, base, tipo, calculado, valorizado, saldo, pagado, porPagar }: FilaF01): string {
-  if (tipo === "info")
-    return `<tr><td colspan="7"><i>${rotulo(concepto)}${base && ` · ${rotulo(base)}`}</i></td></tr>`;
-  const importes = [calculado, valorizado, saldo, pagado, porPagar].map(importe => celda(f2(importe)));
-  const celdaBase = `<td${tipo ? ' style="font-weight:400"' : ""}>${rotulo(base)}</td>`;
-  return `<tr${tipo ? ' class="tot"' : ""}><td>${rotulo(concepto)}</td>${celdaBase}${importes.join("")}</tr>`;
-}
+const celdaBase = ({ base, tipo }: FilaF01): string =>
+  `<td${tipo ? ' style="font-weight:400"' : ""}>${rotulo(base)}</td>`;
+
+const COBRADO =
+  "Cobrado (valorizaciones, detracciones, regularizaciones, MGG, MCD, intereses, devoluciones y pagos de la liquidación)";
 
 function resumen(f01: LiquidacionF01, proyecto: Proyecto): string {
   const { aFavor, saldo, garantia } = f01;
   const favor = aFavor === "saldado" ? "(saldado)" : `A FAVOR ${aFavor.toUpperCase()}`;
-  const vacias = "<td></td>".repeat(4);
+  const importes = (monto: number) => [celda(f2(monto)), ...Array<string>(4).fill(vacia())];
+  const filas = f01.filas.map(fila =>
+    fila.tipo === "info"
+      ? new Franja({ rotulo: `<i>${[fila.concepto, fila.base].filter(Boolean).map(rotulo).join(" · ")}</i>` })
+      : fila,
+  );
+  const cobrado = new Franja({
+    rotulo: rotulo(COBRADO),
+    despues: importes(f01.cobrado),
+    estilo: "break-before:avoid",
+  });
   const cubierto =
     aFavor === "saldado" || aFavor === "del contratista"
       ? ""
@@ -158,9 +174,14 @@ function resumen(f01: LiquidacionF01, proyecto: Proyecto): string {
         : ` Saldo a favor ${aFavor} mayor que la garantía de fiel cumplimiento vigente (${textoGarantiaF01(f01)}).`;
   return [
     f01.avisoAbiertos ? `<div class="nota rev"><b>Aviso:</b> ${esc(f01.avisoAbiertos)}.</div>` : "",
-    `<table class="compacta">${CABEZA_F01}<tbody>${f01.filas.map(filaF01).join("")}`,
-    `<tr style="break-before:avoid"><td colspan="2">${conImpuesto("Cobrado (valorizaciones, detracciones, regularizaciones, MGG, MCD, intereses, devoluciones y pagos de la liquidación)")}</td>${celda(f2(f01.cobrado))}${vacias}</tr>`,
-    `<tr class="neto"><td colspan="2">SALDO DE LA LIQUIDACIÓN ${favor}</td>${celda(f2(Math.abs(saldo)))}${vacias}</tr></tbody></table>`,
+    lista(
+      F01,
+      [...filas, cobrado, pie(`SALDO DE LA LIQUIDACIÓN ${favor}`, importes(Math.abs(saldo)), "neto")],
+      {
+        clase: "compacta",
+        deFila: ({ tipo }) => (tipo ? "tot" : ""),
+      },
+    ),
     nota(
       `Incluye la retención de garantía por devolver (${f2(f01.retencionPorDevolver)}): ${notaDevolucionRetencion(proyecto)}${cubierto}`,
     ),
@@ -191,9 +212,9 @@ function rotuloSubp({ subp, desc, doc }: F01Subpresupuesto): string {
 }
 
 function porSubpresupuesto(f01: LiquidacionF01, grupos: readonly F01Subpresupuesto[]): string {
-  const obra = SUBPRESUPUESTO.slice(1).map(({ dato }) => celda(f2(dato(f01 as F01Subpresupuesto))));
+  const obra = SUBPRESUPUESTO.slice(1).map(({ dato, forma }) => forma.celda(dato(f01 as F01Subpresupuesto)));
   return (
-    lista(SUBPRESUPUESTO, grupos, `<tr class="tot"><td>Obra (F-01)</td>${obra.join("")}</tr>`) +
+    lista(SUBPRESUPUESTO, [...grupos, total("Obra (F-01)", ...obra)]) +
     nota(
       "Valorización por sus partidas (lo valorizado en los cierres, con el GG y la utilidad de cada cierre repartidos con las tasas del cálculo); reajuste con la base de su fórmula; los demás conceptos, que son del contrato principal, prorrateados por su valorización (criterio del programa). La suma de los subpresupuestos es el F-01 de la obra al céntimo.",
     )

@@ -1,4 +1,5 @@
 // El acta de recepción de la obra, o el pliego de sus observaciones, y el metrado final.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { sumaVisible } from "../../../../common/centimos";
@@ -11,7 +12,7 @@ import { estadoRecepcion, hastaMora, type PlazosRecepcion } from "../../../servi
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import type { Cuerpo } from "../../contexto";
 import { firmasObra, firmasRoles } from "../../firmas";
-import { columnas, lista, pares, siHay } from "../../lista";
+import { columnas, lista, pares, siHay, total, vacia } from "../../lista";
 import { celda, nota, seccion } from "../../piezas";
 
 const o = (valor: unknown): string => texto(valor) || "—";
@@ -126,7 +127,11 @@ const METRADO = columnas<LineaMetradoFinal>(
 
 export function pdfMetradoFinal(sesion: Lectura, r: ResultadoMotor): string {
   const filas = metradoFinal(sesion, r);
-  const total = sumaVisible(filas.map(({ monto }) => monto ?? 0));
-  const pie = `<tr class="tot"><td colspan="8">Diferencia total a costo directo</td>${celda(f2(total))}<td></td></tr>`;
-  return lista(METRADO, filas, pie, "compacta") + nota(NOTA_METRADO_FINAL) + firmasObra(proyectoDe(sesion));
+  const diferencia = sumaVisible(filas.map(({ monto }) => monto ?? 0));
+  const pie = total("Diferencia total a costo directo", celda(f2(diferencia)), vacia());
+  return (
+    lista(METRADO, [...filas, pie], { clase: "compacta" }) +
+    nota(NOTA_METRADO_FINAL) +
+    firmasObra(proyectoDe(sesion))
+  );
 }

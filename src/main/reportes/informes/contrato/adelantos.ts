@@ -1,4 +1,5 @@
 // Los adelantos con sus saldos y garantías, sus insumos, y la retención de garantía.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { importeVisible } from "../../../../common/centimos";
@@ -18,9 +19,9 @@ import { devolucionPendiente } from "../../../servicios/contrato/adelantos-devol
 import { igvDelAdelanto } from "../../../servicios/contrato/garantias-adelantos";
 import { devolucionesConfirmadas } from "../../../servicios/contrato/retencion-garantia";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
-import { columnas, lista, oRaya, siHay } from "../../lista";
+import { columnas, type Franja, lista, oRaya, pie, siHay, TEXTO, total } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda, nota, seccion, textos } from "../../piezas";
+import { celda, nota, seccion } from "../../piezas";
 
 export function pdfAdelantos(sesion: SesionLectura, r: ResultadoMotor, hoy: string): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
@@ -124,47 +125,53 @@ const INSUMOS = columnas<FilaInsumo>(
 
 // ——— Retención ———
 
-const TITULOS_RETENCION = [
-  "Período",
-  "Mes",
-  "Retención del período",
-  "Retenido acumulado",
-  "Devuelto",
-  "Saldo",
-];
+interface MesRetencion {
+  per: number;
+  mes: string;
+  suya: number;
+  retenido: number;
+  devuelto: number;
+  saldo: number;
+}
+
+const RETENCION = columnas<MesRetencion>(
+  ["Período", m => m.per, TEXTO],
+  ["Mes", m => m.mes, TEXTO],
+  ["Retención del período", m => m.suya, f2],
+  ["Retenido acumulado", m => m.retenido, f2],
+  ["Devuelto", m => m.devuelto, devuelto => (devuelto ? f2(devuelto) : "")],
+  ["Saldo", m => m.saldo, f2],
+);
 
 function tablaRetencion(sesion: SesionLectura, r: ResultadoMotor, proyecto: Proyecto): string {
   const corte = numero(r.cierre.periodo) ?? 0;
   const devuelto = devueltoPorPeriodo(sesion, proyecto);
   let retenido = 0;
   let pagado = 0;
-  const filas = r.calendario
+  const filas: (MesRetencion | Franja)[] = r.calendario
     .filter(({ per }) => per <= corte)
     .map(({ per, mes, ret }) => {
       const [suya, devolucion] = [numero(ret) ?? 0, devuelto.get(per) ?? 0];
       devuelto.delete(per);
       retenido = importeVisible(retenido + suya);
       pagado = importeVisible(pagado + devolucion);
-      const importes = [f2(suya), f2(retenido), devolucion ? f2(devolucion) : "", f2(retenido - pagado)];
-      return `<tr>${textos(per, mes)}${importes.map(celda).join("")}</tr>`;
+      return { per, mes, suya, retenido, devuelto: devolucion, saldo: retenido - pagado };
     });
   const despues = importeVisible([...devuelto.values()].reduce((suma, monto) => suma + monto, 0));
-  const pie = (rotulo: string, importes: readonly string[], clase = "") =>
-    `<tr${clase && ` class="${clase}"`}><td colspan="${TITULOS_RETENCION.length - importes.length}">${esc(rotulo)}</td>${importes.map(celda).join("")}</tr>`;
   pagado = importeVisible(pagado + despues);
   const saldo = f2(retenido - pagado);
   if (despues !== 0)
-    filas.push(pie("Devoluciones después del corte", ["", f2(retenido), f2(despues), saldo]));
-  filas.push(pie("Total", [f2(retenido), "", f2(pagado), saldo], "tot"));
+    filas.push(pie("Devoluciones después del corte", ["", f2(retenido), f2(despues), saldo].map(celda)));
+  filas.push(total("Total", ...[f2(retenido), "", f2(pagado), saldo].map(celda)));
   const pendiente = devolucionPendiente(sesion, r);
   if (pendiente && !pendiente.registrado)
     filas.push(
       pie(
         `Devolución desde la recepción del ${fechaPe(pendiente.recepcion)} (5 % del monto vigente; RLGCP 183.3): cobro pendiente`,
-        [f2(pendiente.monto), ""],
+        [f2(pendiente.monto), ""].map(celda),
       ),
     );
-  return `<table>${cabecera(TITULOS_RETENCION, 2)}<tbody>${filas.join("")}</tbody></table>`;
+  return lista(RETENCION, filas);
 }
 
 /** Sin período ni fecha va al 0. */

@@ -1,4 +1,5 @@
 // El calendario de adquisición de materiales y de utilización de equipos.
+
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { f2 } from "../../../../common/formato-num";
@@ -12,9 +13,10 @@ import {
 import { clave, texto } from "../../../servicios/filas";
 import { listaCorta } from "../../../servicios/item-control";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import { CIFRA, cifraCon, columnas, conAncho, estrecha, JUNTO, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { celda, junto, nota, num, textos } from "../../piezas";
-import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
+import { nota } from "../../piezas";
+import { listaAncha, rotuloBloques } from "../../tabla-ancha";
 import { cabeceraContractual } from "./caov";
 
 const FALTAN =
@@ -27,7 +29,9 @@ export const TITULOS_CAM = {
   Equipo: "Calendario de utilización de equipos",
 } as const;
 
-const numerica = (titulo: string) => ({ th: `<th class="n env">${esc(titulo)}</th>` });
+const IMPORTE = estrecha(cifraCon(f2));
+const CANTIDAD = estrecha(CIFRA);
+const SIN_CEROS = cifraCon((cantidad: number) => (cantidad === 0 ? "" : n4(cantidad)));
 
 /** Una tabla de materiales y otra de equipos; la que no tiene líneas no sale. */
 const tablasCam = (lineas: readonly LineaAdquisicion[], meses: Meses): string =>
@@ -40,27 +44,26 @@ const tablasCam = (lineas: readonly LineaAdquisicion[], meses: Meses): string =>
 
 function tablaDe(tipo: LineaAdquisicion["tipo"], lineas: readonly LineaAdquisicion[], meses: Meses): string {
   const deMateriales = tipo === "Material";
-  const tabla = tablaAncha({
-    fijas: [
-      { th: "<th>Código</th>", textos: lineas.map(({ cod }) => cod) },
-      { th: '<th style="min-width:90pt">Recurso</th>', pt: 100 },
-      { th: "<th>Und.</th>", textos: lineas.map(({ und }) => und) },
-      ...(deMateriales ? [numerica("Anticipo (meses)")] : []),
-    ],
-    cols: meses.map(({ mes }) => ({ th: `<th class="n">${esc(mes)}</th>` })),
-    finales: ["Total", "Contrato vigente", "Diferencia", ...(deMateriales ? ["Monto"] : [])].map(numerica),
-    filas: lineas.map(linea => ({
-      attrs: Math.abs(linea.diferencia) > 0.005 ? 'class="rev"' : "",
-      fijas:
-        junto(linea.cod) +
-        textos(linea.desc, linea.und) +
-        (deMateriales ? celda(String(linea.anticipo)) : ""),
-      cols: linea.meses.map(cantidad => celda(cantidad === 0 ? "" : n4(cantidad))),
-      finales: [
-        ...[linea.total, linea.contrato, linea.diferencia].map(cantidad => num(cantidad)),
-        ...(deMateriales ? [celda(f2(montoDe(linea)))] : []),
-      ],
-    })),
+  const tabla = listaAncha<LineaAdquisicion>({
+    fijas: columnas<LineaAdquisicion>(
+      ["Código", l => l.cod, JUNTO],
+      ["Recurso", l => l.desc, { ...conAncho("min-width:90pt"), pt: 100 }],
+      ["Und.", l => l.und, TEXTO],
+      ...(deMateriales
+        ? [["Anticipo (meses)", (l: LineaAdquisicion) => l.anticipo, estrecha(cifraCon(String))] as const]
+        : []),
+    ),
+    cols: columnas<LineaAdquisicion>(
+      ...meses.map(({ mes }, i) => [mes, (l: LineaAdquisicion) => l.meses[i], SIN_CEROS] as const),
+    ),
+    finales: columnas<LineaAdquisicion>(
+      ["Total", l => l.total, CANTIDAD],
+      ["Contrato vigente", l => l.contrato, CANTIDAD],
+      ["Diferencia", l => l.diferencia, CANTIDAD],
+      ...(deMateriales ? [["Monto", montoDe, IMPORTE] as const] : []),
+    ),
+    filas: lineas,
+    deFila: ({ diferencia }) => (Math.abs(diferencia) > 0.005 ? "rev" : ""),
     rotulo: rotuloBloques(
       meses.map(({ mes }) => mes),
       "Meses",

@@ -1,4 +1,5 @@
 // El expediente de una ampliación: su ficha, sus plazos, lo que suma y qué hace a la ruta crítica.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { fechaPe } from "../../../../common/plazos-habiles";
@@ -30,9 +31,9 @@ import { type Proyecto, porId, proyectoDe, texto } from "../../../servicios/fila
 import { cifras } from "../../cifras";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmasObra } from "../../firmas";
-import { columnas, lista, pares } from "../../lista";
+import { columnas, Franja, lista, pares, TEXTO, total } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda, nota, seccion, textos } from "../../piezas";
+import { celda, nota, seccion, textos } from "../../piezas";
 
 /** "A01 Excavación (-3 d); A02 Zapatas" */
 export const listaActividades = (
@@ -147,9 +148,11 @@ function acumulado(
   proyecto: Proyecto,
 ): string {
   const p = plazoCalculado(sesion, hoy);
-  const filas = estados.map(
-    e =>
-      `<tr${e === propia ? ' class="tit"' : ""}>${textos(e.cod, rotuloLista(e.causal, proyecto), e.estado)}${celda(String(e.cuenta))}</tr>`,
+  const titulos = columnas<EstadoAmpliacion>(
+    ["N°", e => e.cod, TEXTO],
+    ["Causal", e => rotuloLista(e.causal, proyecto), TEXTO],
+    ["Estado", e => e.estado, TEXTO],
+    ["Días", e => e.cuenta, String],
   );
   const suma = `Plazo original ${dias(p.original)} + ampliaciones ${p.ampliaciones} − reducciones ${p.reducciones} = plazo vigente calculado`;
   const enCurso = p.suspEnCurso > 0 ? ` y ${p.suspEnCurso} en curso` : "";
@@ -161,7 +164,9 @@ function acumulado(
       : "";
   return seccion(
     "Acumulado de ampliaciones",
-    `<table>${cabecera(["N°", "Causal", "Estado", "Días"], 3)}<tbody>${filas.join("")}<tr class="tot"><td colspan="3">${suma}</td>${celda(dias(p.calculado))}</tr></tbody></table>${suspensiones}`,
+    lista(titulos, [...estados, total(suma, celda(dias(p.calculado)))], {
+      deFila: e => (e === propia ? "tit" : ""),
+    }) + suspensiones,
   );
 }
 
@@ -186,13 +191,26 @@ function rutaCritica(
   );
 }
 
+type DelCorte = readonly [rotulo: string, valor: (corte: CorteRutaCritica) => unknown];
+
+const DEL_CORTE: readonly DelCorte[] = [
+  ["Plazo vigente", ({ plazo }) => plazo],
+  ["Término vigente", ({ termino }) => fechaPe(termino)],
+  ["Fin del cronograma operativo", ({ finCpm }) => fechaPe(finCpm)],
+  ["Actividades con holgura negativa contra el término", ({ atrasadas }) => listaActividades(atrasadas)],
+];
+
 function tablaComparacion(c: ComparacionRutaCritica): string {
-  const fila = (rotulo: string, valor: (corte: CorteRutaCritica) => unknown) =>
-    `<tr>${textos(rotulo, valor(c.antes) || "—", valor(c.despues) || "—")}</tr>`;
-  return `<table><colgroup><col style="width:30%"><col style="width:35%"></colgroup>${cabecera(["", "Sin la ampliación", rotuloConAmpliacion(c)], 3)}<tbody>
-${fila("Plazo vigente", ({ plazo }) => plazo)}${fila("Término vigente", ({ termino }) => fechaPe(termino))}${fila("Fin del cronograma operativo", ({ finCpm }) => fechaPe(finCpm))}
-${fila("Actividades con holgura negativa contra el término", ({ atrasadas }) => listaActividades(atrasadas))}
-<tr><td>Ruta crítica del cronograma</td><td colspan="2">${esc(listaActividades(c.criticas))}</td></tr></tbody></table>`;
+  const titulos = columnas<DelCorte>(
+    ["", ([rotulo]) => rotulo, TEXTO],
+    ["Sin la ampliación", ([, valor]) => valor(c.antes) || "—", TEXTO],
+    [rotuloConAmpliacion(c), ([, valor]) => valor(c.despues) || "—", TEXTO],
+  );
+  const criticas = new Franja({
+    antes: [textos("Ruta crítica del cronograma")],
+    rotulo: esc(listaActividades(c.criticas)),
+  });
+  return lista(titulos, [...DEL_CORTE, criticas], { anchos: ["30%", "35%"] });
 }
 
 // ——— Encabezado del cronograma impreso ———

@@ -1,4 +1,5 @@
 // El calendario valorizado: un período por fila y un importe por columna.
+
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../../common/centimos";
@@ -10,9 +11,10 @@ import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "../../../
 import type { Lectura } from "../../../servicios/filas";
 import { calendarioPorFormula } from "../../../servicios/presupuesto/subpresupuestos";
 import type { CtxDelMes } from "../../contexto";
+import { CELDA_DE_CIFRA, CIFRA, columnas, conAncho, estrecha, Franja, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { celda, conSigno, num, seccion, textos } from "../../piezas";
-import { tablaAncha, tablaPeriodos } from "../../tabla-ancha";
+import { celda, conSigno, num, seccion } from "../../piezas";
+import { listaAncha, listaPeriodos } from "../../tabla-ancha";
 import { penAntesIgv } from "../ejecucion/resumen-periodo";
 import { anexoCalendario } from "./caov";
 
@@ -25,16 +27,12 @@ function porPeriodos(sesion: Lectura, r: ResultadoMotor, np: number, paraLaEntid
   const formulas = calendarioPorFormula(sesion, r, np);
   const periodos = calendario(r, np, paraLaEntidad);
   if (formulas.length === 0) return periodos;
-  const porFormula = tablaPeriodos(
-    np,
-    [{ th: "<th>Fórmula</th>", textos: formulas.map(({ formula }) => formula) }],
-    formulas.map(({ formula, p, total }) => ({
-      fijas: textos(formula),
-      cols: Array.from({ length: np }, (_, i) => num(p[i])),
-      finales: [num(total)],
-    })),
-    [{ th: '<th class="n">Total</th>' }],
-  );
+  type Formula = (typeof formulas)[number];
+  const porFormula = listaPeriodos<Formula>(np, ({ p }, i) => num(p[i]), {
+    fijas: columnas<Formula>(["Fórmula", ({ formula }) => formula, TEXTO]),
+    finales: columnas<Formula>(["Total", ({ total: suma }) => suma, CIFRA]),
+    filas: formulas,
+  });
   const titulo = "Calendario de avance valorizado por fórmula polinómica (costo directo programado)";
   return periodos + seccion(titulo, porFormula, "salto");
 }
@@ -85,53 +83,49 @@ function columnasDe(
 
 export function calendario(r: ResultadoMotor, np: number, paraLaEntidad = false): string {
   const periodos = r.calendario.slice(0, np);
-  const columnas = columnasDe(r, periodos, paraLaEntidad);
-  const sumables = columnas.filter(([clave]) => !INDICES.has(clave));
+  const cuales = columnasDe(r, periodos, paraLaEntidad);
+  const sumables = cuales.filter(([clave]) => !INDICES.has(clave));
   const sumas = new Map<Clave, number>();
 
   const filas = periodos.map(periodo => {
     const modo = modoDelPeriodo(r, periodo.per);
     const legible = conMotivos(periodo);
-    const celdas = columnas.map(([clave]) => {
+    const celdas = cuales.map(([clave]) => {
       const valor = clave === "bimp" ? baseImponiblePeriodo(legible, modo.penAntesIgv) : legible[clave];
       if (esNumeroFinito(valor) && !INDICES.has(clave)) sumas.set(clave, (sumas.get(clave) ?? 0) + valor);
       return conSigno(valor, clave === "k" ? decimalesK(modo.inei) : 2);
     });
-    return {
-      fijas: textos(periodo.per, legible.mes, legible.estado),
-      cols: celdas,
-    };
+    return { legible, celdas };
   });
 
   const sinValor = periodos
     .filter(periodo => sumables.some(([clave]) => clave !== "bimp" && esErrorMotor(periodo[clave])))
     .map(({ per }) => per);
   const aviso = sinValor.length > 0 ? `<br><small>${esc(TOTALES_SIN(sinValor))}</small>` : "";
-  const total = (clave: Clave) => {
-    const suma = sumas.get(clave);
-    return celda(suma === undefined ? "" : n4(importeVisible(suma)));
+  const suma = (clave: Clave) => {
+    const monto = sumas.get(clave);
+    return celda(monto === undefined ? "" : n4(importeVisible(monto)));
   };
 
-  return tablaAncha({
-    fijas: [
-      { th: "<th>Per.</th>" },
-      { th: "<th>Mes</th>", textos: periodos.map(({ mes }) => mes) },
-      { th: "<th>Estado</th>", textos: periodos.map(({ estado }) => estado) },
-    ],
-    cols: columnas.map(([clave, rotulo]) => ({
-      th: DE_LA_PENALIDAD.has(clave)
-        ? `<th class="n env" style="width:56pt">${esc(conImpuesto(rotulo))}</th>`
-        : `<th class="n">${esc(conImpuesto(rotulo))}</th>`,
-    })),
-    filas: [
-      ...filas,
-      {
-        attrs: 'class="tot"',
-        fijas: `<td colspan="3">Totales${aviso}</td>`,
-        cols: columnas.map(([clave]) => total(clave)),
-      },
-    ],
+  const totales = { legible: null, celdas: cuales.map(([clave]) => suma(clave)) };
+  type Impresa = (typeof filas)[number] | typeof totales;
+  return listaAncha<Impresa>({
+    fijas: columnas<Impresa>(
+      ["Per.", ({ legible }) => legible?.per, TEXTO],
+      ["Mes", ({ legible }) => legible?.mes, TEXTO],
+      ["Estado", ({ legible }) => legible?.estado, TEXTO],
+    ),
+    cols: columnas<Impresa>(
+      ...cuales.map(([clave, rotulo], i) => {
+        const forma = DE_LA_PENALIDAD.has(clave)
+          ? conAncho("width:56pt", estrecha(CELDA_DE_CIFRA))
+          : CELDA_DE_CIFRA;
+        return [rotulo, ({ celdas }: Impresa) => celdas[i], forma] as const;
+      }),
+    ),
+    filas: [...filas, totales],
+    franja: fila => (fila === totales ? new Franja({ rotulo: `Totales${aviso}`, clase: "tot" }) : undefined),
     rotulo: (primera, ultima, bloque, bloques) =>
-      `Parte ${bloque + 1} de ${bloques}: ${[primera, ultima].map(i => esc(conImpuesto(columnas[i]![1]))).join(" a ")}`,
+      `Parte ${bloque + 1} de ${bloques}: ${[primera, ultima].map(i => esc(conImpuesto(cuales[i]![1]))).join(" a ")}`,
   });
 }

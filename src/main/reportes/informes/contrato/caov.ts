@@ -1,5 +1,6 @@
 // El calendario de avance de obra valorizado, y el avance programado y valorizado de cada mes.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
+
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { filasFicha } from "@marevia/shared/regimen";
 import { conTitulos, titulosDe } from "../../../../common/agrupar";
 import { importeVisible, sumaVisible } from "../../../../common/centimos";
@@ -25,10 +26,10 @@ import { notaAcumulado, versionesVigentes } from "../../../servicios/contrato/pr
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
-import { pares } from "../../lista";
+import { CIFRA, cifraCon, columnas, conAncho, Franja, lista, pares, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { cabecera, celda, nota, num, seccion, textos } from "../../piezas";
-import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
+import { celda, nota, num, seccion, textos } from "../../piezas";
+import { listaAncha, rotuloBloques } from "../../tabla-ancha";
 import { curvaS } from "../gestion/curva-s";
 
 // ——— El contrato ———
@@ -66,27 +67,43 @@ export function cabeceraContractual(sesion: Lectura, r: ResultadoMotor): string 
 
 // ——— El avance de cada mes ———
 
-const AVANCE = [
-  ...["Per.", "Mes", "CD programado", "Prog. acumulado", "% prog. acum.", "CD valorizado"],
-  ...["Valoriz. acumulado", "% valoriz. acum.", "IA (valoriz. ÷ prog.)", "GG", "Utilidad"],
-];
+interface Avance {
+  p: FilaCalendario;
+  ia: number | null;
+}
+
+const avanceDe = (vigente: number | null) => {
+  const parte = (acumulado: unknown) =>
+    porcentaje(vigente && typeof acumulado === "number" ? acumulado / vigente : null);
+  return columnas<Avance>(
+    ["Per.", ({ p }) => p.per, TEXTO],
+    ["Mes", ({ p }) => p.mes, TEXTO],
+    ["CD programado", ({ p }) => p.cdp, CIFRA],
+    ["Prog. acumulado", ({ p }) => p.cdpa, CIFRA],
+    ["% prog. acum.", ({ p }) => p.cdpa, parte],
+    ["CD valorizado", ({ p }) => p.cde, CIFRA],
+    ["Valoriz. acumulado", ({ p }) => p.cdea, CIFRA],
+    ["% valoriz. acum.", ({ p }) => p.cdea, parte],
+    ["IA (valoriz. ÷ prog.)", ({ ia }) => porcentaje(ia), String],
+    ["GG", ({ p }) => p.gg, CIFRA],
+    ["Utilidad", ({ p }) => p.ut, CIFRA],
+  );
+};
 
 /** Con esto termina el calendario valorizado. */
 export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
-  const vigente = numero(r.presupuesto.vigente.cd);
-  const parte = (acumulado: unknown) =>
-    celda(porcentaje(vigente && typeof acumulado === "number" ? acumulado / vigente : null));
   const indicadores = indicadores80(sesion, r);
-  const filas = r.calendario.slice(0, np).map((p, i) => {
-    const ia = indicadores[i]?.ia ?? null;
-    return `<tr${estaBajo80(ia) ? ' class="rev"' : ""}>${textos(p.per, p.mes)}${num(p.cdp)}${num(p.cdpa)}${parte(p.cdpa)}${num(p.cde)}${num(p.cdea)}${parte(p.cdea)}${celda(porcentaje(ia))}${num(p.gg)}${num(p.ut)}</tr>`;
+  const filas = r.calendario.slice(0, np).map((p, i) => ({ p, ia: indicadores[i]?.ia ?? null }));
+  const tabla = lista(avanceDe(numero(r.presupuesto.vigente.cd)), filas, {
+    deFila: ({ ia }) => (estaBajo80(ia) ? "rev" : ""),
   });
   const base = rotuloBase80(base80De(proyecto));
   return (
     seccion(
       "Avance programado y valorizado (acumulados)",
-      `${cabeceraContractual(sesion, r)}<table>${cabecera(AVANCE, 2)}<tbody>${filas.join("")}</tbody></table>` +
+      cabeceraContractual(sesion, r) +
+        tabla +
         nota(
           `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}. ${notaAcumulado(sesion)}`.trim(),
         ),
@@ -142,6 +159,22 @@ const sumas = (filas: readonly FilaCaov[], np: number) => ({
   montos: Array.from({ length: np }, (_, i) => sumaVisible(filas.map(({ montos }) => montos[i] ?? 0))),
 });
 
+/** Una partida, o lo que va en su lugar, con lo de cada mes. */
+interface Impresa {
+  fila?: FilaCaov;
+  franja?: Franja;
+  cols: readonly string[];
+}
+
+const PARTIDAS = columnas<Impresa>(
+  ["Ítem", ({ fila }) => fila?.item, TEXTO],
+  ["Partida", ({ fila }) => fila?.desc, { ...conAncho("min-width:110pt"), pt: 120 }],
+  ["Und.", ({ fila }) => fila?.und, TEXTO],
+  ["Metrado", ({ fila }) => fila?.cvig, CIFRA],
+  ["P.U.", ({ fila }) => fila?.pu, CIFRA],
+  ["Parcial", ({ fila }) => fila?.mvig, CIFRA],
+);
+
 export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const caov = filasCaov(sesion, r, np);
@@ -153,38 +186,28 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
     .map(mes =>
       termino && texto(mes.ini) <= termino && texto(mes.fin) > termino ? { ...mes, fin: termino } : mes,
     );
-  const siNoEsCero = (monto: number) => celda(monto === 0 ? "" : n4(monto));
-
-  const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map(fila => {
+  const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map((fila): Impresa => {
     const { item, desc, mvig, montos } = fila as FilaCaov;
-    const cols = montos.map(siNoEsCero);
-    if ("_tipo" in fila)
-      return {
-        attrs: 'class="tit"',
-        fijas: `${textos(item)}<td colspan="4">${esc(desc)}</td>${num(mvig)}`,
-        cols,
-      };
-    const { und, cvig, pu } = fila;
-    return { fijas: textos(item, desc, und) + num(cvig) + num(pu) + num(mvig), cols };
+    const cols = montos.map(monto => (monto === 0 ? "" : n4(monto)));
+    if (!("_tipo" in fila)) return { fila, cols };
+    const franja = { clase: "tit", antes: [textos(item)], rotulo: esc(desc), despues: [num(mvig)] };
+    return { franja: new Franja(franja), cols };
   });
 
   return [
     cabeceraContractual(sesion, r),
     nota(notaCaov(proyecto, caov)),
     nota(notaCerrados(r, caov)),
-    tablaAncha({
-      fijas: [
-        { th: "<th>Ítem</th>", textos: caov.map(({ item }) => item) },
-        { th: '<th style="min-width:110pt">Partida</th>', pt: 120 },
-        { th: "<th>Und.</th>", textos: caov.map(({ und }) => und) },
-        { th: '<th class="n">Metrado</th>', textos: caov.map(({ cvig }) => n4(cvig)) },
-        { th: '<th class="n">P.U.</th>', textos: caov.map(({ pu }) => n4(pu)) },
-        { th: '<th class="n">Parcial</th>', textos: [n4(sumas(caov, 0).mvig)] },
-      ],
-      cols: meses.map(({ mes, ini, fin }) => ({
-        th: `<th class="n">${esc(mes)}<br><small>${fechaPe(ini)}–<br>${fechaPe(fin)}</small></th>`,
-      })),
+    listaAncha<Impresa>({
+      fijas: PARTIDAS,
+      cols: columnas<Impresa>(
+        ...meses.map(({ mes, ini, fin }, i) => {
+          const bajo = `<br><small>${fechaPe(ini)}–<br>${fechaPe(fin)}</small>`;
+          return [mes, ({ cols }: Impresa) => cols[i], { ...cifraCon(String), bajo }] as const;
+        }),
+      ),
       filas: [...filas, ...filasPie(caov, np, r, proyecto)],
+      franja: ({ franja }) => franja,
       rotulo: rotuloBloques(
         meses.map(({ mes }) => mes),
         "Meses",
@@ -196,19 +219,18 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   ].join("");
 }
 
-function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proyecto: Proyecto) {
+function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proyecto: Proyecto): Impresa[] {
   const pie = pieCaov(caov, np, basesDelContrato(r), numero(proyecto.igv) ?? 0);
   const { totM, acumM, totalObra } = pie;
   const rotulos = rotulosPie(pie, numero(proyecto.igv));
   const parte = (montos: readonly number[]) =>
     montos.map(monto => porcentaje(totalObra === 0 ? null : monto / totalObra));
   const importes = (montos: readonly number[]) => montos.map(monto => n4(monto));
-  const linea = (rotulo: string, valores: readonly string[], clase = "", parcial = "") => ({
+  const linea = (rotulo: string, cols: readonly string[], clase = "", parcial = ""): Impresa => {
     // Del costo directo al total, en una sola hoja.
-    attrs: `class="${clase}" style="break-before:avoid"`,
-    fijas: `<td colspan="5">${esc(rotulo)}</td>${celda(parcial)}`,
-    cols: valores.map(celda),
-  });
+    const franja = { clase, estilo: "break-before:avoid", rotulo: esc(rotulo), despues: [celda(parcial)] };
+    return { franja: new Franja(franja), cols };
+  };
   return [
     linea("Costo directo", importes(pie.cdM), "tot", n4(sumas(caov, 0).mvig)),
     linea(rotulos.gg, importes(pie.ggM)),

@@ -3,7 +3,6 @@
 import { cita } from "@marevia/shared/regimen";
 import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
 import { cifra, f2, porcentaje } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
 import type { Fila } from "../../../../common/schema/index";
 import {
   type DatosExpedienteAdicional,
@@ -18,9 +17,9 @@ import type { PartidaPropia } from "../../../servicios/presupuesto/presupuesto-a
 import type { FilaCifra } from "../../cifras";
 import type { CtxReporte } from "../../contexto";
 import { firmasObra } from "../../firmas";
-import { type ColumnaLista, columnas, lista } from "../../lista";
+import { type ColumnaLista, columnas, Franja, JUNTO, lista, pie, TEXTO, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda, junto, monto, nota, textos } from "../../piezas";
+import { celda, junto, monto, nota, textos } from "../../piezas";
 
 type Datos = DatosExpedienteAdicional;
 
@@ -32,8 +31,7 @@ const coeficiente = (valor: unknown): string => {
   const n = numero(valor);
   return n === null ? "—" : cifra(n, 3);
 };
-const filaTotal = (rotulo: string, monto: unknown, columnas: number, clase = "tot"): string =>
-  `<tr class="${clase}"><td colspan="${columnas - 1}">${esc(conImpuesto(rotulo))}</td>${celda(f2(monto))}</tr>`;
+const suma = (rotulo: string, monto: unknown) => total(rotulo, celda(f2(monto)));
 
 // ——— Totales ———
 
@@ -64,8 +62,6 @@ export const filasTotales = (d: Datos): readonly FilaCifra[] => [
 ];
 
 // ——— 2 y 3. Lo que se modifica ———
-
-const COLUMNAS_PRESUPUESTO = 8;
 
 const conActa = (tipoPrecio: string, acta: unknown): string =>
   texto(acta) ? `${tipoPrecio} (${texto(acta)})` : tipoPrecio;
@@ -101,10 +97,20 @@ function filasModificacion({ sesion, resultado }: CtxReporte, doc: string): stri
       ],
       ["Parcial", ({ monto }) => (monto === null ? null : Math.abs(monto)), f2],
     ),
-    filas,
-    filaTotal("Costo directo", cd, COLUMNAS_PRESUPUESTO),
+    [...filas, suma("Costo directo", cd)],
   );
 }
+
+const PRESUPUESTO = columnas<NonNullable<Datos["pp"]>["partidas"][number]>(
+  ["Ítem", p => p.item, TEXTO],
+  ["Código", p => p.cod, JUNTO],
+  ["Partida", p => p.desc, TEXTO],
+  ["Und.", p => p.und, TEXTO],
+  ["Metrado", p => p.met, f2],
+  ["PU", p => p.pu, f2],
+  ["Tipo de precio", p => conActa(p.tipoPrecio || "Pactado (por aprobar)", p.acta), TEXTO],
+  ["Parcial", p => p.parc, f2],
+);
 
 export function seccionPresupuesto(c: CtxReporte, d: Datos): string {
   const { pp, regimen, doc, heredado } = d;
@@ -117,25 +123,26 @@ export function seccionPresupuesto(c: CtxReporte, d: Datos): string {
           : "Partidas del contrato, a sus precios unitarios.",
       )
     );
-  const titulos = ["Ítem", "Código", "Partida", "Und.", "Metrado", "PU", "Tipo de precio", "Parcial"];
-  const cifras = new Set(["Metrado", "PU", "Parcial"]);
-  const cabeza = titulos.map(t => `<th${cifras.has(t) ? ' class="n"' : ""}>${t}</th>`).join("");
-  const filas = pp.partidas.map(({ tipo, item, cod, desc, und, met, pu, parc, tipoPrecio, acta }) =>
-    tipo === "Título"
-      ? `<tr class="tit">${textos(item)}<td colspan="6">${esc(desc)}</td>${celda(f2(parc))}</tr>`
-      : `<tr>${textos(item)}${junto(cod)}${textos(desc, und)}${celda(f2(met))}${celda(f2(pu))}${textos(conActa(tipoPrecio || "Pactado (por aprobar)", acta))}${celda(f2(parc))}</tr>`,
+  const filas = pp.partidas.map(partida =>
+    partida.tipo === "Título"
+      ? new Franja({
+          ...{ clase: "tit", antes: [textos(partida.item)], rotulo: esc(partida.desc) },
+          despues: [celda(f2(partida.parc))],
+        })
+      : partida,
   );
-  const pie = [
-    filaTotal("Costo directo", d.cd, COLUMNAS_PRESUPUESTO),
-    filaTotal(rotuloGastos(d), d.gg, COLUMNAS_PRESUPUESTO, ""),
-    filaTotal(`Utilidad (${porcentaje(pp.utPct)})`, d.ut, COLUMNAS_PRESUPUESTO, ""),
-    filaTotal("Subtotal", d.sub, COLUMNAS_PRESUPUESTO, ""),
-    filaTotal(`IGV (${porcentaje(pp.igvPct)})`, d.igv, COLUMNAS_PRESUPUESTO, ""),
-    filaTotal("Total del presupuesto adicional", d.tot, COLUMNAS_PRESUPUESTO, "neto"),
+  const alPie = (rotulo: string, monto: unknown, clase = "") => pie(rotulo, [celda(f2(monto))], clase);
+  const totales = [
+    suma("Costo directo", d.cd),
+    alPie(rotuloGastos(d), d.gg),
+    alPie(`Utilidad (${porcentaje(pp.utPct)})`, d.ut),
+    alPie("Subtotal", d.sub),
+    alPie(`IGV (${porcentaje(pp.igvPct)})`, d.igv),
+    alPie("Total del presupuesto adicional", d.tot, "neto"),
   ];
   const aumentadas = partidasDelContrato(c, d);
   return [
-    `<table><thead><tr>${cabeza}</tr></thead><tbody>${[...filas, ...pie].join("")}</tbody></table>`,
+    lista(PRESUPUESTO, [...filas, ...totales]),
     nota(
       `Precios del contrato y/o precios pactados, gastos generales fijos y variables propios del adicional, utilidad del presupuesto ofertado e IGV (${cita(regimen, "RLGCP 196.1", "RLCE 205.9")}).`,
     ),
@@ -202,9 +209,9 @@ export function seccionAnalisis({ sesion: { db }, proyecto }: CtxReporte, d: Dat
   );
   const nuevas = partidasNuevas(d);
   const analisis = nuevas.map(({ cod, desc, und, rend, pu }) => {
-    const total = filaTotal(`Precio unitario (rendimiento ${f2(rend)} ${und}/día)`, pu, columnasApu.length);
+    const precio = suma(`Precio unitario (rendimiento ${f2(rend)} ${und}/día)`, pu);
     const filas = deCodigo(db.listado("apu"), "par", cod);
-    return `<h3>${esc(`${cod} · ${desc} (${und})`)}</h3>${lista(columnasApu, filas, total)}`;
+    return `<h3>${esc(`${cod} · ${desc} (${und})`)}</h3>${lista(columnasApu, [...filas, precio])}`;
   });
   return `${analisis.join("")}<section class="bloque"><h3>Acta de precios pactados</h3>${lista(COLUMNAS_ACTA, nuevas)}${nota(
     `Los precios de las partidas nuevas se pactan entre el residente y el supervisor con los precios de los insumos, tarifas o jornales del presupuesto o, si no existen, con precios de mercado sustentados; a falta de acuerdo, el supervisor fija un precio provisional (${cita(regimen, "RLGCP 196.2 y 196.3", "RLCE 205.13")}).`,
@@ -235,15 +242,14 @@ export function seccionGastos({ pp, gg, d, regimen, heredado }: Datos): string {
     ["Precio o tasa", linea => linea, linea => precio(linea as Registro)],
     ["Parcial", ({ id }) => calculadas.get(id)?.parcial, f2],
   );
-  const total = (rotulo: string, monto: number) => filaTotal(rotulo, monto, COLUMNAS.length);
-  const pie = [
-    total(`Gastos generales fijos (${porcentaje(gastos.pctFijos, 4)})`, gastos.fijos),
-    total(`Gastos generales variables (${porcentaje(gastos.pctVariables, 4)})`, gastos.variables),
-    total(`Total de gastos generales del adicional (${porcentaje(gastos.pct, 4)} del CD)`, gastos.total),
+  const totales = [
+    suma(`Gastos generales fijos (${porcentaje(gastos.pctFijos, 4)})`, gastos.fijos),
+    suma(`Gastos generales variables (${porcentaje(gastos.pctVariables, 4)})`, gastos.variables),
+    suma(`Total de gastos generales del adicional (${porcentaje(gastos.pct, 4)} del CD)`, gastos.total),
   ];
   const plazo = pp.plazo === null ? "no registrado" : `${pp.plazo} días`;
   return (
-    lista(COLUMNAS, lineasGg, pie.join("")) +
+    lista(COLUMNAS, [...lineasGg, ...totales]) +
     nota(
       `Estado: ${gastos.estado}. Plazo del adicional para las líneas vinculadas al plazo: ${plazo}. Los ensayos y especialistas no previstos van en los gastos generales del adicional (${cita(regimen, "RLGCP 196.4", "RLCE 205.16")}).`,
     )
@@ -257,7 +263,7 @@ export function seccionFormula({ sesion: { db } }: CtxReporte, { pp, doc, regime
     pp ? pp.formulaRegistrada : deCodigo(db.listado("reajuste_monomio"), "formula", doc)
   ).filter(({ iu, coef }) => texto(iu) !== "" || numero(coef) !== null);
   if (monomios.length > 0) {
-    const suma = roundHalfAwayFromZero(
+    const coeficientes = roundHalfAwayFromZero(
       monomios.reduce((s, { coef }) => s + (numero(coef) ?? 0), 0),
       3,
     );
@@ -269,8 +275,7 @@ export function seccionFormula({ sesion: { db } }: CtxReporte, { pp, doc, regime
         ["Coeficiente", ({ coef }) => coef, coeficiente],
         ["Índice base (Io)", ({ io }) => io, f2],
       ),
-      monomios,
-      `<tr class="tot"><td colspan="3">Suma</td>${celda(coeficiente(suma))}<td></td></tr>`,
+      [...monomios, total("Suma", celda(coeficiente(coeficientes)), vacia())],
     );
     return (
       tabla +
@@ -311,6 +316,18 @@ const COLUMNAS_DURACION = columnas<PartidaPropia>(
   ["Días", ({ dias }) => dias ?? "—", String],
 );
 
+const MEDIDAS = columnas<FilaMedida>(
+  ["Partida", m => m.par, JUNTO],
+  ["Elemento / eje", m => m.elem, TEXTO],
+  ["Método", m => m.metodo, TEXTO],
+  ["Veces", m => m.veces, monto],
+  ["Largo", m => m.largo, monto],
+  ["Ancho", m => m.ancho, monto],
+  ["Alto", m => m.alto, monto],
+  ["Cantidad directa", m => m.cdir, monto],
+  ["Metrado", m => m.metrado, monto],
+);
+
 export function seccionMetrados({ sesion }: CtxReporte, d: Datos): string {
   const { pp, heredado } = d;
   if (!pp)
@@ -318,18 +335,18 @@ export function seccionMetrados({ sesion }: CtxReporte, d: Datos): string {
       `${heredado ? "Adicional heredado (migración): la" : "La"} planilla de sustento sale en Modificaciones → «PDF de sustento».`,
     );
   const nuevas = partidasNuevas(d);
-  const titulos = ["Partida", "Elemento / eje", "Método"];
-  const medidas = ["Veces", "Largo", "Ancho", "Alto", "Cantidad directa", "Metrado"];
-  const fila = ({ par, elem, metodo, veces, largo, ancho, alto, cdir, metrado }: FilaMedida) =>
-    `<tr>${junto(par)}${textos(elem, metodo)}${[veces, largo, ancho, alto, cdir, metrado].map(v => celda(monto(v))).join("")}</tr>`;
-  const filas = nuevas.map(({ cod, und, met }) => {
+  const filas = nuevas.flatMap(({ cod, und, met }) => {
     const suyas = planillaNueva(sesion, pp, cod);
     return suyas.length > 0
-      ? suyas.map(fila).join("") + filaTotal(`Total ${cod} (${und})`, met, 9)
-      : `<tr>${junto(cod)}<td colspan="7">Metrado directo (sin planilla)</td>${celda(f2(met))}</tr>`;
+      ? [...suyas, suma(`Total ${cod} (${und})`, met)]
+      : new Franja({
+          antes: [junto(cod)],
+          rotulo: "Metrado directo (sin planilla)",
+          despues: [celda(f2(met))],
+        });
   });
   return [
-    `<table class="compacta">${cabecera([...titulos, ...medidas], titulos.length)}<tbody>${filas.join("")}</tbody></table>`,
+    lista(MEDIDAS, filas, { clase: "compacta" }),
     `<h3>Cuadro de duración por partida</h3>${lista(COLUMNAS_DURACION, nuevas)}`,
     nota("Días = metrado ÷ (rendimiento × cuadrillas), al entero superior, con una cuadrilla por partida."),
   ].join("");

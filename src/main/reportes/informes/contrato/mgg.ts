@@ -1,4 +1,5 @@
 // El cálculo de los mayores gastos generales: cada documento con sus comprobantes o su gasto diario.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { importeVisible } from "../../../../common/centimos";
@@ -10,7 +11,7 @@ import { calculoMgg, esAcreditacion, type MggCalculado } from "../../../servicio
 import { clave, type Lectura, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { cifras, type FilaCifra } from "../../cifras";
 import { firmasObra } from "../../firmas";
-import { columnas, lista, pares } from "../../lista";
+import { columnas, lista, pares, total, vacia } from "../../lista";
 import { celda, nota, seccion } from "../../piezas";
 
 /** `firman`: la obra con las personas que firman. */
@@ -96,7 +97,6 @@ function tablaComprobantes({ db }: Lectura, m: MggCalculado, proyecto: Proyecto)
       est,
     };
   });
-  const pie = `<tr class="tot"><td colspan="7">Total acreditado</td>${celda(f2(m.acreditado))}<td></td></tr>`;
   return lista<(typeof filas)[number]>(
     columnas(
       ["Comprobante", ({ c }) => rotuloLista(c?.tipo, proyecto)],
@@ -109,7 +109,6 @@ function tablaComprobantes({ db }: Lectura, m: MggCalculado, proyecto: Proyecto)
       ["Reconocido", ({ reconocido }) => reconocido, f2],
       ["Estado", ({ est }) => est],
     ),
-    filas,
-    pie,
+    [...filas, total("Total acreditado", celda(f2(m.acreditado)), vacia())],
   );
 }

@@ -16,7 +16,7 @@ interface PlanValorizacion {
   fuente: number;
 }
 
-const ANCHO = ANCHO_PT.horizontal;
+const ANCHO = ANCHO_PT;
 const RELLENO = 7.5;
 const FUENTE = 8;
 const FUENTE_MIN = 7;

@@ -1,4 +1,5 @@
 // La valorización propia de cada mayor gasto general o costo directo aprobado.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { f2 } from "../../../../common/formato-num";
@@ -15,7 +16,7 @@ import {
 import { clave, type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { cifras } from "../../cifras";
 import { firmasObra } from "../../firmas";
-import { columnas, lista, pares } from "../../lista";
+import { columnas, lista, pares, total, vacia } from "../../lista";
 import { celda, nota, seccion } from "../../piezas";
 
 export const SIN_MAYORES =
@@ -91,10 +92,9 @@ function tablaComprobantes(v: ValorizacionMayor): string {
     ["Factor", c => c.factor, conDecimales(6)],
     ["Reajuste", c => c.reajuste, f2],
   );
-  const total = conK ? `<td colspan="3"></td>${celda(f2(v.reajuste))}` : "";
-  return lista(
-    conK ? [...delComprobante, ...delReajuste] : delComprobante,
-    v.comprobantes,
-    `<tr class="tot"><td colspan="3">Total acreditado</td>${celda(f2(v.monto))}${total}</tr>`,
-  );
+  const reajustado = conK ? [vacia(3), celda(f2(v.reajuste))] : [];
+  return lista(conK ? [...delComprobante, ...delReajuste] : delComprobante, [
+    ...v.comprobantes,
+    total("Total acreditado", celda(f2(v.monto)), ...reajustado),
+  ]);
 }

@@ -1,4 +1,5 @@
 // Las valorizaciones independientes del período, como anexo de su valorización.
+
 import { f2 } from "../../../../common/formato-num";
 import {
   type BloqueValorizacion,
@@ -7,27 +8,38 @@ import {
   rotuloBloque,
   type ValorizacionPorTipo,
 } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
+import { CIFRA, CON_SIGNO, columnas, lista, pie, TEXTO, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, conSigno, nota, num, seccion, textos } from "../../piezas";
+import { conSigno, nota, num, seccion } from "../../piezas";
+
+const BLOQUES = columnas<BloqueValorizacion>(
+  ["Valorización", rotuloBloque, TEXTO],
+  ...CIFRAS_BLOQUE.map(
+    ([clave, titulo]) => [titulo, (bloque: BloqueValorizacion) => bloque[clave], CON_SIGNO] as const,
+  ),
+);
+const PARTIDAS = columnas<BloqueValorizacion["lineas"][number]>(
+  ["Código", l => l.cod, TEXTO],
+  ["Partida", l => l.desc, TEXTO],
+  ["Cantidad del período", l => l.cant, CIFRA],
+  ["Monto", l => l.monto, CIFRA],
+);
 
 /** Vacío cuando el período se presenta en una sola valorización. */
 export function htmlIndependientes(v: ValorizacionPorTipo): string {
   if (!v.activo || v.bloques.length < 2) return "";
   const { bloques, consolidado, redondeo } = v;
-  const filas = bloques.map(
-    bloque =>
-      `<tr>${textos(rotuloBloque(bloque))}${CIFRAS_BLOQUE.map(([clave]) => conSigno(bloque[clave])).join("")}</tr>`,
-  );
-  const total = `<tr class="tot"><td colspan="8">Consolidado (lo que se paga)</td>${num(consolidado.sub)}${num(consolidado.igv)}${num(consolidado.tot)}</tr>`;
-  const diferencia =
-    redondeo === 0
-      ? ""
-      : `<tr><td colspan="9">${esc(v.rotuloRedondeo)}</td>${v.cuadra ? conSigno(redondeo) : "<td></td>"}${conSigno(redondeo)}</tr>`;
-  const titulos = ["Valorización", ...CIFRAS_BLOQUE.map(([, titulo]) => titulo)];
+  const { sub, igv, tot } = consolidado;
+  const consolidada = total("Consolidado (lo que se paga)", ...[sub, igv, tot].map(monto => num(monto)));
+  const diferencia = [v.cuadra ? conSigno(redondeo) : vacia(), conSigno(redondeo)];
   return seccion(
     `Valorizaciones independientes del período (${v.cita})`,
     [
-      `<table>${cabecera(titulos, 1)}<tbody>${filas.join("")}${total}${diferencia}</tbody></table>`,
+      lista(BLOQUES, [
+        ...bloques,
+        consolidada,
+        ...(redondeo === 0 ? [] : [pie(v.rotuloRedondeo, diferencia)]),
+      ]),
       v.reajDif ? nota(enLiquidacion(bloques)) : "",
       ...bloques.map(({ pen }) =>
         pen === undefined
@@ -61,9 +73,5 @@ function enLiquidacion(bloques: readonly BloqueValorizacion[]): string {
   return `El reajuste, sus deducciones, la retención por atraso y la regularización se pagan en la liquidación (RLGCP 209.4) y no entran en el subtotal de estas valorizaciones.${comoInformacion}`;
 }
 
-function detalle(bloque: BloqueValorizacion): string {
-  const filas = bloque.lineas.map(
-    ({ cod, desc, cant, monto }) => `<tr>${textos(cod, desc)}${num(cant)}${num(monto)}</tr>`,
-  );
-  return `<h3>${esc(rotuloBloque(bloque))}</h3><table>${cabecera(["Código", "Partida", "Cantidad del período", "Monto"], 2)}<tbody>${filas.join("")}</tbody></table>`;
-}
+const detalle = (bloque: BloqueValorizacion): string =>
+  `<h3>${esc(rotuloBloque(bloque))}</h3>${lista(PARTIDAS, bloque.lineas)}`;

@@ -15,9 +15,9 @@ import {
 } from "../../../servicios/ejecucion/infobras";
 import { deCodigo, type Lectura, numero, texto } from "../../../servicios/filas";
 import type { CtxDelMes } from "../../contexto";
-import { columnas, lista, pares } from "../../lista";
+import { columnas, JUNTO, lista, pares, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda, junto, nota, num, seccion } from "../../piezas";
+import { nota, num, seccion } from "../../piezas";
 import { curvaS } from "../gestion/curva-s";
 
 const o = (valor: unknown): string => texto(valor) || "—";
@@ -33,7 +33,7 @@ function encabezado({ sesion, proyecto: p }: CtxDelMes): string {
   const [latitud, longitud] = [numero(p.latitud), numero(p.longitud)];
   const coordenadas = latitud === null || longitud === null ? "—" : `${latitud}, ${longitud}`;
   const componentes = sesion.db.listado("inv_componentes");
-  const total = r2(componentes.reduce((s, { monto }) => s + (monto ?? 0), 0));
+  const suma = r2(componentes.reduce((s, { monto }) => s + (monto ?? 0), 0));
   return [
     aviso && nota(aviso, true),
     pares([
@@ -56,8 +56,7 @@ function encabezado({ sesion, proyecto: p }: CtxDelMes): string {
             ["Monto", c => c.monto, importe],
             ["Documento", c => c.doc],
           ),
-          componentes,
-          `<tr class="tot"><td>Total</td>${num(total)}<td></td></tr>`,
+          [...componentes, total("Total", num(suma), vacia())],
         ),
       ),
   ]
@@ -142,25 +141,34 @@ function avanceDelMes(m: FilaAvanceMensual): string {
   )}${parrafo(`Registro del avance mensual hasta el ${fechaPe(m.limInfobras)} (último día hábil del mes siguiente)${registrado}.`)}`;
 }
 
-const TITULOS_12B = [
-  ...["Mes", "Programado (expediente)", "%", "Actualizado (vigente)", "%", "Real (valorizado)", "%"],
-  ...["Financiero", "%", "Registro hasta", "Registrado"],
-];
+/** De los meses que vienen solo se conoce lo programado. */
+const mesAMes = (corte: number) => {
+  const ejecutado = (dato: (m: FilaAvanceMensual) => number | null, escribir: (valor: unknown) => string) =>
+    [(m: FilaAvanceMensual) => (m.per <= corte ? escribir(dato(m)) : "—"), String] as const;
+  return columnas<FilaAvanceMensual>(
+    ["Mes", m => `P${m.per} ${m.mes}`, JUNTO],
+    ["Programado (expediente)", m => m.progExp, importe],
+    ["%", m => m.progExpPct, proporcion],
+    ["Actualizado (vigente)", m => m.progVig, importe],
+    ["%", m => m.progVigPct, proporcion],
+    ["Real (valorizado)", ...ejecutado(m => m.real, importe)],
+    ["%", ...ejecutado(m => m.realPct, proporcion)],
+    ["Financiero", ...ejecutado(m => m.financiero, importe)],
+    ["%", ...ejecutado(m => m.financieroPct, proporcion)],
+    ["Registro hasta", m => fechaPe(m.limF12b), String],
+    ["Registrado", m => fechaPe(m.f12b) || "—", String],
+  );
+};
 
 export function pdf12b(c: CtxDelMes): string {
   const cabeza = encabezado(c);
   const r = c.resultado();
   const per = periodoDe(c);
   const filas = avanceMensual(c.sesion, r);
-  const par = (monto: number | null, pct: number | null) => celda(importe(monto)) + celda(proporcion(pct));
-  const cuerpo = filas.map(m => {
-    // De los meses que vienen solo se conoce lo programado.
-    const ejecutado =
-      m.per <= per ? par(m.real, m.realPct) + par(m.financiero, m.financieroPct) : celda("—").repeat(4);
-    const clase = m.per === per ? ' class="tot"' : "";
-    return `<tr${clase}>${junto(`P${m.per} ${m.mes}`)}${par(m.progExp, m.progExpPct)}${par(m.progVig, m.progVigPct)}${ejecutado}${celda(fechaPe(m.limF12b))}${celda(fechaPe(m.f12b) || "—")}</tr>`;
+  const tabla = lista(mesAMes(per), filas, {
+    clase: "compacta",
+    deFila: m => (m.per === per ? "tot" : ""),
   });
-  const tabla = `<table class="compacta">${cabecera(TITULOS_12B, 1)}<tbody>${cuerpo.join("")}</tbody></table>`;
   return [
     cabeza,
     seccion(

@@ -13,8 +13,9 @@ import { type Proyecto, texto } from "../../../servicios/filas";
 import { segun } from "../../../servicios/item-control";
 import type { CtxDelMes } from "../../contexto";
 import { firmasObra } from "../../firmas";
+import { CIFRA, CON_SIGNO, columnas, lista, TEXTO, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, conSigno, nota, num, seccion, textos } from "../../piezas";
+import { nota, num, seccion, textos } from "../../piezas";
 
 export function pdfInformeSupervisor({ sesion, resultado, hoy, proyecto }: CtxDelMes): string {
   const v = vistaSupervisor(sesion, resultado(), hoy);
@@ -75,21 +76,26 @@ function ficha({ per, mes, plazo }: VistaSupervisor, obra: Proyecto): string {
   return `<table class="pares"><tbody>${filas.map(fila => `<tr>${textos(...fila)}</tr>`).join("")}</tbody></table>`;
 }
 
-const TITULOS = [
-  ...["Partida", "Descripción", "Und.", "Metrado del residente", "Metrado verificado", "PU"],
-  ...["Monto del período", "Monto verificado", "Diferencia"],
-];
+const METRADOS = columnas<VistaSupervisor["lineas"][number]>(
+  ["Partida", l => l.cod, TEXTO],
+  ["Descripción", l => l.desc, TEXTO],
+  ["Und.", l => l.und, TEXTO],
+  ["Metrado del residente", l => l.cant, CIFRA],
+  ["Metrado verificado", l => l.verif, CIFRA],
+  ["PU", l => l.pu, CIFRA],
+  ["Monto del período", l => l.monto, CIFRA],
+  ["Monto verificado", l => l.montoVerif, CIFRA],
+  ["Diferencia", l => l.dif, CON_SIGNO],
+  ["Estado", l => l.estado, TEXTO],
+  ["Observación", l => l.obs, TEXTO],
+);
 
 function verificacion(v: VistaSupervisor): string {
-  const filas = v.lineas.map(
-    l =>
-      `<tr>${textos(l.cod, l.desc, l.und)}${num(l.cant)}${num(l.verif)}${num(l.pu)}${num(l.monto)}${num(l.montoVerif)}${conSigno(l.dif)}${textos(l.estado, l.obs)}</tr>`,
-  );
-  const total = `<tr class="tot"><td colspan="6">Costo directo del período</td>${num(v.cd)}${num(v.cdConforme)}${num(v.cdObservado)}<td></td><td></td></tr>`;
-  const cabeza = cabecera(TITULOS, 3).replace("</tr>", "<th>Estado</th><th>Observación</th></tr>");
+  const costos = [v.cd, v.cdConforme, v.cdObservado].map(monto => num(monto));
+  const suma = total("Costo directo del período", ...costos, vacia(), vacia());
   const { neto, observadoNeto } = v;
   const noCuestionado = neto === null || observadoNeto === null ? null : r2(neto - observadoNeto);
-  return `<table class="compacta">${cabeza}<tbody>${filas.join("")}${total}</tbody></table>
+  return `${lista(METRADOS, [...v.lineas, suma], { clase: "compacta" })}
 ${parrafo(`Monto conforme (costo directo): ${f2(v.cdConforme)} · observado: ${f2(v.cdObservado)}. Monto observado de la valorización (con GG, utilidad, reajuste e ${etiquetaImpuesto()} del período, en proporción): ${f2(observadoNeto)}; monto no cuestionado: ${f2(noCuestionado)}. ${porRevisar(v)}`.trim())}`;
 }
 

@@ -1,4 +1,5 @@
 // El informe del registro de cambios.
+
 import type { ObraSesion } from "../../../db/sesion";
 import { type Registro, texto } from "../../../servicios/filas";
 import {
@@ -10,16 +11,19 @@ import {
   fechasRegistro,
   quien,
 } from "../../../servicios/registro";
+import { columnas, lista, TEXTO } from "../../lista";
 import { esc, fechaHoyPe } from "../../pagina";
-import { textos } from "../../piezas";
 
-const TITULOS = ["Fecha y hora", "Acción", "Período", "Usuario", "Detalle"];
+const ENTRADAS = columnas<ReturnType<typeof entradasRegistro>[number]>(
+  ["Fecha y hora", ({ m }) => m.local, TEXTO],
+  ["Acción", ({ f }) => f.accion, TEXTO],
+  ["Período", ({ f }) => f.per, TEXTO],
+  ["Usuario", ({ f }) => quien(f), TEXTO],
+  ["Detalle", ({ f }) => detalleRegistro(f), TEXTO],
+);
 
 export function htmlRegistro(filas: readonly Registro[], filtro: FiltroRegistro): string {
   const entradas = entradasRegistro(filas, filtro);
-  const cuerpo = entradas.map(({ f, m }) => {
-    return `<tr>${textos(m.local, f.accion, f.per, quien(f), detalleRegistro(f))}</tr>`;
-  });
   const [tipo, desde, hasta] = [texto(filtro.tipo), diaDe(filtro.desde), diaDe(filtro.hasta)];
   const criterios = [
     tipo && `tipo «${tipo}»`,
@@ -27,7 +31,7 @@ export function htmlRegistro(filas: readonly Registro[], filtro: FiltroRegistro)
     hasta && `hasta el ${fechasRegistro(hasta)}`,
   ].filter(Boolean);
   const filtrado = criterios.length > 0 ? ` (${criterios.join(", ")}; ${filas.length} en total)` : "";
-  return `<table><thead><tr>${TITULOS.map(t => `<th>${t}</th>`).join("")}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>
+  return `${lista(ENTRADAS, entradas)}
 <p class="nota">${entradas.length} anotaciones${esc(filtrado)} al ${fechaHoyPe()}. Fechas y horas locales. Solo admite nuevas filas.</p>`;
 }
 

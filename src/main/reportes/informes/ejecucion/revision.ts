@@ -1,4 +1,5 @@
 // La hoja de verificación: las mismas comprobaciones que la pantalla Revisión, para archivarlas.
+
 import type { HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { cifra } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
@@ -7,8 +8,8 @@ import type { ObraSesion } from "../../../db/sesion";
 import { NOMBRE_PANTALLA, textosVista } from "../../../puente/textos";
 import { revisionDe } from "../../../puente/vistas/comunes";
 import { proyectoDe, texto } from "../../../servicios/filas";
+import { columnas, lista, TEXTO } from "../../lista";
 import { esc } from "../../pagina";
-import { celda, textos } from "../../piezas";
 
 export const revisionCompleta = (sesion: ObraSesion, r: ResultadoMotor, hoy: string): HojaRevision =>
   textosVista(revisionDe({ sesion, r, proyecto: proyectoDe(sesion), hoy }));
@@ -63,13 +64,20 @@ export function resumenRevision({ checks, bloqueos, mensaje }: HojaRevision): st
 const NOTA =
   "«Bloquea» = Sí: el período no se cierra mientras la comprobación esté en «Revisar». Las comprobaciones informativas no bloquean.";
 
+const COLUMNAS = columnas<FilaVerificacion>(
+  ["N°", f => f.n, String],
+  ["Comprobación", f => f.comprobacion, TEXTO],
+  ["Estado", f => f.estado, TEXTO],
+  ["Valor", f => f.valor, esc],
+  ["Criterio", f => f.criterio, TEXTO],
+  ["Bloquea", f => f.bloquea, TEXTO],
+  ["Pantalla", f => f.pantalla, TEXTO],
+);
+
 export function pdfRevision(sesion: ObraSesion, r: ResultadoMotor, hoy: string): string {
   const revision = revisionCompleta(sesion, r, hoy);
-  const filas = filasVerificacion(revision).map(f => {
-    return `<tr>${celda(String(f.n))}${textos(f.comprobacion, f.estado)}${celda(esc(f.valor))}${textos(f.criterio, f.bloquea, f.pantalla)}</tr>`;
-  });
   const resumen = resumenRevision(revision).replace(/[^.]$/, "$&.");
   return `<p>${esc(resumen)} Al ${fechaPe(hoy)}.</p>
-<table><thead><tr><th class="n">N°</th><th>Comprobación</th><th>Estado</th><th class="n">Valor</th><th>Criterio</th><th>Bloquea</th><th>Pantalla</th></tr></thead><tbody>${filas.join("")}</tbody></table>
+${lista(COLUMNAS, filasVerificacion(revision))}
 <p class="nota">${NOTA}</p>`;
 }

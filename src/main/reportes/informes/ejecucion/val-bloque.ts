@@ -1,4 +1,5 @@
 // La valorización propia de un adicional o de los mayores metrados, para su expediente.
+
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../../common/formato-num";
@@ -14,8 +15,9 @@ import {
 import { texto } from "../../../servicios/filas";
 import type { CtxDelMes } from "../../contexto";
 import { firmasObra } from "../../firmas";
+import { CIFRA, CON_SIGNO, columnas, lista, TEXTO, total } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, conSigno, nota, num, seccion, textos } from "../../piezas";
+import { conSigno, nota, num, seccion } from "../../piezas";
 
 export function htmlValorizacionBloque({ sesion, resultado, hoy, proyecto, opciones }: CtxDelMes): string {
   const [tipo, doc] = [texto(opciones.tipo), texto(opciones.doc)];
@@ -40,11 +42,15 @@ ${partidas(bloque)}${seccion(
 )}`;
 }
 
-function partidas({ lineas, cd }: BloqueValorizacion): string {
-  const filas = lineas.map(l => `<tr>${textos(l.cod, l.desc)}${num(l.cant)}${conSigno(l.monto)}</tr>`);
-  const titulos = ["Código", "Partida", "Cantidad del período", "Monto (costo directo)"];
-  return `<table>${cabecera(titulos, 2)}<tbody>${filas.join("")}<tr class="tot"><td colspan="3">Costo directo</td>${num(cd)}</tr></tbody></table>`;
-}
+const PARTIDAS = columnas<BloqueValorizacion["lineas"][number]>(
+  ["Código", l => l.cod, TEXTO],
+  ["Partida", l => l.desc, TEXTO],
+  ["Cantidad del período", l => l.cant, CIFRA],
+  ["Monto (costo directo)", l => l.monto, CON_SIGNO],
+);
+
+const partidas = ({ lineas, cd }: BloqueValorizacion): string =>
+  lista(PARTIDAS, [...lineas, total("Costo directo", num(cd))]);
 
 export function resumenBloque(bloque: BloqueValorizacion): string {
   const pen = bloque.pen ?? 0;

@@ -16,8 +16,9 @@ import {
 } from "../../../../common/penalidad-periodo";
 import { esErrorMotor, motivoFila } from "../../../../common/valor-motivo";
 import { type Lectura, numero, proyectoDe, texto } from "../../../servicios/filas";
+import { columnas, lista } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { cabecera, celda, nota, seccion } from "../../piezas";
+import { nota, seccion } from "../../piezas";
 
 const DEL_REAJUSTE = ["reaj", "dr", "ddir", "dmat", "dav", "rreg"] as const;
 
@@ -115,6 +116,23 @@ function filaDe(r: ResultadoMotor, fila: FilaCalendario): FilaResumen {
   };
 }
 
+interface LineaImpresa {
+  escrito: string;
+  montos: readonly string[];
+  adentro: boolean;
+  total: boolean;
+}
+
+const concepto = ({ escrito, adentro }: LineaImpresa): string =>
+  `<td${adentro ? ' style="padding-left:14pt"' : ""}>${esc(conImpuesto(escrito))}</td>`;
+
+const RESUMEN = columnas<LineaImpresa>(
+  ["Concepto", l => l, { celda: l => concepto(l as LineaImpresa) }],
+  ["Acumulado anterior", l => l.montos[0], String],
+  ["Esta valorización", l => l.montos[1], String],
+  ["Acumulado", l => l.montos[2], String],
+);
+
 export function resumenTresColumnas(sesion: Lectura, r: ResultadoMotor, rotuloIgv = "IGV"): string {
   const n = numero(r.cierre.periodo);
   if (!n) return "";
@@ -134,18 +152,18 @@ export function resumenTresColumnas(sesion: Lectura, r: ResultadoMotor, rotuloIg
   const cuerpo = lineas.map(l => {
     const rotulo = l.rotulo === "IGV" && unaTasa ? rotuloIgv : l.rotulo;
     const escrito = l.clase ? `${++numeral}. ${rotulo}` : rotulo.trim();
-    const sangria = rotulo.startsWith(" ") ? ' style="padding-left:14pt"' : "";
-    return `<tr${l.clase === "total" ? ' class="tot"' : ""}><td${sangria}>${esc(conImpuesto(escrito))}</td>${columnasDe(l, filas)}</tr>`;
+    const montos = montosDe(l, filas);
+    return { escrito, montos, adentro: rotulo.startsWith(" "), total: l.clase === "total" };
   });
-  const titulos = ["Concepto", "Acumulado anterior", "Esta valorización", "Acumulado"];
   return seccion(
     "Resumen de la valorización",
-    `<table class="resumen">${cabecera(titulos, 1)}<tbody>${cuerpo.join("")}</tbody></table>${notas(sesion, filas)}`,
+    lista(RESUMEN, cuerpo, { clase: "resumen", deFila: l => (l.total ? "tot" : "") }) + notas(sesion, filas),
     "salto",
   );
 }
 
-function columnasDe({ suma, resta = [] }: Linea, filas: readonly FilaResumen[]): string {
+/** Lo anterior, lo de esta valorización y lo acumulado. */
+function montosDe({ suma, resta = [] }: Linea, filas: readonly FilaResumen[]): readonly string[] {
   const total = (fila: FilaResumen, campos: readonly Campo[]) =>
     campos.reduce((s, campo) => s + (numero(fila[campo]) ?? 0), 0);
   const valorDe = (fila: FilaResumen) => r2(total(fila, suma) - total(fila, resta));
@@ -159,9 +177,7 @@ function columnasDe({ suma, resta = [] }: Linea, filas: readonly FilaResumen[]):
     motivoAnterior ?? n4(anterior),
     motivo ?? n4(valorDe(actual)),
     motivoAnterior ?? motivo ?? n4(r2(anterior + valorDe(actual))),
-  ]
-    .map(celda)
-    .join("");
+  ];
 }
 
 /** Se arreglan en la liquidación y nunca se descuentan de una valorización. */

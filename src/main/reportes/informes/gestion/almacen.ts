@@ -1,4 +1,5 @@
 // El kárdex valorizado del almacén y el balance de sus materiales.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
@@ -8,8 +9,9 @@ import { nombreMoneda, SOLES, simboloMoneda } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { type Lectura, proyectoDe, texto } from "../../../servicios/filas";
 import { balanceMateriales, cuatro, finDelBalance } from "../../../servicios/gestion/balance-materiales";
+import { cifraCon, columnas, JUNTO, lista, pie, TEXTO } from "../../lista";
 import { fecha2 } from "../../pagina";
-import { cabecera, celda, junto, nota, textos } from "../../piezas";
+import { nota } from "../../piezas";
 
 // ——— El kárdex ———
 
@@ -78,53 +80,53 @@ export function kardex(g: DocumentoGestion): LineaKardex[] {
 }
 
 const cantidadOVacio = (x: number): string => (x === 0 ? "" : f2(x));
-const filaUnica = (frase: string, columnas: number): string =>
-  `<tr><td colspan="${columnas}">${frase}</td></tr>`;
 
 export function pdfKardex(g: DocumentoGestion, simbolo = SOLES): string {
   const lineas = kardex(g);
-  const titulos = ["Fecha", "Material", "Almacén", "Movimiento", "Documento", "Entrada", "Salida", "Saldo"];
-  const importes = [`Costo promedio (${simbolo})`, `Valor del saldo (${simbolo})`];
-  const filas = lineas.map(
-    l =>
-      `<tr>${[
-        junto(fecha2(l.fecha)),
-        textos([l.material, l.unidad].filter(Boolean).join(", "), l.almacen, l.tipo, l.documento),
-        celda(cantidadOVacio(l.entrada)),
-        celda(cantidadOVacio(l.salida)),
-        ...[l.saldo, l.promedio, l.valor].map(x => celda(f2(x))),
-        textos(l.adelanto),
-      ].join("")}</tr>`,
+  const titulos = columnas<LineaKardex>(
+    ["Fecha", l => fecha2(l.fecha), JUNTO],
+    ["Material", l => [l.material, l.unidad].filter(Boolean).join(", "), TEXTO],
+    ["Almacén", l => l.almacen, TEXTO],
+    ["Movimiento", l => l.tipo, TEXTO],
+    ["Documento", l => l.documento, TEXTO],
+    ["Entrada", l => l.entrada, cifraCon(cantidadOVacio)],
+    ["Salida", l => l.salida, cifraCon(cantidadOVacio)],
+    ["Saldo", l => l.saldo, f2],
+    [`Costo promedio (${simbolo})`, l => l.promedio, f2],
+    [`Valor del saldo (${simbolo})`, l => l.valor, f2],
+    ["Adelanto N°", l => l.adelanto, TEXTO],
   );
-  const cabeza = cabecera([...titulos, ...importes], 5).replace("</tr>", "<th>Adelanto N°</th></tr>");
-  return `<table>${cabeza}<tbody>${filas.join("") || filaUnica("Sin movimientos.", 11)}</tbody></table>`;
+  return lista(titulos, lineas.length > 0 ? lineas : [pie("Sin movimientos.", [])]);
 }
 
 // ——— El balance ———
 
-const TITULOS_BALANCE = [
-  ...["Código", "Material", "Und.", "Contrato vigente", "Programado al corte", "Requerido", "Comprado"],
-  ...["Recibido", "Consumido", "Saldo"],
-];
+type LineaBalance = ReturnType<typeof balanceMateriales>[number];
 
 export function pdfBalanceMateriales(sesion: Lectura, r: ResultadoMotor, g: DocumentoGestion): string {
   const proyecto = proyectoDe(sesion);
-  const filas = balanceMateriales(sesion, r, g).map(l => {
-    const cifras = [l.contrato, l.programado, l.requerido, l.comprado, l.recibido, l.consumido, l.saldo];
-    const desviacion = l.desviacion === null ? "—" : `${f2(l.desviacion * 100)} %`;
-    return `<tr${l.recurso ? "" : ' class="rev"'}>${junto(l.codigo)}${textos(
-      l.nombre + (l.recurso ? "" : " (no está en Recursos)"),
-      l.unidad,
-    )}${[...cifras, l.valor].map(x => celda(f2(x))).join("")}${celda(desviacion)}</tr>`;
-  });
-  const titulos = [...TITULOS_BALANCE, `Valor (${simboloMoneda(proyecto)})`, "Desviación"];
-  const vacia = filaUnica(
-    "No hay materiales en el almacén. Use «Crear catálogo desde Insumos».",
-    titulos.length,
+  const lineas = balanceMateriales(sesion, r, g);
+  const titulos = columnas<LineaBalance>(
+    ["Código", l => l.codigo, JUNTO],
+    ["Material", l => l.nombre + (l.recurso ? "" : " (no está en Recursos)"), TEXTO],
+    ["Und.", l => l.unidad, TEXTO],
+    ["Contrato vigente", l => l.contrato, f2],
+    ["Programado al corte", l => l.programado, f2],
+    ["Requerido", l => l.requerido, f2],
+    ["Comprado", l => l.comprado, f2],
+    ["Recibido", l => l.recibido, f2],
+    ["Consumido", l => l.consumido, f2],
+    ["Saldo", l => l.saldo, f2],
+    [`Valor (${simboloMoneda(proyecto)})`, l => l.valor, f2],
+    ["Desviación", l => (l.desviacion === null ? "—" : `${f2(l.desviacion * 100)} %`), String],
   );
+  const sinLineas = pie("No hay materiales en el almacén. Use «Crear catálogo desde Insumos».", []);
   const fin = finDelBalance(r);
   const hasta = fin ? `Recibido, consumido y saldo: hasta el ${fechaPe(fin)}. ` : "";
-  return `<table>${cabecera(titulos, 3)}<tbody>${filas.join("") || vacia}</tbody></table>${nota(
-    `Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). ${hasta}Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
-  )}`;
+  return (
+    lista(titulos, lineas.length > 0 ? lineas : [sinLineas], { deFila: l => (l.recurso ? "" : "rev") }) +
+    nota(
+      `Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). ${hasta}Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
+    )
+  );
 }

@@ -1,4 +1,5 @@
 // El informe ejecutivo de la reunión semanal.
+
 import { addDays } from "@marevia/shared/dates";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { recibido } from "@marevia/shared/gestion/modelo-almacen";
@@ -20,9 +21,10 @@ import type { ObraSesion } from "../../../db/sesion";
 import type { AppVantrel } from "../../../programa/app";
 import { proyectoDe, texto } from "../../../servicios/filas";
 import { avancesContrato, montosPartida } from "../../../servicios/gestion/vista";
+import { cifraCon, columnas, lista, siHay, TEXTO } from "../../lista";
 import { esc } from "../../pagina";
 import { htmlAPdf } from "../../pdf";
-import { cabecera, celda, textos } from "../../piezas";
+import { celda } from "../../piezas";
 import { COLOR, svgCurvaSemanal } from "./informe-semanal-curva";
 
 export interface DatosInformeSemanal {
@@ -52,10 +54,8 @@ const signo = (x: number | null | undefined, decimales = 2): string =>
 const con = (valor: string, unidad: string): string => (valor === "—" ? valor : `${valor} ${unidad}`);
 
 const negrita = (html: string): string => `<b>${html}</b>`;
-const fila = (celdas: string, porRevisar = false): string =>
-  `<tr${porRevisar ? ' class="rev"' : ""}>${celdas}</tr>`;
-const tabla = (titulos: readonly string[], aLaIzquierda: number, filas: readonly string[]): string =>
-  `<table>${cabecera(titulos, aLaIzquierda)}<tbody>${filas.join("")}</tbody></table>`;
+const fuerte = cifraCon((texto: string) => negrita(texto));
+const porRevisar = ({ revisar }: { readonly revisar?: boolean }): string => (revisar ? "rev" : "");
 const parrafo = (frase: string): string => `<p>${esc(frase)}</p>`;
 
 // ——— Encabezado ———
@@ -72,7 +72,7 @@ function tarjetas(d: DatosInformeSemanal, curva: ResultadoCurvaSemanal, alDia: s
   const corte = curva.semanas[curva.indiceCorte];
   const { ppcAcumuladoGlobal } = calcularConsolidadoPpc(d.g, alDia);
   const desvio = corte?.desvPtsPct ?? null;
-  const lista: Tarjeta[] = [
+  const todas: Tarjeta[] = [
     { rotulo: "Fecha de corte", valor: fecha(d.corte), nota: corte?.etiqueta ?? "Sin semana activa" },
     {
       rotulo: "Meta acumulada",
@@ -102,7 +102,7 @@ function tarjetas(d: DatosInformeSemanal, curva: ResultadoCurvaSemanal, alDia: s
       nota: `Resp.: ${esc(d.responsable)}`,
     },
   ];
-  const cajas = lista.map(
+  const cajas = todas.map(
     ({ rotulo, valor, nota, color }) =>
       `<div style="padding:5px 7px;border:1px solid #c3ccd9;border-radius:4px;min-width:0"><div style="color:#526075">${rotulo}</div><b style="display:block;font-size:14px;white-space:nowrap${color ? `;color:${color}` : ""}">${valor}</b><div style="color:#526075;overflow-wrap:anywhere">${nota}</div></div>`,
   );
@@ -121,85 +121,93 @@ function seccionCurva(curva: ResultadoCurvaSemanal, planes: DosPlanes): string {
   const semanas = semanasALaVista(curva);
   const titulo = `<h2>1. Curva S semanal de producción y desviación</h2>${svgCurvaSemanal(curva)}${parrafo(notaDelPlan("cronograma", planes))}`;
   if (semanas.length === 0) return titulo;
-  const columnas = semanas.map(
-    ({ etiqueta, esCorte, inicio }) =>
-      `<th class="n">${esc(etiqueta)}${esCorte ? " ★" : ""}<br><span style="font-weight:400">${fecha(inicio).slice(0, 5)}</span></th>`,
+  const titulos = columnas<LineaCurva>(
+    ["Concepto", ([rotulo, , tenue]) => (tenue ? rotulo : negrita(rotulo)), { celda: r => `<td>${r}</td>` }],
+    ...semanas.map(semana => {
+      const { etiqueta, esCorte, inicio } = semana;
+      const bajo = `<br><span style="font-weight:400">${fecha(inicio).slice(0, 5)}</span>`;
+      const forma = { clase: "n", bajo, celda: String };
+      return [etiqueta + (esCorte ? " ★" : ""), ([, valor]: LineaCurva) => valor(semana), forma] as const;
+    }),
   );
-  const linea = (rotulo: string, valor: (semana: SemanaCurva) => string, fuerte = true) =>
-    fila(`<td>${fuerte ? negrita(rotulo) : rotulo}</td>${semanas.map(semana => valor(semana)).join("")}`);
-  const desvio = ({ desvPtsPct }: SemanaCurva) =>
-    `<td class="n${(desvPtsPct ?? 0) < 0 ? " rev" : ""}">${negrita(signo(desvPtsPct))}</td>`;
-  const filas = [
-    curva.tieneLineaBase
-      ? linea("Línea base acum. (%)", ({ baseAcumPct }) => celda(fmt(baseAcumPct)), false)
-      : "",
-    linea("Meta vigente acum. (%)", ({ metaAcumPct }) => celda(negrita(fmt(metaAcumPct)))),
-    linea("Real confirmado acum. (%)", ({ realAcumPct }) => celda(negrita(fmt(realAcumPct)))),
-    linea("Desviación Δ (puntos)", desvio),
-    linea("Ritmo (semanas)", ({ ritmoSemanas }) => celda(signo(ritmoSemanas, 1)), false),
-  ];
-  return `${titulo}<table class="compacta" style="font-size:10px;margin-top:6px"><thead><tr><th>Concepto</th>${columnas.join("")}</tr></thead><tbody>${filas.join("")}</tbody></table>`;
+  const lineas = LINEAS_CURVA.filter(([rotulo]) => curva.tieneLineaBase || rotulo !== LINEA_BASE);
+  return titulo + lista(titulos, lineas, { clase: "compacta", estilo: "font-size:10px;margin-top:6px" });
 }
+
+type LineaCurva = readonly [rotulo: string, valor: (semana: SemanaCurva) => string, tenue?: true];
+
+const LINEA_BASE = "Línea base acum. (%)";
+const desvio = ({ desvPtsPct }: SemanaCurva): string =>
+  `<td class="n${(desvPtsPct ?? 0) < 0 ? " rev" : ""}">${negrita(signo(desvPtsPct))}</td>`;
+const LINEAS_CURVA: readonly LineaCurva[] = [
+  [LINEA_BASE, ({ baseAcumPct }) => celda(fmt(baseAcumPct)), true],
+  ["Meta vigente acum. (%)", ({ metaAcumPct }) => celda(negrita(fmt(metaAcumPct)))],
+  ["Real confirmado acum. (%)", ({ realAcumPct }) => celda(negrita(fmt(realAcumPct)))],
+  ["Desviación Δ (puntos)", desvio],
+  ["Ritmo (semanas)", ({ ritmoSemanas }) => celda(signo(ritmoSemanas, 1)), true],
+];
 
 // ——— 2. Los frentes ———
 
-function seccionFrentes({ frentes }: ResultadoCurvaSemanal): string {
-  if (frentes.length === 0) return "";
-  const titulos = [
-    ...["Código", "Frente", "Sector", "Activ.", "Peso (%)", "Meta corte (%)", "Real corte (%)"],
-    ...["Desv. frente (%)", "Impacto global (pts)", "Horas-persona"],
-  ];
-  const filas = frentes.map(f =>
-    fila(
-      [
-        textos(f.codigo, f.nombre, f.sector || "—"),
-        celda(String(f.actividades)),
-        ...[f.pesoPct, f.metaAlCortePct, f.realAlCortePct].map(pct => celda(con(fmt(pct), "%"))),
-        celda(con(signo(f.desvFrentePct), "%")),
-        celda(negrita(con(signo(f.impactoGlobalPts), "pts"))),
-        celda(fmt(f.horasPersona, 1)),
-      ].join(""),
-      f.impactoGlobalPts < IMPACTO_NOTABLE,
-    ),
+const FRENTES = columnas<ResultadoCurvaSemanal["frentes"][number]>(
+  ["Código", f => f.codigo, TEXTO],
+  ["Frente", f => f.nombre, TEXTO],
+  ["Sector", f => f.sector || "—", TEXTO],
+  ["Activ.", f => f.actividades, String],
+  ["Peso (%)", f => con(fmt(f.pesoPct), "%"), String],
+  ["Meta corte (%)", f => con(fmt(f.metaAlCortePct), "%"), String],
+  ["Real corte (%)", f => con(fmt(f.realAlCortePct), "%"), String],
+  ["Desv. frente (%)", f => con(signo(f.desvFrentePct), "%"), String],
+  ["Impacto global (pts)", f => con(signo(f.impactoGlobalPts), "pts"), fuerte],
+  ["Horas-persona", f => fmt(f.horasPersona, 1), String],
+);
+
+const seccionFrentes = ({ frentes }: ResultadoCurvaSemanal): string =>
+  siHay(
+    frentes,
+    filas =>
+      `<h2>2. Estado e impacto ponderado por frente / sector</h2>${lista(FRENTES, filas, {
+        deFila: ({ impactoGlobalPts }) => (impactoGlobalPts < IMPACTO_NOTABLE ? "rev" : ""),
+      })}`,
   );
-  return `<h2>2. Estado e impacto ponderado por frente / sector</h2>${tabla(titulos, 3, filas)}`;
-}
 
 // ——— 3. El cumplimiento ———
 
+const SEMANAS = columnas<SemanaPpc & ReturnType<typeof ppc>>(
+  ["Semana", s => s.etiqueta, TEXTO],
+  ["Inicio", s => fecha(s.inicio), TEXTO],
+  ["Compromisos", s => s.total, String],
+  ["Cumplidos", s => s.cumplidos, String],
+  ["PPC (%)", s => con(fmt(s.ppcSemanal, 1), "%"), fuerte],
+  [
+    "Estado",
+    s => (s.estado === "Cerrada" ? s.estado : s.ppcSemanal === null ? "En curso" : "Abierta"),
+    TEXTO,
+  ],
+);
+const CAUSAS = columnas<ResultadoCurvaSemanal["paretoCausas"][number]>(
+  ["Causa raíz", c => c.causa, TEXTO],
+  ["Incumplimientos", c => c.cantidad, String],
+  ["Incidencia (%)", c => con(fmt(c.pct, 1), "%"), String],
+  ["Acumulado (%)", c => con(fmt(c.acumPct, 1), "%"), String],
+);
+
+type SemanaPpc = ReturnType<typeof calcularConsolidadoPpc>["semanas"][number];
+
 function seccionPpc({ g }: DatosInformeSemanal, curva: ResultadoCurvaSemanal, alDia: string): string {
   const semanas = calcularConsolidadoPpc(g, alDia).semanas.filter(({ estado }) => estado !== "Borrador");
-  const filas = semanas.map(({ id, etiqueta, inicio, estado, ppcSemanal }) => {
-    const { total, cumplidos } = ppc(g, id);
-    const situacion = estado === "Cerrada" ? estado : ppcSemanal === null ? "En curso" : "Abierta";
-    return fila(
-      [
-        textos(etiqueta, fecha(inicio)),
-        celda(String(total)),
-        celda(String(cumplidos)),
-        celda(negrita(con(fmt(ppcSemanal, 1), "%"))),
-        textos(situacion),
-      ].join(""),
-    );
-  });
-  const titulos = ["Semana", "Inicio", "Compromisos", "Cumplidos", "PPC (%)"].map(
-    (t, i) => `<th${i < 2 ? "" : ' class="n"'}>${t}</th>`,
-  );
-  const causas = curva.paretoCausas.map(({ causa, cantidad, pct, acumPct }) =>
-    fila(
-      textos(causa) +
-        celda(String(cantidad)) +
-        [pct, acumPct].map(parte => celda(con(fmt(parte, 1), "%"))).join(""),
-    ),
-  );
   return [
     "<h2>3. Cumplimiento semanal (PPC) y causas de incumplimiento</h2>",
-    filas.length > 0
-      ? `<table><thead><tr>${titulos.join("")}<th>Estado</th></tr></thead><tbody>${filas.join("")}</tbody></table>`
-      : parrafo("No hay semanas comprometidas registradas aún."),
-    causas.length > 0
-      ? `<h3>Pareto de causas de no cumplimiento (CNC)</h3>${tabla(["Causa raíz", "Incumplimientos", "Incidencia (%)", "Acumulado (%)"], 1, causas)}`
-      : "",
+    siHay(semanas, filas =>
+      lista(
+        SEMANAS,
+        filas.map(semana => ({ ...semana, ...ppc(g, semana.id) })),
+      ),
+    ) || parrafo("No hay semanas comprometidas registradas aún."),
+    siHay(
+      curva.paretoCausas,
+      filas => `<h3>Pareto de causas de no cumplimiento (CNC)</h3>${lista(CAUSAS, filas)}`,
+    ),
   ].join("");
 }
 
@@ -213,49 +221,38 @@ function seccionPorVenir({ g, corte }: DatosInformeSemanal, alDia: string): stri
     .slice(0, MAX.actividades)
     .map(f => {
       const trabas = impedimentos(g, f.id);
-      return fila(
-        [
-          textos(
-            f.codigo,
-            f.nombre,
-            nombreDe(frentes.get(f.frente)),
-            fecha(f.inicio),
-            fecha(f.fin) + (f.atrasada ? " (Atrasada)" : ""),
-          ),
-          celda(`${fmt(f.cantidad)} ${esc(f.unidad)}`),
-          textos(nombreDe(personas.get(f.responsable)), trabas.join(" · ") || "Liberada"),
-        ].join(""),
-        trabas.length > 0 || f.atrasada,
-      );
+      return { f, trabas, revisar: trabas.length > 0 || f.atrasada };
     });
-  const titulos = ["Código", "Actividad", "Frente", "Inicio", "Fin", "Meta", "Responsable"].map(
-    t => `<th${t === "Meta" ? ' class="n"' : ""}>${t}</th>`,
+  const porHacer = columnas<(typeof proximas)[number]>(
+    ["Código", ({ f }) => f.codigo, TEXTO],
+    ["Actividad", ({ f }) => f.nombre, TEXTO],
+    ["Frente", ({ f }) => nombreDe(frentes.get(f.frente)), TEXTO],
+    ["Inicio", ({ f }) => fecha(f.inicio), TEXTO],
+    ["Fin", ({ f }) => fecha(f.fin) + (f.atrasada ? " (Atrasada)" : ""), TEXTO],
+    ["Meta", ({ f }) => `${fmt(f.cantidad)} ${f.unidad}`, esc],
+    ["Responsable", ({ f }) => nombreDe(personas.get(f.responsable)), TEXTO],
+    ["Estado de preparación", ({ trabas }) => trabas.join(" · ") || "Liberada", TEXTO],
   );
   const abiertas = g.restricciones
     .filter(({ estado }) => estado !== "Liberada")
     .slice(0, MAX.restricciones)
-    .map(r => {
-      const tarea = actividades.get(r.actividad);
-      const vencida = (r.hasta || "") < alDia;
-      return fila(
-        textos(
-          tarea ? `${tarea.codigo} ${tarea.nombre}` : "—",
-          r.tipo,
-          r.detalle,
-          nombreDe(personas.get(r.responsable)),
-          fecha(r.hasta) + (vencida ? " (Vencida)" : ""),
-        ),
-        vencida,
-      );
-    });
+    .map(r => ({ r, tarea: actividades.get(r.actividad), revisar: (r.hasta || "") < alDia }));
+  const porLiberar = columnas<(typeof abiertas)[number]>(
+    ["Actividad", ({ tarea }) => (tarea ? `${tarea.codigo} ${tarea.nombre}` : "—"), TEXTO],
+    ["Tipo", ({ r }) => r.tipo, TEXTO],
+    ["Restricción", ({ r }) => r.detalle, TEXTO],
+    ["Responsable", ({ r }) => nombreDe(personas.get(r.responsable)), TEXTO],
+    ["Fecha límite", ({ r, revisar }) => fecha(r.hasta) + (revisar ? " (Vencida)" : ""), TEXTO],
+  );
   return [
     `<h2 class="salto">4. Lookahead de próximas 4 semanas (${fecha(corte)} al ${fecha(hasta)})</h2>`,
-    proximas.length > 0
-      ? `<table class="compacta"><thead><tr>${titulos.join("")}<th>Estado de preparación</th></tr></thead><tbody>${proximas.join("")}</tbody></table>`
-      : parrafo("No hay actividades programadas dentro del horizonte de 4 semanas desde la fecha de corte."),
-    abiertas.length > 0
-      ? `<h3>Restricciones abiertas por liberar</h3>${tabla(["Actividad", "Tipo", "Restricción", "Responsable", "Fecha límite"], 5, abiertas)}`
-      : "",
+    siHay(proximas, filas => lista(porHacer, filas, { clase: "compacta", deFila: porRevisar })) ||
+      parrafo("No hay actividades programadas dentro del horizonte de 4 semanas desde la fecha de corte."),
+    siHay(
+      abiertas,
+      filas =>
+        `<h3>Restricciones abiertas por liberar</h3>${lista(porLiberar, filas, { deFila: porRevisar })}`,
+    ),
   ].join("");
 }
 
@@ -271,38 +268,34 @@ function seccionPendientes({ g }: DatosInformeSemanal): string {
       const cotizacion = cotizaciones.get(c.cotizacion);
       const requerimiento = requerimientos.get(cotizacion?.requerimiento ?? "");
       const llegado = recibido(g, c.id);
-      return fila(
-        textos(
-          `${c.documento} · ${cotizacion?.proveedor ?? ""}`,
-          materiales.get(requerimiento?.material ?? "")?.nombre ?? "—",
-        ) +
-          celda(fmt(c.cantidad)) +
-          celda(fmt(llegado)) +
-          celda(negrita(fmt(Math.max(0, c.cantidad - llegado)))),
-      );
+      const material = materiales.get(requerimiento?.material ?? "")?.nombre ?? "—";
+      return {
+        orden: `${c.documento} · ${cotizacion?.proveedor ?? ""}`,
+        material,
+        pedido: c.cantidad,
+        llegado,
+      };
     });
-  const incidencias = g.incidencias
-    .filter(({ estado }) => estado !== "Cerrada")
-    .slice(0, MAX.incidencias)
-    .map(i =>
-      fila(
-        textos(
-          i.tipo,
-          actividades.get(i.actividad)?.codigo ?? "—",
-          i.detalle,
-          personas.get(i.responsable)?.nombre ?? "—",
-          fecha(i.hasta),
-        ),
-      ),
-    );
+  const porRecibir = columnas<(typeof compras)[number]>(
+    ["Orden / sustento", c => c.orden, TEXTO],
+    ["Material", c => c.material, TEXTO],
+    ["Comprado", c => fmt(c.pedido), String],
+    ["Recibido", c => fmt(c.llegado), String],
+    ["Pendiente", c => fmt(Math.max(0, c.pedido - c.llegado)), fuerte],
+  );
+  const incidencias = g.incidencias.filter(({ estado }) => estado !== "Cerrada").slice(0, MAX.incidencias);
+  const porCerrar = columnas<(typeof incidencias)[number]>(
+    ["Tipo", i => i.tipo, TEXTO],
+    ["Actividad", i => actividades.get(i.actividad)?.codigo ?? "—", TEXTO],
+    ["Detalle", i => i.detalle, TEXTO],
+    ["Responsable", i => personas.get(i.responsable)?.nombre ?? "—", TEXTO],
+    ["Fecha límite", i => fecha(i.hasta), TEXTO],
+  );
   return [
     "<h2>5. Abastecimiento pendiente y ocurrencias de campo</h2>",
-    compras.length > 0
-      ? tabla(["Orden / sustento", "Material", "Comprado", "Recibido", "Pendiente"], 2, compras)
-      : parrafo("Sin órdenes de compra aprobadas pendientes de recepción."),
-    incidencias.length > 0
-      ? `<h3>Calidad, seguridad y consultas abiertas</h3>${tabla(["Tipo", "Actividad", "Detalle", "Responsable", "Fecha límite"], 5, incidencias)}`
-      : "",
+    siHay(compras, filas => lista(porRecibir, filas)) ||
+      parrafo("Sin órdenes de compra aprobadas pendientes de recepción."),
+    siHay(incidencias, filas => `<h3>Calidad, seguridad y consultas abiertas</h3>${lista(porCerrar, filas)}`),
   ].join("");
 }
 

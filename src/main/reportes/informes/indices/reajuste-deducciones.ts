@@ -17,8 +17,9 @@ import { simboloMoneda } from "../../../../common/moneda";
 import type { SesionLectura } from "../../../db/lectura";
 import { leerProyecto, numero, type Proyecto } from "../../../servicios/filas";
 import { type ParteReajustada, partesPropias } from "../../../servicios/indices/reajuste-formulas";
+import { columnas, conAncho, indiceCon, JUNTO, lista, TEXTO, total, vacia } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { celda, deIndices, junto, nota, num, textos } from "../../piezas";
+import { nota, num } from "../../piezas";
 import {
   adelantosDeMateriales,
   DECIMALES_INDICE,
@@ -338,32 +339,43 @@ function notasDe(
 
 // ——— Informe ———
 
+function deduccionesCon(decK: number, moneda: string) {
+  const indice = (valor: unknown) => (valor ? cifra(valor as number, 2, DECIMALES_INDICE) : "");
+  const metodo = ({ metodo: cual, formula }: FilaDeduccion) =>
+    `<td>${esc(cual)}: <b>${esc(formula)}</b></td>`;
+  return columnas<FilaDeduccion>(
+    ["Per.", f => f.per, TEXTO],
+    ["Mes", f => f.mes, JUNTO],
+    ["Estado", f => f.estado, TEXTO],
+    ["Adelanto", f => (f.conFormula ? `${f.adelanto} · ${f.conFormula}` : f.adelanto), TEXTO],
+    ["A", f => f.rotuloA, TEXTO],
+    [`A (${moneda})`, f => f.a, indiceCon(2)],
+    ["Ka", f => f.ka, indiceCon(decK)],
+    ["K", f => f.k, indiceCon(decK)],
+    ["Imo", f => f.imo, indice],
+    ["Ima", f => f.ima, indice],
+    ["Imr", f => f.imr, indice],
+    ["Método y fórmula", metodo, conAncho("min-width:120pt", { celda: String })],
+    ["D", f => f.d, indiceCon(2)],
+    ["Comprobación", f => f.comprobacion, TEXTO],
+  );
+}
+
 export function htmlDeducciones(modelo: ModeloDeducciones, proyecto: Proyecto | null): string {
   const { aplica, motivo, filas, totales, notas, decK, moneda } = modelo;
   if (!aplica) return `<p>${esc(motivo)}</p>`;
   if (filas.length === 0)
     return "<p>Sin amortizaciones ni deducciones de reajuste por adelantos en los períodos valorizables.</p>";
 
-  const celdas = (f: FilaDeduccion) =>
-    [
-      textos(f.per),
-      junto(f.mes),
-      textos(f.estado, f.conFormula ? `${f.adelanto} · ${f.conFormula}` : f.adelanto, f.rotuloA),
-      deIndices(f.a),
-      deIndices(f.ka, decK),
-      deIndices(f.k, decK),
-      ...[f.imo, f.ima, f.imr].map(indice => celda(indice ? cifra(indice, 2, DECIMALES_INDICE) : "")),
-      `<td>${esc(f.metodo)}: <b>${esc(f.formula)}</b></td>`,
-      deIndices(f.d),
-      textos(f.comprobacion),
-    ].join("");
-  const total = (rotulo: string, monto: number) =>
-    `<tr class="tot"><td colspan="12">${rotulo}</td>${num(monto)}<td></td></tr>`;
+  const suma = (rotulo: string, importe: number) => total(rotulo, num(importe), vacia());
   const conAvance = totales.dav !== 0 || filas.some(({ adelanto }) => adelanto === "Por avance");
-  const numericos = [`A (${esc(moneda)})`, "Ka", "K", "Imo", "Ima", "Imr"];
+  const sumas = [
+    suma("Total deducción por el adelanto directo (Σ del Calendario)", totales.ddir),
+    suma("Total deducción por el adelanto para materiales", totales.dmat),
+    ...(conAvance ? [suma("Total deducción por el adelanto por avance", totales.dav)] : []),
+  ];
   const norma = `(D.S. 011-79-VC, art. 7 D y E; ${cita(proyecto, "RLGCP 209.2", "RLCE 195")})`;
   return `<p>${conImpuesto(`Deducción del reajuste que corresponde a los adelantos ${norma}.`)}</p>
-<table style="font-size:7.6pt"><thead><tr>${["Per.", "Mes", "Estado", "Adelanto", "A"].map(t => `<th>${t}</th>`).join("")}${numericos.map(t => `<th class="n">${t}</th>`).join("")}<th style="min-width:120pt">Método y fórmula</th><th class="n">D</th><th>Comprobación</th></tr></thead>
-<tbody>${filas.map(f => `<tr>${celdas(f)}</tr>`).join("")}${total("Total deducción por el adelanto directo (Σ del Calendario)", totales.ddir)}${total("Total deducción por el adelanto para materiales", totales.dmat)}${conAvance ? total("Total deducción por el adelanto por avance", totales.dav) : ""}</tbody></table>
+${lista(deduccionesCon(decK, moneda), [...filas, ...sumas], { estilo: "font-size:7.6pt" })}
 ${notas.map(texto => nota(texto)).join("")}`;
 }

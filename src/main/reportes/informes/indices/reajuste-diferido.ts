@@ -1,15 +1,18 @@
 // El reajuste que los períodos dejan para la liquidación.
+
 import { modoDelPeriodo, tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../../common/centimos";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import { decimalesK } from "../../../../common/ka";
+import { MOTIVO_FALTA_INDICE } from "../../../../common/valor-motivo";
 import type { SesionLectura } from "../../../db/lectura";
 import { numero } from "../../../servicios/filas";
 import { estaCerrado, sumar } from "../../../servicios/indices/regularizaciones";
 import { tiposDeIndice } from "../../../servicios/periodos-cerrados";
+import { CIFRA, columnas, indiceCon, JUNTO, lista, TEXTO, total } from "../../lista";
 import { n4 } from "../../pagina";
-import { cabecera, deIndices, junto, nota, num, textos } from "../../piezas";
+import { nota, num } from "../../piezas";
 
 type Importes = { readonly [C in "reaj" | "ddir" | "dmat" | "dav" | "dr"]?: unknown };
 
@@ -75,31 +78,44 @@ const DESDE_VIGENTES =
 const DESDE_CIERRES =
   "La regularización de esta tabla es la registrada en los cierres diferidos sin haberla pagado. Las regularizaciones posteriores siguen el pago por valorización y se muestran en su reporte.";
 
+function estadoDe({ estado, pagado, abierto }: FilaReajusteDiferido): string {
+  if (pagado) return `${estado} (cobrado en su valorización)`;
+  return abierto ? `${estado} (entra en la liquidación al cerrarlo)` : estado;
+}
+
+const diferidosDe = (r: ResultadoMotor) => {
+  const coeficiente = (campo: "k" | "kvig") => (f: FilaReajusteDiferido) =>
+    n4(f[campo], decimalesK(modoDelPeriodo(r, f.per).inei), MOTIVO_FALTA_INDICE);
+  const importe = indiceCon(2);
+  return columnas<FilaReajusteDiferido>(
+    ["Per.", f => f.per, TEXTO],
+    ["Mes", f => f.mes, JUNTO],
+    ["Estado", estadoDe, TEXTO],
+    ["Índice", f => f.tipo || "—", TEXTO],
+    ["K", coeficiente("k"), String],
+    ["K con índices vigentes", coeficiente("kvig"), String],
+    ["Reajuste", f => f.reaj, importe],
+    ["Ded. directo", f => f.ddir, importe],
+    ["Ded. materiales", f => f.dmat, importe],
+    ["Ded. avance", f => f.dav, importe],
+    ["Ret. por atraso", f => f.dr, importe],
+    ["Regularización", f => f.reg, importe],
+    ["Neto", f => f.neto, CIFRA],
+  );
+};
+
 export function htmlReajusteDiferido(sesion: SesionLectura, r: ResultadoMotor): string {
   if (!tieneReajusteEnLiquidacion(r))
     return "<p>El reajuste se paga en cada valorización («Pago del reajuste» en Proyecto): no hay reajuste diferido a la liquidación.</p>";
-  const { filas, total, motor } = modeloReajusteDiferido(sesion, r);
-  const cuerpo = filas.map(f => {
-    const decK = decimalesK(modoDelPeriodo(r, f.per).inei);
-    const cuando = f.pagado
-      ? " (cobrado en su valorización)"
-      : f.abierto
-        ? " (entra en la liquidación al cerrarlo)"
-        : "";
-    const importes = [f.reaj, f.ddir, f.dmat, f.dav, f.dr, f.reg].map(v => deIndices(v)).join("");
-    return `<tr>${textos(f.per)}${junto(f.mes)}${textos(f.estado + cuando, f.tipo || "—")}${deIndices(f.k, decK)}${deIndices(f.kvig, decK)}${importes}${num(f.neto)}</tr>`;
-  });
-  const titulos = [
-    ...["Per.", "Mes", "Estado", "Índice", "K", "K con índices vigentes", "Reajuste", "Ded. directo"],
-    ...["Ded. materiales", "Ded. avance", "Ret. por atraso", "Regularización", "Neto"],
-  ];
+  const { filas, total: suma, motor } = modeloReajusteDiferido(sesion, r);
+  const pagar = `Reajuste que se paga en la liquidación (sin ${etiquetaImpuesto()})`;
   const revisar =
     motor === null
       ? "Revisar: la liquidación no calcula el reajuste diferido (faltan índices o hay datos con error)."
-      : Math.abs(motor - total) >= 0.005
-        ? `Revisar: la suma de las filas (${n4(total)}) no coincide con el reajuste diferido de la liquidación.`
+      : Math.abs(motor - suma) >= 0.005
+        ? `Revisar: la suma de las filas (${n4(suma)}) no coincide con el reajuste diferido de la liquidación.`
         : "";
   return `<p>Reajuste que los períodos dejaron para la liquidación (RLGCP 209.4), sin ${etiquetaImpuesto()}: reajuste − deducciones por adelantos − retención por atraso. Cada fila conserva la modalidad de su cierre.</p>
 <p>${r.config.reajDif ? DESDE_VIGENTES : DESDE_CIERRES}</p>
-<table>${cabecera(titulos, 4)}<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="12">Reajuste que se paga en la liquidación (sin ${etiquetaImpuesto()})</td>${num(motor ?? total)}</tr></tbody></table>${revisar && nota(revisar, true)}`;
+${lista(diferidosDe(r), [...filas, total(pagar, num(motor ?? suma))])}${revisar && nota(revisar, true)}`;
 }

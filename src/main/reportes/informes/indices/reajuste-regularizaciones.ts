@@ -1,4 +1,5 @@
 // Lo que cada período cerrado debe o ya cobró por los índices que se publicaron después.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/regimen";
 import { decimalesK } from "../../../../common/ka";
@@ -11,8 +12,9 @@ import {
   regularizacionesPorOrigen,
   sumar,
 } from "../../../servicios/indices/regularizaciones";
+import { CIFRA, columnas, lista, TEXTO, total, vacia } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { celda, deIndices, nota, num, textos } from "../../piezas";
+import { nota, num } from "../../piezas";
 
 export function htmlRegularizaciones(sesion: SesionLectura, r: ResultadoMotor): string {
   const proyecto = proyectoDe(sesion);
@@ -28,31 +30,34 @@ export function htmlRegularizaciones(sesion: SesionLectura, r: ResultadoMotor): 
   /** El de cada fórmula, con su nombre cuando son varias. */
   const coeficientes = (o: RegularizacionOrigen, cual: "kCierre" | "kVigente") =>
     !o.formulas
-      ? deIndices(o[cual], decK)
-      : celda(
-          o.formulas.map(k => `${esc(k.nombre)}: ${n4(k[cual], decK, MOTIVO_FALTA_INDICE)}`).join("<br>"),
-        );
+      ? n4(o[cual], decK, MOTIVO_FALTA_INDICE)
+      : o.formulas.map(k => `${esc(k.nombre)}: ${n4(k[cual], decK, MOTIVO_FALTA_INDICE)}`).join("<br>");
   /** Lo que sugiere cada fórmula y, aparte, lo que cambian las deducciones por adelantos. */
-  const sugerida = ({ sugerida: total, formulas = [] }: RegularizacionOrigen) => {
-    const deducciones = sumar([total, ...formulas.map(f => -f.sugerida)]);
+  const sugerida = ({ sugerida: suma, formulas = [] }: RegularizacionOrigen) => {
+    const deducciones = sumar([suma, ...formulas.map(f => -f.sugerida)]);
     const partes = formulas.map(f => `${esc(f.nombre)}: ${n4(f.sugerida)}`);
     if (formulas.length > 0 && notable(deducciones)) partes.push(`Deducciones: ${n4(deducciones)}`);
-    return celda(
-      n4(total) + (notable(total) ? partes.map(parte => `<br><small>${parte}</small>`).join("") : ""),
-    );
+    return n4(suma) + (notable(suma) ? partes.map(parte => `<br><small>${parte}</small>`).join("") : "");
   };
-  const filas = origenes.map(o => {
-    const cobro = o.cobro === "" ? "—" : o.cobro.replace(/\d+/g, "P$&");
-    const pendiente = o.pendiente === null ? celda("No se regulariza") : num(o.pendiente);
-    return `<tr>${textos(`P${o.per}`, o.mes, o.tipoCierre || "—", o.tipoActual || "—")}${coeficientes(o, "kCierre")}${coeficientes(o, "kVigente")}${sugerida(o)}${num(o.registrada)}${textos(cobro)}${pendiente}</tr>`;
-  });
-  const total = (campo: "sugerida" | "registrada" | "pendiente") => num(sumar(origenes.map(o => o[campo])));
+  const titulos = columnas<RegularizacionOrigen>(
+    ["Período de origen", o => `P${o.per}`, TEXTO],
+    ["Mes", o => o.mes, TEXTO],
+    ["Índice al cerrar", o => o.tipoCierre || "—", TEXTO],
+    ["Índice hoy", o => o.tipoActual || "—", TEXTO],
+    ["K del cierre", o => coeficientes(o, "kCierre"), String],
+    ["K con índices vigentes", o => coeficientes(o, "kVigente"), String],
+    ["Sugerida", sugerida, String],
+    ["Registrada", o => o.registrada, CIFRA],
+    ["Se cobra en", o => o.cobro.replace(/\d+/g, "P$&") || "—", TEXTO],
+    ["Pendiente", o => (o.pendiente === null ? "No se regulariza" : n4(o.pendiente)), String],
+  );
+  const suma = (campo: "sugerida" | "registrada" | "pendiente") => num(sumar(origenes.map(o => o[campo])));
+  const totales = total("Totales", suma("sugerida"), suma("registrada"), vacia(), suma("pendiente"));
   const enLiquidacion = numero(r.liquidacion.valores.regularizacionPendiente);
   const pendiente =
     enLiquidacion === null
       ? ""
       : `<p>Regularización pendiente en la liquidación (pendiente − la registrada en Proyecto): ${n4(enLiquidacion)}.</p>`;
-  return `${intro}<table><thead><tr>${["Período de origen", "Mes", "Índice al cerrar", "Índice hoy"].map(t => `<th>${t}</th>`).join("")}${["K del cierre", "K con índices vigentes", "Sugerida", "Registrada"].map(t => `<th class="n">${t}</th>`).join("")}<th>Se cobra en</th><th class="n">Pendiente</th></tr></thead>
-<tbody>${filas.join("")}<tr class="tot"><td colspan="6">Totales</td>${total("sugerida")}${total("registrada")}<td></td>${total("pendiente")}</tr></tbody></table>
+  return `${intro}${lista(titulos, [...origenes, totales])}
 ${pendiente}${nota("«No se regulariza»: el período se cerró con índice definitivo y el programa no lo regulariza. Sin filas en Regularizaciones, lo cobrado con la «Regularización ingresada» del Calendario se imputa al período de origen más antiguo con saldo.")}`;
 }

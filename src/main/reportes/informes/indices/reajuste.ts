@@ -1,4 +1,5 @@
 // El reajuste de precios: la fórmula del contrato con sus índices y su K, o los factores del INEI.
+
 import { leerPartesCierre } from "@marevia/engine/compute/bases-cierre";
 import type { FormulaAdicionalPublica, ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
@@ -15,9 +16,21 @@ import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/
 import { partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
 import { cierresCerrados } from "../../../servicios/periodos-cerrados";
 import type { CtxDelMes, Cuerpo } from "../../contexto";
-import { esc, fecha2 } from "../../pagina";
-import { cabecera, celda, deIndices, nota, num, seccion, textos } from "../../piezas";
-import { emDe, tablaPeriodos } from "../../tabla-ancha";
+import {
+  CIFRA,
+  type ColumnaLista,
+  columnas,
+  Franja,
+  indiceCon,
+  lista,
+  pie,
+  TEXTO,
+  total,
+  vacia,
+} from "../../lista";
+import { esc, fecha2, n4 } from "../../pagina";
+import { celda, deIndices, nota, num, seccion } from "../../piezas";
+import { emDe, listaPeriodos } from "../../tabla-ancha";
 import { textoKa } from "../ejecucion/resumen-periodo";
 
 const SIN_REAJUSTE =
@@ -96,11 +109,6 @@ interface Formulas {
   opciones: OpcionesReajuste;
 }
 
-const coeficientes = (np: number, valores: readonly unknown[], decimales: number): string[] =>
-  Array.from({ length: np }, (_, i) => deIndices(valores[i], decimales));
-
-const TOTAL = 'class="tot"';
-
 export const reajuste = (
   r: ResultadoMotor,
   np: number,
@@ -115,6 +123,12 @@ export const reajuste = (
 
 // ——— Factores del INEI ———
 
+const FACTORES = columnas<DatosInei["factores"][number]>(
+  ["Mes", f => f.mes, TEXTO],
+  ["Factor", f => f.factor, factor => n4(factor, 4)],
+  ["Resolución jefatural", f => f.rj, TEXTO],
+);
+
 function factoresInei(
   { reajuste: hoja }: ResultadoMotor,
   np: number,
@@ -124,21 +138,17 @@ function factoresInei(
   const { k, estado } = hoja;
   const mesInicial = desde === "Mes del presupuesto" ? "el mes" : "el mes siguiente al";
   const porMes = factores.toSorted((a, b) => (texto(a.mes) < texto(b.mes) ? -1 : 1));
-  const filas = porMes.map(
-    ({ mes, factor, rj }) => `<tr><td>${esc(mes)}</td>${num(factor, 4)}<td>${esc(rj)}</td></tr>`,
-  );
-  const ka = [textoKa(k.iad, 4, directo), textoKa(k.iam, 4, materiales)];
   const producto = `<p>Tipo: ${esc(tipo) || "—"} · área geográfica ${esc(area) || "—"} · presupuesto al ${fecha2(fechaPpto) || "—"}. K de cada período = producto de los factores mensuales desde ${mesInicial} del presupuesto hasta el mes del índice del período, al diezmilésimo. Se aplican si el contrato no pacta otra modalidad de reajuste.</p>
-<table><thead><tr><th>Mes</th><th class="n">Factor</th><th>Resolución jefatural</th></tr></thead><tbody>${filas.join("")}</tbody></table>`;
-  const tablaK = tablaPeriodos(
-    np,
-    [
-      { th: "<th></th>", textos: ["K"] },
-      { th: '<th class="n">Ka dir.</th>', textos: [ka[0]!] },
-      { th: '<th class="n">Ka mat.</th>', textos: [ka[1]!] },
-    ],
-    [{ attrs: TOTAL, fijas: `<td>K</td>${ka.map(celda).join("")}`, cols: coeficientes(np, k.p, 4) }],
-  );
+${lista(FACTORES, porMes)}`;
+  const tablaK = listaPeriodos<typeof k>(np, ({ p }, i) => deIndices(p[i], 4), {
+    fijas: columnas<typeof k>(
+      ["", () => "K", TEXTO],
+      ["Ka dir.", () => textoKa(k.iad, 4, directo), String],
+      ["Ka mat.", () => textoKa(k.iam, 4, materiales), String],
+    ),
+    filas: [k],
+    deFila: () => "tot",
+  });
   return (
     seccion(`Factores de reajuste del INEI para edificación · ${estado}`, producto) +
     seccion("K por período", tablaK)
@@ -192,14 +202,15 @@ function formulaPolinomica(r: ResultadoMotor, np: number, datos: Formulas): stri
   ].join("");
 }
 
-const filasIndices = (np: number, { filas, valor }: ReturnType<typeof deFormula>) =>
-  filas.map(fila => ({
-    fijas: textos(fila.primero ? fila.monomio.num : "", fila.monomio[fila.campos.iu]),
-    cols: Array.from({ length: np }, (_, i) => num(valor(fila, i + 1))),
-  }));
+/** La última fila puede ser la del K de la fórmula. */
+const delIndice = (em?: number) =>
+  columnas<IndiceDeMonomio | null>(
+    ["N°", f => (f?.primero ? f.monomio.num : ""), { ...TEXTO, em }],
+    ["IU", f => f?.monomio[f.campos.iu], TEXTO],
+  );
 
-const tablaIndices = (np: number, formula: ReturnType<typeof deFormula>): string =>
-  tablaPeriodos(np, [{ th: "<th>N°</th>" }, { th: "<th>IU</th>" }], filasIndices(np, formula));
+const tablaIndices = (np: number, { filas, valor }: ReturnType<typeof deFormula>): string =>
+  listaPeriodos(np, (fila, i) => num(fila && valor(fila, i + 1)), { fijas: delIndice(), filas });
 
 function comoSeCalcula(filas: readonly IndiceDeMonomio[], enlazados: readonly number[]): string {
   const ponderado = filas.some(({ primero }) => !primero)
@@ -214,46 +225,49 @@ function comoSeCalcula(filas: readonly IndiceDeMonomio[], enlazados: readonly nu
   );
 }
 
-/** Columnas que solo lleva la fórmula que las necesita. */
+const COEFICIENTE = "Coef.";
+
+/** Algunas solo las lleva la fórmula que las necesita. */
 function columnasIndice(filas: readonly IndiceDeMonomio[], enlazada: boolean) {
   const ponderada = filas.some(({ primero }) => !primero);
-  const titulos = [
-    ...(ponderada ? ["Peso"] : []),
-    ...["Coef.", "Io"],
-    ...(enlazada ? ["IU dic. 2025", "Io en base 2025"] : []),
-  ];
-  const celdas = ({ monomio: m, primero, campos }: IndiceDeMonomio): string => {
-    const [io, enlace] = [m[campos.io], m[campos.dic25]];
-    const cod = texto(m[campos.iu]);
-    const nuevo = codigoEnBase({ iu: cod, iu25: primero ? m.iu25 : null }, "2025");
-    return [
-      textos(
-        primero ? m.num : "",
-        primero ? m.elem : "",
-        enlazada && nuevo !== cod ? `${cod} (hoy ${nuevo})` : cod,
-      ),
-      ponderada ? num(m[campos.peso], 4) : "",
-      primero ? num(m.coef, 3) : "<td></td>",
-      num(io),
-      enlazada ? num(enlace) + num(io && enlace ? (io * 100) / enlace : null, 4) : "",
-    ].join("");
+  const codigo = ({ monomio, primero, campos }: IndiceDeMonomio) => {
+    const cod = texto(monomio[campos.iu]);
+    const nuevo = codigoEnBase({ iu: cod, iu25: primero ? monomio.iu25 : null }, "2025");
+    return enlazada && nuevo !== cod ? `${cod} (hoy ${nuevo})` : cod;
   };
-  return { titulos, celdas };
+  const ioEnBase2025 = ({ monomio, campos }: IndiceDeMonomio) => {
+    const [io, enlace] = [monomio[campos.io], monomio[campos.dic25]];
+    return io && enlace ? (io * 100) / enlace : null;
+  };
+  const conCuatro = (valor: unknown) => n4(valor, 4);
+  return columnas<IndiceDeMonomio>(
+    ["N°", f => (f.primero ? f.monomio.num : ""), TEXTO],
+    ["Monomio", f => (f.primero ? f.monomio.elem : ""), TEXTO],
+    ["IU", codigo, TEXTO],
+    ...(ponderada ? [["Peso", (f: IndiceDeMonomio) => f.monomio[f.campos.peso], conCuatro] as const] : []),
+    [COEFICIENTE, f => f, { clase: "n", celda: f => coeficienteDe(f as IndiceDeMonomio) }],
+    ["Io", f => f.monomio[f.campos.io], CIFRA],
+    ...(enlazada
+      ? ([
+          ["IU dic. 2025", (f: IndiceDeMonomio) => f.monomio[f.campos.dic25], CIFRA],
+          ["Io en base 2025", ioEnBase2025, conCuatro],
+        ] as const)
+      : []),
+  );
 }
 
-const cabeza = (titulos: readonly string[], final = ""): string =>
-  `<thead><tr><th>N°</th><th>Monomio</th><th>IU</th>${titulos.map(t => `<th class="n">${t}</th>`).join("")}${final}</tr></thead>`;
+const coeficienteDe = ({ monomio, primero }: IndiceDeMonomio): string =>
+  primero ? num(monomio.coef, 3) : vacia();
 
 /** Hasta el coeficiente, que lleva la suma. */
-const sumaCoeficientes = (
-  titulos: readonly string[],
+function sumaCoeficientes(
+  suyas: readonly ColumnaLista<IndiceDeMonomio>[],
   rotulo: string,
   suma: unknown,
-  demas: number,
-): string => {
-  const coef = titulos.indexOf("Coef.");
-  return `<tr class="tot"><td colspan="${3 + coef}">${esc(rotulo)}</td>${num(suma, 3)}<td colspan="${titulos.length - coef - 1 + demas}"></td></tr>`;
-};
+): Franja {
+  const siguen = suyas.length - suyas.findIndex(({ titulo }) => titulo === COEFICIENTE) - 1;
+  return total(rotulo, num(suma, 3), vacia(siguen));
+}
 
 const CAMPOS_ADELANTO = {
   iad: ["iad", "iad2", "iad3"],
@@ -268,21 +282,24 @@ function tablaFormula(
   enlazada: boolean,
 ) {
   const estados = new Map(hoja.monomios.map(({ num: n, est }) => [n, est]));
-  const { titulos, celdas } = columnasIndice(filas, enlazada);
   const adelantos = [
     ["I adel. dir.", "iad"],
     ["I adel. mat.", "iam"],
     ...(avance ? [["I adel. avance", "iaav"] as const] : []),
   ] as const;
-  const cuerpo = filas.map(fila => {
-    const { monomio, primero, campos } = fila;
-    const i = INDICES_MONOMIO.indexOf(campos);
-    const suyos = adelantos.map(([, campo]) => num(monomio[CAMPOS_ADELANTO[campo][i]!]));
-    return `<tr>${celdas(fila)}${suyos.join("")}<td>${primero ? esc(estados.get(monomio.num ?? 0)) : ""}</td></tr>`;
-  });
-  const todos = [...titulos, ...adelantos.map(([titulo]) => titulo)];
-  const suma = sumaCoeficientes(todos, `Suma de coeficientes · ${hoja.estado}`, hoja.sumaCoef, 1);
-  return `<table>${cabeza(todos, "<th>Estado</th>")}<tbody>${cuerpo.join("")}${suma}</tbody></table>`;
+  const indiceDe =
+    (campo: keyof typeof CAMPOS_ADELANTO) =>
+    ({ monomio, campos }: IndiceDeMonomio) =>
+      monomio[CAMPOS_ADELANTO[campo][INDICES_MONOMIO.indexOf(campos)]!];
+  const todas = [
+    ...columnasIndice(filas, enlazada),
+    ...columnas<IndiceDeMonomio>(
+      ...adelantos.map(([titulo, campo]) => [titulo, indiceDe(campo), CIFRA] as const),
+      ["Estado", f => (f.primero ? estados.get(f.monomio.num ?? 0) : ""), TEXTO],
+    ),
+  ];
+  const suma = sumaCoeficientes(todas, `Suma de coeficientes · ${hoja.estado}`, hoja.sumaCoef);
+  return lista(todas, [...filas, suma]);
 }
 
 // ——— Lo que reajusta cada fórmula ———
@@ -314,29 +331,26 @@ function reajustePorFormula(
   };
   const resto = (campo: "base" | "reaj") =>
     importeVisible(pagado[campo] - sumaVisible(filas.map(fila => fila[campo])));
-  const alPie = (rotulo: string, base: number, reajustado: number, clase = "") =>
-    `<tr${clase}><td colspan="3">${rotulo}</td>${num(base)}<td></td>${num(reajustado)}</tr>`;
+  const importes = (base: number, reajustado: number) => [num(base), vacia(), num(reajustado)];
   const redondeo = [resto("base"), resto("reaj")] as const;
-  const pie =
-    (redondeo.some(esRedondeo) ? alPie(DIFERENCIA_REDONDEO, ...redondeo) : "") +
-    alPie("Total", pagado.base, pagado.reaj, ' class="tot"');
-  const cuerpo = filas.map(
-    f => `<tr>${textos(`P${f.per}`, f.mes, f.nombre)}${num(f.base)}${deIndices(f.k, 3)}${num(f.reaj)}</tr>`,
-  );
+  const alPie = [
+    ...(redondeo.some(esRedondeo) ? [pie(DIFERENCIA_REDONDEO, importes(...redondeo))] : []),
+    total("Total", ...importes(pagado.base, pagado.reaj)),
+  ];
   const conOtroK = filas.some(({ k, kVigente }) => typeof kVigente === "number" && kVigente !== k)
     ? " Un período cerrado lleva el K de su cierre: lo que cambian los índices publicados después se regulariza."
     : "";
-  const titulos = [
-    "Período",
-    "Mes",
-    "Fórmula",
-    soloCd ? "Costo directo valorizado" : "Valorizado",
-    "K",
-    "Reajuste",
-  ];
+  const titulos = columnas<(typeof filas)[number]>(
+    ["Período", f => `P${f.per}`, TEXTO],
+    ["Mes", f => f.mes, TEXTO],
+    ["Fórmula", f => f.nombre, TEXTO],
+    [soloCd ? "Costo directo valorizado" : "Valorizado", f => f.base, CIFRA],
+    ["K", f => f.k, indiceCon(3)],
+    ["Reajuste", f => f.reaj, CIFRA],
+  );
   return seccion(
     "Reajuste por fórmula",
-    `<table>${cabecera(titulos, 3)}<tbody>${cuerpo.join("")}${pie}</tbody></table>` +
+    lista(titulos, [...filas, ...alPie]) +
       nota(`Reajuste = valorizado × (K − 1), antes de las deducciones por adelantos.${conOtroK}`),
   );
 }
@@ -354,25 +368,19 @@ function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, opciones: Opcion
   const terminos = hoja.terminos
     .filter(({ elem }) => elem !== "")
     .map(t => ({ rotulo: `${t.num} ${t.elem}`, ka: ka(t.iad, t.iam, t.iaav, t.num), p: t.p }));
-  const total = { rotulo: "K", ka: ka(hoja.k.iad, hoja.k.iam, hoja.kaAv), p: hoja.k.p };
-  const filas = [...terminos, total];
+  const suma = { rotulo: "K", ka: ka(hoja.k.iad, hoja.k.iam, hoja.kaAv), p: hoja.k.p };
+  const filas = [...terminos, suma];
   const em = Math.max(1, ...terminos.map(({ rotulo }) => emDe(rotulo)));
   const columnasKa = ["Ka dir.", "Ka mat.", ...(avance ? ["Ka avance"] : [])];
-  return tablaPeriodos(
-    np,
-    [
-      { th: "<th></th>", em: Math.min(ELEMENTO_MAX, em) },
-      ...columnasKa.map((titulo, i) => ({
-        th: `<th class="n">${titulo}</th>`,
-        textos: filas.map(fila => fila.ka[i]!),
-      })),
-    ],
-    filas.map(fila => ({
-      attrs: fila === total ? TOTAL : undefined,
-      fijas: `<td>${esc(fila.rotulo)}</td>${fila.ka.map(celda).join("")}`,
-      cols: coeficientes(np, fila.p, 3),
-    })),
-  );
+  type Termino = (typeof filas)[number];
+  return listaPeriodos<Termino>(np, ({ p }, i) => deIndices(p[i], 3), {
+    fijas: columnas<Termino>(
+      ["", ({ rotulo }) => rotulo, { ...TEXTO, em: Math.min(ELEMENTO_MAX, em) }],
+      ...columnasKa.map((titulo, i) => [titulo, ({ ka: suyos }: Termino) => suyos[i], String] as const),
+    ),
+    filas,
+    deFila: fila => (fila === suma ? "tot" : ""),
+  });
 }
 
 // ——— Fórmulas de subpresupuestos y de adicionales ———
@@ -405,25 +413,24 @@ function formulaAdicional(
   const noAplica = (per: number) => per < desde && typeof k.p[per - 1] !== "number";
 
   const { titulo, base, rotuloK } = rotulosFormula(formula, datos.opciones);
-  const tabla = tablaPeriodos(
+  const coeficiente = (i: number) => (noAplica(i + 1) ? celda("—") : deIndices(k.p[i], 3));
+  const deK = new Franja({ rotulo: `${rotuloK} (al milésimo)`, clase: "tot" });
+  const tabla = listaPeriodos<IndiceDeMonomio | null>(
     np,
-    [{ th: "<th>N°</th>", textos: [rotuloK] }, { th: "<th>IU</th>" }],
-    [
-      ...filasIndices(np, propia),
-      {
-        attrs: TOTAL,
-        fijas: `<td colspan="2">${rotuloK} (al milésimo)</td>`,
-        cols: coeficientes(np, k.p, 3).map((cifra, i) => (noAplica(i + 1) ? celda("—") : cifra)),
-      },
-    ],
+    (fila, i) => (fila ? num(propia.valor(fila, i + 1)) : coeficiente(i)),
+    {
+      fijas: delIndice(emDe(rotuloK)),
+      filas: [...propia.filas, null],
+      franja: fila => (fila ? undefined : deK),
+    },
   );
   const sinAplicar = periodos.some(noAplica)
     ? nota(
         `«—»: períodos anteriores al período ${desde}, el primero de ${nombreFormula(formula)} (no aplica).`,
       )
     : "";
-  const { titulos, celdas } = columnasIndice(propia.filas, enlazada);
-  const filas = propia.filas.map(fila => `<tr>${celdas(fila)}</tr>`);
-  const tablaMonomios = `<table>${cabeza(titulos)}<tbody>${filas.join("")}${sumaCoeficientes(titulos, "Suma de coeficientes", sumaCoef, 0)}</tbody></table>`;
+  const suyas = columnasIndice(propia.filas, enlazada);
+  const suma = sumaCoeficientes(suyas, "Suma de coeficientes", sumaCoef);
+  const tablaMonomios = lista(suyas, [...propia.filas, suma]);
   return `${seccion(`${titulo} · ${estado}`, `<p>${base}</p>${tablaMonomios}`, "bloque")}<div>${tabla}${sinAplicar}</div>`;
 }

@@ -1,9 +1,11 @@
 // El acero de todas las partidas, por diámetro.
+
 import { numero } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import { factorUnidadAcero } from "../../../../common/metrados-planilla";
+import { CIFRA, columnas, lista, TEXTO, total } from "../../lista";
 import { n4 } from "../../pagina";
-import { cabecera, celda, nota, num, textos } from "../../piezas";
+import { nota, num, textos } from "../../piezas";
 import { type ModeloMetrados, planillasDeAcero } from "./metrados-modelo";
 
 interface Suma {
@@ -12,6 +14,21 @@ interface Suma {
   readonly longitud: number;
   readonly peso: number | null;
 }
+interface Diametro {
+  readonly lbl: string;
+  readonly longitud: number;
+  readonly kgm: number;
+  readonly peso: string;
+  readonly und: string;
+}
+const DIAMETROS = columnas<Diametro>(
+  ["Diámetro", d => `Ø ${d.lbl}`, TEXTO],
+  ["Longitud (m)", d => d.longitud, CIFRA],
+  ["kg/m", d => d.kgm, kgm => n4(kgm, 3)],
+  ["Peso", d => d.peso, String],
+  ["Und.", d => d.und, { clase: "n", celda: TEXTO.celda }],
+);
+
 const sumar = (a: number | null, b: number | null) => (a === null || b === null ? null : r2(a + b));
 
 /** Un acero medido solo por su peso no dice de qué diámetro es. */
@@ -47,10 +64,10 @@ export function resumenDeAcero(modelo: ModeloMetrados, esp: string | null): stri
     const suyas = [...diametros.values()].map(({ lbl, kgm, longitud, peso }) => {
       const difiere = peso !== null && Math.abs(peso - r2(longitud * kgm * factor)) > 0.004;
       conDiferencia ||= difiere;
-      return `<tr>${textos(`Ø ${lbl}`)}${num(longitud)}${num(kgm, 3)}${celda(n4(peso) + (difiere ? " *" : ""))}${textos(und)}</tr>`;
+      return { lbl, longitud, kgm, peso: n4(peso) + (difiere ? " *" : ""), und };
     });
-    const total = [...diametros.values()].map(({ peso }) => peso).reduce(sumar, 0);
-    return [...suyas, `<tr class="tot"><td colspan="3">Total</td>${num(total)}${textos(und)}</tr>`];
+    const pesos = [...diametros.values()].map(({ peso }) => peso).reduce(sumar, 0);
+    return [...suyas, total("Total", num(pesos), textos(und))];
   });
   if (filas.length === 0) return "";
   const diferencia = conDiferencia
@@ -58,5 +75,5 @@ export function resumenDeAcero(modelo: ModeloMetrados, esp: string | null): stri
         "* Suma de los pesos de cada partida: cada partida redondea su peso por diámetro (y las filas de acero de una versión anterior, fila por fila), por eso difiere en céntimos de longitud × kg/m.",
       )
     : "";
-  return `<h2>Acero de refuerzo por diámetro</h2><table style="width:66%">${cabecera(["Diámetro", "Longitud (m)", "kg/m", "Peso", "Und."], 1)}<tbody>${filas.join("")}</tbody></table>${diferencia}${sinDiametro(modelo, esp)}`;
+  return `<h2>Acero de refuerzo por diámetro</h2>${lista(DIAMETROS, filas, { estilo: "width:66%" })}${diferencia}${sinDiametro(modelo, esp)}`;
 }

@@ -1,4 +1,5 @@
 // Resumen de las cotizaciones que sustentan los precios de los recursos.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { f2, porcentaje } from "../../../../common/formato-num";
@@ -13,18 +14,33 @@ import {
   type ResumenCotizacion,
   resumenCotizaciones,
 } from "../../../servicios/presupuesto/cotizaciones";
+import { CENTRADO, columnas, Franja, JUNTO, lista, TEXTO, vacia } from "../../lista";
 import { esc } from "../../pagina";
-import { celda, junto } from "../../piezas";
+import { celda } from "../../piezas";
 
-const CABEZA = `<thead><tr><th>Código</th><th>Recurso</th><th class="c">Und.</th><th class="n">Cot.</th><th class="n">Promedio</th><th class="n">Menor</th><th>Regla</th><th class="n">Flete</th><th class="n">Precio adoptado</th><th class="n">Incidencia</th><th>Estado</th></tr></thead>`;
+const RECURSOS = columnas<ResumenCotizacion>(
+  ["Código", r => r.cod, JUNTO],
+  ["Recurso", r => r.desc, TEXTO],
+  ["Und.", r => r.und, CENTRADO],
+  ["Cot.", r => r.n, String],
+  ["Promedio", r => r.promedio, f2],
+  ["Menor", r => r.menor, f2],
+  ["Regla", r => r.regla, TEXTO],
+  ["Flete", r => r.flete, f2],
+  ["Precio adoptado", r => r.adoptado ?? r.actual, f2],
+  ["Incidencia", r => porcentaje(r.inc), String],
+  ["Estado", r => r.est, { celda: est => `<td style="font-weight:400">${esc(est)}</td>` }],
+);
 
-function filaRecurso(r: ResumenCotizacion): string {
-  const cifras = (...valores: (number | null)[]) => valores.map(v => celda(f2(v))).join("");
-  return `<tr class="tit">${junto(r.cod)}<td>${esc(r.desc)}</td><td class="c">${esc(r.und)}</td>${celda(String(r.n))}${cifras(r.promedio, r.menor)}<td>${esc(r.regla)}</td>${cifras(r.flete, r.adoptado ?? r.actual)}${celda(porcentaje(r.inc))}<td style="font-weight:400">${esc(r.est)}</td></tr>`;
-}
-
-const filaCotizacion = ({ proveedor, sust, precio, fecha }: Registro): string =>
-  `<tr><td></td><td style="padding-left:14pt">${esc([proveedor, sust].map(texto).filter(Boolean).join(" · "))}</td><td></td><td></td>${celda(f2(precio))}<td colspan="2">${fechaPe(fecha)}</td><td></td><td></td><td></td><td></td></tr>`;
+/** Bajo su recurso, con su precio en la columna de los promedios. */
+const filaCotizacion = ({ proveedor, sust, precio, fecha }: Registro): Franja => {
+  const quien = [proveedor, sust].map(texto).filter(Boolean).join(" · ");
+  return new Franja({
+    antes: [vacia(), `<td style="padding-left:14pt">${esc(quien)}</td>`, vacia(), vacia(), celda(f2(precio))],
+    rotulo: fechaPe(fecha),
+    despues: Array<string>(4).fill(vacia()),
+  });
+};
 
 export function notaCotizaciones(sesion: SesionLectura): string {
   const minimo = cotizacionesTxt(minimoCotizaciones(proyectoDe(sesion)));
@@ -37,10 +53,7 @@ export function pdfCotizaciones(sesion: SesionLectura, r: ResultadoMotor): strin
   const porRecurso = agruparPor(sesion.db.listado("cotizaciones"), ({ rec }) => clave(rec));
   const filas = resumenCotizaciones(sesion, r)
     .filter(({ n, est }) => n > 0 || est !== "OK")
-    .map(
-      recurso =>
-        filaRecurso(recurso) + (porRecurso.get(clave(recurso.cod)) ?? []).map(filaCotizacion).join(""),
-    );
-  return `<table class="compacta">${CABEZA}<tbody>${filas.join("")}</tbody></table>
+    .flatMap(recurso => [recurso, ...(porRecurso.get(clave(recurso.cod)) ?? []).map(filaCotizacion)]);
+  return `${lista(RECURSOS, filas, { clase: "compacta", deFila: () => "tit" })}
 <p class="nota">${notaCotizaciones(sesion)}</p>`;
 }

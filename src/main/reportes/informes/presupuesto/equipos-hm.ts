@@ -1,4 +1,5 @@
 // El costo horario de cada equipo y los parámetros que lo sustentan.
+
 import { f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
 import { simboloMoneda } from "../../../../common/moneda";
@@ -6,64 +7,64 @@ import type { ObraSesion } from "../../../db/sesion";
 import { proyectoDe } from "../../../servicios/filas";
 import { calcularEquipoHm, type FichaHm } from "../../../servicios/presupuesto/equipos-hm-ficha";
 import { leerEquiposHm } from "../../../servicios/presupuesto/equipos-hm-guardado";
+import { columnas, lista, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { cabecera, celda } from "../../piezas";
-
-const TARIFAS = [
-  "Código",
-  "Equipo / Maquinaria",
-  "HP",
-  "Va sin IGV",
-  "Ve (h)",
-  "Deprec.",
-  "Int.+Seg.",
-  "Posesión (CP)",
-  "Combust.",
-  "Lubr.+Filt.",
-  "Neumát.",
-  "Mant.+Rep.",
-  "Operador",
-  "Operación (CO)",
-];
 
 const METODOLOGIA =
   "Metodología CAPECO / MTC: IMA = ((N+1)·Va + (N−1)·Vr) ÷ (2·N); Depreciación = (Va−Vr) ÷ Ve; Interés y seguros = (IMA × tasa anual) ÷ horas/año; Costo de Posesión (CP) = Depreciación + Interés/Seguros; Costo de Operación (CO) = Combustible + Lubricantes/Filtros + Neumáticos + Mantenimiento/Reparación + Operador incluido; Tarifa HM = CP + CO (sin IGV).";
 
+/** Cada ficha con lo que se calcula de ella. */
+const calculado = (ficha: FichaHm) => ({ ficha, c: calcularEquipoHm(ficha) });
+type Equipo = ReturnType<typeof calculado>;
+
+const fuerte = (importe: unknown): string => `<b>${f2(importe)}</b>`;
+
+const equipo = ({ nombre, recursoCod }: FichaHm): string =>
+  `<td>${esc(nombre)}${recursoCod && ` <small>[Rec: ${esc(recursoCod)}]</small>`}</td>`;
+
+const tarifas = (moneda: string) =>
+  columnas<Equipo>(
+    ["Código", ({ ficha }) => ficha.codigo, TEXTO],
+    ["Equipo / Maquinaria", ({ ficha }) => ficha, { celda: ficha => equipo(ficha as FichaHm) }],
+    ["HP", ({ ficha }) => ficha.potenciaHp || "—", String],
+    ["Va sin IGV", ({ ficha }) => ficha.valorAdquisicion, f2],
+    ["Ve (h)", ({ c }) => c.vidaHoras, horas => n4(horas, 0)],
+    ["Deprec.", ({ c }) => c.depreciacionHm, f2],
+    ["Int.+Seg.", ({ c }) => c.interesSeguroHm, f2],
+    ["Posesión (CP)", ({ c }) => c.posesionHm, fuerte],
+    ["Combust.", ({ c }) => c.combustibleHm, f2],
+    ["Lubr.+Filt.", ({ c }) => c.lubricantesHm, f2],
+    ["Neumát.", ({ c }) => c.neumaticosHm, f2],
+    ["Mant.+Rep.", ({ c }) => c.mantenimientoHm, f2],
+    ["Operador", ({ c }) => c.operadorCostoHm, f2],
+    ["Operación (CO)", ({ c }) => c.operacionHm, fuerte],
+    [`Tarifa HM (${moneda})`, ({ c }) => c.tarifaHm, fuerte],
+  );
+
+const parametros = (moneda: string) =>
+  columnas<Equipo>(
+    ["Código", ({ ficha }) => ficha.codigo, TEXTO],
+    ["Rescate %", ({ ficha }) => `${ficha.rescatePct} %`, String],
+    ["Vida (años × h/año)", ({ ficha }) => `${ficha.vidaAnios} × ${ficha.horasAnio}`, String],
+    ["IMA", ({ c }) => c.ima, f2],
+    ["Tasa %", ({ ficha }) => `${ficha.tasaAnualPct} %`, String],
+    [
+      "Combustible (consumo × precio)",
+      ({ ficha: f }) => `${f.combustibleTipo}: ${f.galHora} × ${moneda} ${f2(f.precioCombustible)}`,
+      TEXTO,
+    ],
+    ["Lubr. %", ({ ficha }) => `${ficha.lubricantesPct} %`, String],
+    ["Mant. %", ({ ficha }) => `${ficha.mantenimientoPct} %`, String],
+    ["Máq. seca", ({ c }) => c.tarifaSecaHm, f2],
+    ["Fuente / Sustento", ({ ficha }) => ficha.fuente || "—", TEXTO],
+  );
+
 export function pdfEquiposHm(sesion: ObraSesion): string {
-  const equipos = leerEquiposHm(sesion);
+  const equipos = leerEquiposHm(sesion).map(calculado);
   if (equipos.length === 0) return "<p>La obra aún no registra fichas de costo horario de equipos (HM).</p>";
   const moneda = simboloMoneda(proyectoDe(sesion));
-  return `<table class="compacta">${cabecera([...TARIFAS, `Tarifa HM (${moneda})`], 2)}<tbody>${equipos.map(filaTarifa).join("")}</tbody></table>
+  return `${lista(tarifas(moneda), equipos, { clase: "compacta" })}
 <h2>Parámetros técnicos y sustento por equipo</h2>
-<table class="compacta"><thead><tr><th>Código</th><th class="n">Rescate %</th><th class="n">Vida (años × h/año)</th><th class="n">IMA</th><th class="n">Tasa %</th><th>Combustible (consumo × precio)</th><th class="n">Lubr. %</th><th class="n">Mant. %</th><th class="n">Máq. seca</th><th>Fuente / Sustento</th></tr></thead>
-<tbody>${equipos.map(ficha => filaParametros(ficha, moneda)).join("")}</tbody></table>
+${lista(parametros(moneda), equipos, { clase: "compacta" })}
 <p class="nota">${conImpuesto(METODOLOGIA)}</p>`;
-}
-
-function filaTarifa(ficha: FichaHm): string {
-  const c = calcularEquipoHm(ficha);
-  const recurso = ficha.recursoCod && ` <small>[Rec: ${esc(ficha.recursoCod)}]</small>`;
-  const fuerte = (x: number) => `<b>${f2(x)}</b>`;
-  const cifras = [
-    ficha.potenciaHp === 0 ? "—" : String(ficha.potenciaHp),
-    f2(ficha.valorAdquisicion),
-    n4(c.vidaHoras, 0),
-    f2(c.depreciacionHm),
-    f2(c.interesSeguroHm),
-    fuerte(c.posesionHm),
-    f2(c.combustibleHm),
-    f2(c.lubricantesHm),
-    f2(c.neumaticosHm),
-    f2(c.mantenimientoHm),
-    f2(c.operadorCostoHm),
-    fuerte(c.operacionHm),
-    fuerte(c.tarifaHm),
-  ];
-  return `<tr><td>${esc(ficha.codigo)}</td><td>${esc(ficha.nombre)}${recurso}</td>${cifras.map(celda).join("")}</tr>`;
-}
-
-function filaParametros(f: FichaHm, moneda: string): string {
-  const { ima, tarifaSecaHm } = calcularEquipoHm(f);
-  const combustible = `${f.combustibleTipo}: ${f.galHora} × ${moneda} ${f2(f.precioCombustible)}`;
-  return `<tr><td>${esc(f.codigo)}</td>${[`${f.rescatePct} %`, `${f.vidaAnios} × ${f.horasAnio}`, f2(ima), `${f.tasaAnualPct} %`].map(celda).join("")}<td>${esc(combustible)}</td>${[`${f.lubricantesPct} %`, `${f.mantenimientoPct} %`, f2(tarifaSecaHm)].map(celda).join("")}<td>${esc(f.fuente || "—")}</td></tr>`;
 }

@@ -1,4 +1,5 @@
 // El expediente de costos: todos los documentos del presupuesto en uno.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../../common/formato-num";
@@ -7,8 +8,9 @@ import { redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos"
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../../contexto";
 import { insumosVisibles } from "../../importes";
+import { columnas, lista, pie, TEXTO, total } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda } from "../../piezas";
+import { celda } from "../../piezas";
 import { planillaYResumen } from "../metrados/metrados";
 import { pdfCotizaciones } from "./cotizaciones";
 import { htmlFichas } from "./fichas";
@@ -27,14 +29,19 @@ function costoPorTipo(sesion: Lectura, r: ResultadoMotor): string {
   }
   const redondeo = redondeoInsumos(sesion, r);
   const insumos = [...costos.values()].reduce((a, b) => a + b, 0);
-  const total = redondeo.reduce((suma, { costo }) => suma + costo, insumos);
-  const fila = (tipo: string, costo: number, pct: string, clase = "") =>
-    `<tr${clase}><td>${esc(tipo)}</td>${celda(f2(r2(costo)))}${celda(pct)}</tr>`;
-  const filas = [...costos].map(([tipo, costo]) =>
-    fila(tipo, costo, insumos === 0 ? "— %" : porcentaje(costo / insumos)),
+  const todo = redondeo.reduce((suma, { costo }) => suma + costo, insumos);
+  const importes = (costo: number, pct: string) => [celda(f2(r2(costo))), celda(pct)];
+  const titulos = columnas<readonly [tipo: string, costo: number]>(
+    ["Tipo de insumo", ([tipo]) => tipo, TEXTO],
+    ["Costo directo", ([, costo]) => r2(costo), f2],
+    ["%", ([, costo]) => (insumos === 0 ? "— %" : porcentaje(costo / insumos)), String],
   );
-  const ajuste = redondeo.map(({ desc, costo }) => fila(desc, costo, ""));
-  return `<table class="resumen">${cabecera(["Tipo de insumo", "Costo directo", "%"], 1)}<tbody>${[...filas, ...ajuste].join("")}${fila("Total", total, porcentaje(1), ' class="tot"')}</tbody></table>`;
+  const filas = [
+    ...costos,
+    ...redondeo.map(({ desc, costo }) => pie(desc, importes(costo, ""))),
+    total("Total", ...importes(todo, porcentaje(1))),
+  ];
+  return lista(titulos, filas, { clase: "resumen" });
 }
 
 export function cuerpoExpedienteCostos(c: CtxReporte): string {

@@ -1,4 +1,5 @@
 // El desagregado de gastos generales.
+
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import { f2, porcentaje } from "../../../../common/formato-num";
 import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
@@ -12,29 +13,47 @@ import {
 } from "../../../servicios/presupuesto/gastos-generales-presupuestos";
 import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { htmlFirmasPresupuesto } from "../../firmas";
+import { CENTRADO, columnas, lista, TEXTO, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda, monto, nota } from "../../piezas";
-
-/** Los dos bloques se leen como uno: las mismas columnas con el mismo ancho. */
-const CABEZA_GG = `<colgroup>${[15, 27, 6, 8, 8, 8, 17, 11].map(w => `<col style="width:${w}%">`).join("")}</colgroup><thead><tr><th>Rubro</th><th>Descripción</th><th class="c">Und.</th><th class="n">Cantidad</th><th class="n">Tiempo</th><th class="n">Particip.</th><th class="n">Precio / tasa</th><th class="n">Parcial</th></tr></thead>`;
+import { celda, monto, nota } from "../../piezas";
 
 type LineaCalculada = DesagregadoGg["filas"][number];
 
-function filaGasto(linea: Registro, calculada: LineaCalculada | undefined): string {
-  const est = calculada?.est ?? "";
-  const observacion = est === "" || est === "OK" ? "" : nota(est, true);
-  const tasa = numero(linea.tasa);
-  const [cantidad, tiempo, participacion, precio] =
-    texto(linea.und) === "%"
-      ? ["", "", "", `${tasa === null ? "" : porcentaje(tasa, 0, 4)} ${esc(conImpuesto(texto(linea.base)))}`]
-      : [
-          f2(numero(linea.cant) ?? 1),
-          monto(calculada?.tiempo),
-          porcentaje(numero(linea.part) ?? 1, 0, 3),
-          monto(linea.pu),
-        ];
-  return `<tr><td>${esc(linea.rubro)}</td><td>${esc(linea.desc)}${observacion}</td><td class="c">${esc(linea.und)}</td>${[cantidad, tiempo, participacion, precio, monto(calculada?.parcial)].map(celda).join("")}</tr>`;
+interface Gasto {
+  linea: Registro;
+  calculada: LineaCalculada | undefined;
 }
+
+/** Lo que es un porcentaje solo dice su tasa y de qué. */
+const salvoTasa =
+  (escribir: (gasto: Gasto) => string) =>
+  (gasto: Gasto): string =>
+    texto(gasto.linea.und) === "%" ? "" : escribir(gasto);
+
+function precio({ linea }: Gasto): string {
+  const tasa = numero(linea.tasa);
+  return texto(linea.und) === "%"
+    ? `${tasa === null ? "" : porcentaje(tasa, 0, 4)} ${esc(conImpuesto(texto(linea.base)))}`
+    : monto(linea.pu);
+}
+
+function descripcion({ linea, calculada }: Gasto): string {
+  const est = calculada?.est ?? "";
+  return `<td>${esc(linea.desc)}${est === "" || est === "OK" ? "" : nota(est, true)}</td>`;
+}
+
+const GASTOS = columnas<Gasto>(
+  ["Rubro", ({ linea }) => linea.rubro, TEXTO],
+  ["Descripción", gasto => gasto, { celda: gasto => descripcion(gasto as Gasto) }],
+  ["Und.", ({ linea }) => linea.und, CENTRADO],
+  ["Cantidad", salvoTasa(({ linea }) => f2(numero(linea.cant) ?? 1)), String],
+  ["Tiempo", salvoTasa(({ calculada }) => monto(calculada?.tiempo)), String],
+  ["Particip.", salvoTasa(({ linea }) => porcentaje(numero(linea.part) ?? 1, 0, 3)), String],
+  ["Precio / tasa", precio, String],
+  ["Parcial", ({ calculada }) => calculada?.parcial, monto],
+);
+/** Los dos bloques se leen como uno: las mismas columnas con el mismo ancho. */
+const ANCHOS = [15, 27, 6, 8, 8, 8, 17, 11].map(ancho => `${ancho}%`);
 
 const TIPOS = [
   ["I. Gastos generales fijos", "Fijo", "fijos"],
@@ -46,9 +65,9 @@ function porTipo(lineas: readonly Registro[], gastos: DesagregadoGg | null, deQu
   return TIPOS.map(([titulo, tipo, cuales]) => {
     const filas = lineas
       .filter(linea => linea.tipo === tipo)
-      .map(linea => filaGasto(linea, calculadas.get(linea.id)));
-    const total = `<tr class="tot"><td colspan="7">Total de gastos generales ${cuales}</td>${celda(monto(gastos?.[cuales]))}</tr>`;
-    return `<h2>${titulo}${esc(deQuien)}</h2><table>${CABEZA_GG}<tbody>${filas.join("")}${total}</tbody></table>`;
+      .map(linea => ({ linea, calculada: calculadas.get(linea.id) }));
+    const suma = total(`Total de gastos generales ${cuales}`, celda(monto(gastos?.[cuales])));
+    return `<h2>${titulo}${esc(deQuien)}</h2>${lista(GASTOS, [...filas, suma], { anchos: ANCHOS })}`;
   }).join("");
 }
 
@@ -81,24 +100,42 @@ function delPresupuesto(
   const desagregados = new Map(propios.map(({ cod, gastos }) => [cod, gastos.total]));
   const { filas, sinSubp } = resumenSubpresupuestos(sesion, r);
   const sueltas = sinSubp.n > 0 ? [{ ...sinSubp, cod: "", desc: "Partidas sin subpresupuesto" }] : [];
-  const cuerpo = [...filas, ...sueltas].map(
-    ({ cod, desc, cd, gg }) =>
-      `<tr><td>${esc(`${cod} ${desc}`.trim())}</td>${[cd, desagregados.get(cod), gg].map(v => celda(monto(v))).join("")}</tr>`,
+  const todos = [...filas, ...sueltas];
+  const titulos = columnas<(typeof todos)[number]>(
+    ["Subpresupuesto", ({ cod, desc }) => `${cod} ${desc}`.trim(), TEXTO],
+    ["Costo directo", ({ cd }) => cd, monto],
+    ["Su desagregado", ({ cod }) => desagregados.get(cod), monto],
+    ["Gastos generales del presupuesto", ({ gg }) => gg, monto],
   );
   const { cd, gg } = r.presupuesto.estimado;
-  const titulos = ["Subpresupuesto", "Costo directo", "Su desagregado", "Gastos generales del presupuesto"];
-  return `<div class="bloque"><h2>Gastos generales del presupuesto</h2><table class="resumen">${cabecera(titulos, 1)}<tbody>${cuerpo.join("")}<tr class="tot"><td>Total</td>${celda(monto(cd))}<td></td>${celda(monto(gg))}</tr></tbody></table></div>`;
+  const suma = total("Total", celda(monto(cd)), vacia(), celda(monto(gg)));
+  return `<div class="bloque"><h2>Gastos generales del presupuesto</h2>${lista(titulos, [...todos, suma], { clase: "resumen" })}</div>`;
 }
 
+type ResumenGg = readonly [rotulo: string, importe: unknown, pct: number | null];
+const TOTAL_GG = "Total de gastos generales";
+
+const RESUMEN_GG = columnas<ResumenGg>(
+  ["Concepto", ([rotulo]) => rotulo, TEXTO],
+  ["Monto", ([, importe]) => importe, monto],
+  ["% del costo directo", ([, , pct]) => (pct === null ? "" : porcentaje(pct)), String],
+);
+
 function resumenGastos(g: DesagregadoGg, plazo: number | null, deQuien = ""): string {
-  const fila = (rotulo: string, importe: unknown, pct: number | null, clase = "") =>
-    `<tr${clase}><td>${rotulo}</td>${celda(monto(importe))}${celda(pct === null ? "" : porcentaje(pct))}</tr>`;
+  const filas: ResumenGg[] = [
+    ["Costo directo", g.cd, null],
+    ["Gastos generales fijos", g.fijos, g.pctFijos],
+    ["Gastos generales variables", g.variables, g.pctVariables],
+    [TOTAL_GG, g.total, g.pct],
+  ];
+  const tabla = lista(RESUMEN_GG, filas, {
+    clase: "resumen",
+    deFila: ([rotulo]) => (rotulo === TOTAL_GG ? "tot" : ""),
+  });
   const subtotal =
     g.baseSubtotal === null
       ? ""
       : ` Subtotal sin ${etiquetaImpuesto()} usado en las líneas en %: ${f2(g.baseSubtotal)}.`;
-  return `<div class="bloque"><h2>Resumen${esc(deQuien)}</h2><table class="resumen">${cabecera(["Concepto", "Monto", "% del costo directo"], 1)}<tbody>
-${fila("Costo directo", g.cd, null)}${fila("Gastos generales fijos", g.fijos, g.pctFijos)}${fila("Gastos generales variables", g.variables, g.pctVariables)}
-${fila("Total de gastos generales", g.total, g.pct, ' class="tot"')}</tbody></table>
+  return `<div class="bloque"><h2>Resumen${esc(deQuien)}</h2>${tabla}
 <p class="nota">Plazo del expediente: ${plazo ?? "—"} días calendario (meses = días ÷ 30). GG variable diario (GGV ÷ plazo): ${f2(g.ggvDiario)}.${subtotal} Estado: ${esc(g.estado)}.</p></div>`;
 }

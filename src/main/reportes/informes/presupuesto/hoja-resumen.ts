@@ -1,25 +1,29 @@
 // La hoja resumen, el pie del presupuesto y su comparación con la inversión viable.
+
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../../common/formato-num";
 import { montoEnLetras } from "../../../../common/letras";
 import { numero, type Proyecto } from "../../../servicios/filas";
 import { type HojaResumen, type LineaHoja, rotuloTotal } from "../../../servicios/presupuesto/hoja-resumen";
+import { columnas, lista, TEXTO } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda, monto } from "../../piezas";
+import { celda, monto } from "../../piezas";
 
-function filaLinea({ concepto, monto: importe, clase }: LineaHoja, claseSub: string): string {
-  const deFila = clase === "tot" ? ' class="tot"' : clase === "sub" ? ` class="${claseSub}"` : "";
-  const deCelda = clase === "nota" ? ' class="nota" style="padding-left:14pt"' : "";
-  return `<tr${deFila}><td${deCelda}>${esc(concepto.trim())}</td>${celda(monto(importe))}</tr>`;
-}
+const claseDe = ({ clase }: LineaHoja, deSubtotal: string): string =>
+  clase === "tot" ? clase : clase === "sub" ? deSubtotal : "";
+
+const concepto = ({ concepto: escrito, clase }: LineaHoja): string =>
+  `<td${clase === "nota" ? ' class="nota" style="padding-left:14pt"' : ""}>${esc(escrito.trim())}</td>`;
 
 const filaSimple = (rotulo: string, valor: unknown, clase = ""): string =>
   `<tr${clase && ` class="${clase}"`}><td>${esc(rotulo)}</td>${celda(monto(valor))}</tr>`;
 
 export function htmlHojaResumen({ lineas, fuera, totalProyecto, m2 }: HojaResumen, moneda: string): string {
-  const resumen = `<table class="resumen">${cabecera(["Concepto", `Monto (${moneda})`], 1)}<tbody>${lineas
-    .map(linea => filaLinea(linea, "tit"))
-    .join("")}</tbody></table>`;
+  const titulos = columnas<LineaHoja>(
+    ["Concepto", linea => linea, { celda: linea => concepto(linea as LineaHoja) }],
+    [`Monto (${moneda})`, linea => linea.monto, monto],
+  );
+  const resumen = lista(titulos, lineas, { clase: "resumen", deFila: linea => claseDe(linea, "tit") });
   const porM2 = m2
     ? `<p class="nota">Área techada ${monto(m2.area)} m²: costo directo por m² ${monto(m2.cd)}; total por m² ${monto(m2.total)}.</p>`
     : "";
@@ -34,7 +38,12 @@ export function htmlHojaResumen({ lineas, fuera, totalProyecto, m2 }: HojaResume
 
 /** El pie bajo el detalle del presupuesto, con su total en letras. */
 export function htmlPie({ lineas }: HojaResumen, moneda: string): string {
-  const filas = lineas.filter(({ clave }) => clave !== "cd").map(linea => filaLinea(linea, "sub-s10"));
+  const filas = lineas
+    .filter(({ clave }) => clave !== "cd")
+    .map(linea => {
+      const clase = claseDe(linea, "sub-s10");
+      return `<tr${clase && ` class="${clase}"`}>${concepto(linea)}${celda(monto(linea.monto))}</tr>`;
+    });
   const total = totalDe(lineas);
   const letras = total === null ? "" : `<div class="son-s10">${esc(montoEnLetras(total, moneda))}</div>`;
   return `<div class="pie-s10-wrap"><table class="resumen pie-s10"><tbody>${filas.join("")}</tbody></table></div>${letras}`;
@@ -66,17 +75,32 @@ function tablaViable(
   rotulo: string,
   moneda: string,
 ): string {
-  const fila = (concepto: string, importe: number, clase = "") =>
-    `<tr${clase && ` class="${clase}"`}><td>${esc(concepto)}</td>${[f2(importe), porcentaje(importe / viable), clase === "tit" ? "" : f2(r2(importe - viable))].map(celda).join("")}</tr>`;
+  type Inversion = readonly [concepto: string, importe: number, clase?: "tit" | "tot"];
+  const titulos = columnas<Inversion>(
+    ["Concepto", ([rotulo]) => rotulo, TEXTO],
+    [`Monto (${moneda})`, ([, importe]) => importe, f2],
+    ["% del monto viable", ([, importe]) => porcentaje(importe / viable), String],
+    [
+      "Diferencia con el monto viable",
+      ([, importe, clase]) => (clase === "tit" ? "" : f2(r2(importe - viable))),
+      String,
+    ],
+  );
+  const filas: Inversion[] = [
+    ["Monto de inversión viable (Invierte.pe)", viable, "tit"],
+    [`${rotulo} (con IGV)`, total],
+  ];
+  if (totalProyecto !== null)
+    filas.push([
+      "Total del proyecto (con los conceptos fuera del presupuesto de obra)",
+      totalProyecto,
+      "tot",
+    ]);
   const mayor = Math.max(total, totalProyecto ?? total);
   const exceso = mayor - viable;
   const nota =
     exceso > 0.005 + 1e-9
       ? `Revisar: el presupuesto supera el monto de inversión viable en ${f2(r2(exceso))} (${porcentaje(mayor / viable - 1)}). Revise la consistencia con la fase de formulación.`
       : "El presupuesto está dentro del monto de inversión viable.";
-  return `<table class="resumen">${cabecera(["Concepto", `Monto (${moneda})`, "% del monto viable", "Diferencia con el monto viable"], 1)}<tbody>${fila("Monto de inversión viable (Invierte.pe)", viable, "tit")}${fila(`${rotulo} (con IGV)`, total)}${
-    totalProyecto === null
-      ? ""
-      : fila("Total del proyecto (con los conceptos fuera del presupuesto de obra)", totalProyecto, "tot")
-  }</tbody></table><p class="nota">${nota}</p>`;
+  return `${lista(titulos, filas, { clase: "resumen", deFila: ([, , clase = ""]) => clase })}<p class="nota">${nota}</p>`;
 }

@@ -1,5 +1,6 @@
 // La relación de insumos.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
+
+import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
 import { porTipoRecurso } from "../../../../common/agrupar";
 import { sumaVisible } from "../../../../common/centimos";
 import { texto } from "../../../servicios/filas";
@@ -7,8 +8,9 @@ import { insumosPorSubp, redondeoInsumos } from "../../../servicios/presupuesto/
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../../contexto";
 import { insumosVisibles } from "../../importes";
+import { CENTRADO, CIFRA, cifraCon, columnas, conAncho, lista, pie, TEXTO, total, vacia } from "../../lista";
 import { esc, pct3 } from "../../pagina";
-import { num } from "../../piezas";
+import { celda, num } from "../../piezas";
 
 /** Todos y, con subpresupuestos, también los de cada uno. */
 export function listasInsumos({ sesion, resultado }: CtxReporte, nivel: "h2" | "h3"): string {
@@ -25,9 +27,16 @@ export function listasInsumos({ sesion, resultado }: CtxReporte, nivel: "h2" | "
 
 export const cuerpoInsumos = (c: CtxReporte): string => listasInsumos(c, "h2");
 
-const CABEZA_INSUMOS =
-  `<thead><tr><th style="width:58pt">Código</th><th>Recurso</th><th class="c" style="width:30pt">Und.</th><th class="c" style="width:24pt">IU</th>` +
-  `<th class="n" style="width:68pt">Cantidad total</th><th class="n" style="width:54pt">Precio</th><th class="n" style="width:68pt">Costo total</th><th class="n" style="width:52pt">Incidencia</th></tr></thead>`;
+const INSUMOS = columnas<Omit<InsumoCalculado, "id">>(
+  ["Código", f => f.cod, conAncho("width:58pt")],
+  ["Recurso", f => f.desc, TEXTO],
+  ["Und.", f => f.und, conAncho("width:30pt", CENTRADO)],
+  ["IU", f => f.iu, conAncho("width:24pt", CENTRADO)],
+  ["Cantidad total", f => f.cant, conAncho("width:68pt", CIFRA)],
+  ["Precio", f => f.precio, conAncho("width:54pt", CIFRA)],
+  ["Costo total", f => f.costo, conAncho("width:68pt", CIFRA)],
+  ["Incidencia", f => f.inc, conAncho("width:52pt", cifraCon(pct3))],
+);
 
 /** Lo que dice el primero que no se pudo calcular; sin él, la suma es de todos. */
 const sinCifra = (valores: readonly unknown[]) => valores.find(v => typeof v === "string");
@@ -42,14 +51,11 @@ export function insumos(
 ): string {
   const visibles = insumosVisibles(r);
   const costos = [...visibles, ...redondeo].map(({ costo }) => costo);
-  const total = sinCifra(costos) ?? sumaVisible(costos.filter(c => typeof c === "number"));
+  const suma = sinCifra(costos) ?? sumaVisible(costos.filter(c => typeof c === "number"));
   const filas = porTipoRecurso(visibles, { sumas: ["costo"], extra: suyas => ({ inc: sumarInc(suyas) }) });
-  const cuerpo = filas.map(f =>
-    "_tipo" in f
-      ? `<tr class="tit"><td colspan="6">${esc(f.desc)}</td>${num(f.costo)}<td class="n">${pct3(f.inc)}</td></tr>`
-      : `<tr><td>${esc(f.cod)}</td><td>${esc(f.desc)}</td><td class="c">${esc(f.und)}</td><td class="c">${esc(f.iu)}</td>${num(f.cant)}${num(f.precio)}${num(f.costo)}<td class="n">${pct3(f.inc)}</td></tr>`,
-  );
-  const ajuste = redondeo.map(f => `<tr><td colspan="6">${f.desc}</td>${num(f.costo)}<td></td></tr>`);
-  return `<table>${CABEZA_INSUMOS}
-<tbody>${cuerpo.join("")}${ajuste.join("")}<tr class="tot"><td colspan="6">Total</td>${num(total)}<td></td></tr></tbody></table>`;
+  return lista(INSUMOS, [
+    ...filas.map(f => ("_tipo" in f ? pie(texto(f.desc), [num(f.costo), celda(pct3(f.inc))], "tit") : f)),
+    ...redondeo.map(f => pie(f.desc, [num(f.costo), vacia()])),
+    total("Total", num(suma), vacia()),
+  ]);
 }

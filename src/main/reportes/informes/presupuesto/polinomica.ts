@@ -10,8 +10,9 @@ import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import { CENTRADO, columnas, Franja, lista, TEXTO, total, vacia } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { cabecera, celda, textos } from "../../piezas";
+import { celda, textos } from "../../piezas";
 
 export interface FormulaPropuesta extends HojaPolinomica {
   formula: string;
@@ -53,22 +54,38 @@ ${indicesDelPeru}</tbody></table>`;
 
 const incidencia = (v: unknown): string => (numero(v) === null ? "—" : porcentaje(numero(v), 3));
 
+interface Agrupado {
+  monomio: unknown;
+  iu: unknown;
+  desc: unknown;
+  inc: unknown;
+  /** Solo en el último del monomio. */
+  subtotal: string;
+}
+
+const AGRUPADOS = columnas<Agrupado>(
+  ["Monomio", f => f.monomio, CENTRADO],
+  ["IU", f => f.iu, CENTRADO],
+  ["Descripción", f => f.desc, TEXTO],
+  ["Incidencia", f => f.inc, incidencia],
+  ["Subtotal del monomio", f => f.subtotal, String],
+);
+
 /** Qué índices reúne cada monomio, de mayor a menor. */
 function agrupamiento({ filas, monomios }: FormulaPropuesta): string {
-  const cuerpo = monomios
+  const agrupados = monomios
     .filter(({ iu }) => iu !== "")
     .flatMap(m => {
       const suyos = filas
         .filter(({ mono, inc }) => mono === m.num && numero(inc) !== null && inc !== 0)
         .sort((a, b) => Number(b.inc) - Number(a.inc));
-      return suyos.map(
-        (f, i) =>
-          `<tr><td class="c">${i === 0 ? m.num : ""}</td><td class="c">${esc(f.iu)}</td><td>${esc(f.desc)}</td>${celda(incidencia(f.inc))}${celda(i === suyos.length - 1 ? incidencia(m.inc) : "")}</tr>`,
-      );
+      return suyos.map(({ iu, desc, inc }, i) => ({
+        ...{ iu, desc, inc, monomio: i === 0 ? m.num : "" },
+        subtotal: i === suyos.length - 1 ? incidencia(m.inc) : "",
+      }));
     });
-  const total = monomios.reduce((suma, { inc }) => suma + (numero(inc) ?? 0), 0);
-  return `<h2>Agrupamiento preliminar</h2><table><thead><tr><th class="c">Monomio</th><th class="c">IU</th><th>Descripción</th><th class="n">Incidencia</th><th class="n">Subtotal del monomio</th></tr></thead>
-<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="3">Total</td><td></td>${celda(incidencia(total))}</tr></tbody></table>`;
+  const suma = monomios.reduce((parcial, { inc }) => parcial + (numero(inc) ?? 0), 0);
+  return `<h2>Agrupamiento preliminar</h2>${lista(AGRUPADOS, [...agrupados, total("Total", vacia(), celda(incidencia(suma)))])}`;
 }
 
 type Indices = MonomioFormula["indice"]["ius"];
@@ -86,6 +103,9 @@ function termino(coef: string, indices: Indices): string {
 const NOTA_K =
   "Cada término se redondea al milésimo; la fracción de 0.0005 o más sube (D.S. 011-79-VC, art. 2). Los gastos generales y la utilidad van en un solo monomio con el IPC (IU 39).";
 
+const conObservacion = ({ desc, obs }: { readonly desc: unknown; readonly obs: string }): string =>
+  `<td>${esc(desc)}${obs && ` <span class="nota">${esc(obs)}</span>`}</td>`;
+
 function tablaFormula({ monomios, suma, estado }: FormulaPropuesta): string {
   const vigentes = monomios
     .filter(({ iu, coef }) => iu !== "" && coef !== null && coef !== 0)
@@ -94,16 +114,28 @@ function tablaFormula({ monomios, suma, estado }: FormulaPropuesta): string {
     const { obs } = m.indice;
     return indices.map(({ iu, desc, w }, i) => {
       const [num, factor, simbolo] = i === 0 ? [String(m.num), coef, `M${m.num}`] : ["", "", ""];
-      return `<tr><td class="c">${num}</td>${celda(factor)}<td class="c">${esc(iu)}</td>${celda(porcentaje(indices.length > 1 ? w : 1))}<td class="c">${simbolo}</td><td>${esc(desc)}${obs && ` <span class="nota">${esc(obs)}</span>`}</td></tr>`;
+      return { num, factor, simbolo, iu, desc, obs, parte: indices.length > 1 ? w : 1 };
     });
+  });
+  const titulos = columnas<(typeof filas)[number]>(
+    ["Monomio", f => f.num, CENTRADO],
+    ["Factor", f => f.factor, String],
+    ["Índice", f => f.iu, CENTRADO],
+    ["% dentro del monomio", f => porcentaje(f.parte), String],
+    ["Símbolo", f => f.simbolo, CENTRADO],
+    ["Descripción", f => f, { celda: f => conObservacion(f as (typeof filas)[number]) }],
+  );
+  const sumados = new Franja({
+    antes: [textos("Suma"), celda(numero(suma) === null ? "—" : n4(suma, 3))],
+    rotulo: `Estado: ${esc(estado)}`,
+    clase: "tot",
   });
   const terminos = vigentes.map(({ coef, indices }) => termino(coef, indices));
   const k =
     terminos.length > 0
       ? `<p style="margin-top:8pt"><b>K =</b> ${terminos.map(t => `<span style="display:inline-block">${t}</span>`).join(" + ")}</p><p class="nota">${conImpuesto(NOTA_K)}</p>`
       : "";
-  return `<h2>Fórmula polinómica</h2><table><thead><tr><th class="c">Monomio</th><th class="n">Factor</th><th class="c">Índice</th><th class="n">% dentro del monomio</th><th class="c">Símbolo</th><th>Descripción</th></tr></thead>
-<tbody>${filas.join("")}<tr class="tot"><td>Suma</td>${celda(numero(suma) === null ? "—" : n4(suma, 3))}<td colspan="4">Estado: ${esc(estado)}</td></tr></tbody></table>${k}`;
+  return `<h2>Fórmula polinómica</h2>${lista(titulos, [...filas, sumados])}${k}`;
 }
 
 /** Los subpresupuestos y las partidas de una fórmula, cuando hay varias. */
@@ -112,9 +144,13 @@ function comprendidas(sesion: SesionLectura, { formula, partidas = [] }: Formula
     .filter(s => formulaDe(s) === formula)
     .map(s => esc(`${texto(s.cod)} ${texto(s.desc)}`.trim()));
   const codigos = new Set(partidas.map(clave));
-  const filas = partidasEnOrden(sesion)
-    .filter(p => p.tipo === "Partida" && codigos.has(clave(p.cod)))
-    .map(p => `<tr>${textos(p.subp, p.item, p.cod, p.desc)}</tr>`);
+  const filas = partidasEnOrden(sesion).filter(p => p.tipo === "Partida" && codigos.has(clave(p.cod)));
+  const titulos = columnas<(typeof filas)[number]>(
+    ["Subpresupuesto", p => p.subp, TEXTO],
+    ["Ítem", p => p.item, TEXTO],
+    ["Código", p => p.cod, TEXTO],
+    ["Descripción", p => p.desc, TEXTO],
+  );
   return `<h2>Subpresupuestos y partidas comprendidas en ${esc(formula)}</h2><p style="break-after:avoid">${subps.join("; ") || "—"}</p>
-<table>${cabecera(["Subpresupuesto", "Ítem", "Código", "Descripción"], 4)}<tbody>${filas.join("")}</tbody></table>`;
+${lista(titulos, filas)}`;
 }

@@ -1,4 +1,5 @@
 // El presupuesto: sus resúmenes, su detalle y la comparación con el contrato.
+
 import type { Columna, ResultadoMotor } from "@marevia/engine/tipos";
 import { ROTULO_SIN_CAPITULO } from "../../../../common/agrupar";
 import { etiquetaImpuesto } from "../../../../common/internacional";
@@ -6,8 +7,20 @@ import { hojaResumen } from "../../../servicios/presupuesto/hoja-resumen";
 import { enOrdenDePartidas } from "../../../servicios/presupuesto/orden-impreso";
 import type { CtxReporte } from "../../contexto";
 import { htmlFirmasPresupuesto } from "../../firmas";
+import {
+  CENTRADO,
+  CIFRA,
+  CON_SIGNO,
+  columnas,
+  conAncho,
+  Franja,
+  JUNTO,
+  lista,
+  TEXTO,
+  total,
+} from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, conSigno, junto, num, textos } from "../../piezas";
+import { conSigno, num, textos } from "../../piezas";
 import { htmlHojaResumen, htmlPie } from "./hoja-resumen";
 import { type GrupoSubpresupuesto, subpresupuestosReporte } from "./subpresupuestos";
 
@@ -37,22 +50,23 @@ export const cuerpoPresupuesto = (c: CtxReporte): string => leerPresupuesto(c).d
 type Tipos = ReadonlyMap<string, unknown>;
 type Detalle = ResultadoMotor["presupuesto"]["detalle"];
 
-const CABEZA_DETALLE =
-  `<thead><tr>` +
-  `<th style="width:52pt">Ítem</th><th>Descripción</th><th class="c" style="width:32pt">Und.</th>` +
-  `<th class="n" style="width:62pt">Metrado</th><th class="n" style="width:66pt">Precio</th><th class="n" style="width:72pt">Parcial</th></tr></thead>`;
+const DETALLE = columnas<Detalle[number]>(
+  ["Ítem", p => p.item, conAncho("width:52pt")],
+  ["Descripción", p => p.desc, TEXTO],
+  ["Und.", p => p.und, conAncho("width:32pt", CENTRADO)],
+  ["Metrado", p => p.met, conAncho("width:62pt", CIFRA)],
+  ["Precio", p => p.pu, conAncho("width:66pt", CIFRA)],
+  ["Parcial", p => p.parc, conAncho("width:72pt", CIFRA)],
+);
 
-function tablaDetalle(detalle: Detalle, tipos: Tipos, total = ""): string {
-  const filas = detalle.map(({ id, item, desc, und, met, pu, parc }) => {
-    const nivel = item.split(".").filter(Boolean).length > 1 ? "niv2" : "niv1";
-    const clase = tipos.get(id) === "Título" ? ` class="tit ${nivel}"` : "";
-    return `<tr${clase}><td>${esc(item)}</td><td>${esc(desc)}</td><td class="c">${esc(und)}</td>${num(met)}${num(pu)}${num(parc)}</tr>`;
+const tablaDetalle = (detalle: Detalle, tipos: Tipos, ...pie: readonly Franja[]): string =>
+  lista(DETALLE, [...detalle, ...pie], {
+    clase: "s10-ppto",
+    deFila: ({ id, item }) => {
+      const nivel = item.split(".").filter(Boolean).length > 1 ? "niv2" : "niv1";
+      return tipos.get(id) === "Título" ? `tit ${nivel}` : "";
+    },
   });
-  return `<table class="s10-ppto">${CABEZA_DETALLE}<tbody>${filas.join("")}${total}</tbody></table>`;
-}
-
-const filaTotal = (rotulo: string, valor: unknown): string =>
-  `<tr class="tot"><td colspan="5">${esc(rotulo)}</td>${num(valor)}</tr>`;
 
 /** El resumen, el pie y las firmas llegan en HTML; un resumen vacío no se imprime. */
 export function presupuesto(
@@ -74,14 +88,14 @@ export function presupuesto(
   }
   const titulo = (texto: string) => `<h2${partes.length > 0 ? ' class="salto"' : ""}>${esc(texto)}</h2>`;
   if (grupos.length === 0) {
-    partes.push(titulo("Presupuesto"), tablaDetalle(detalle, tipos, filaTotal("Costo directo", cd)));
+    partes.push(titulo("Presupuesto"), tablaDetalle(detalle, tipos, total("Costo directo", num(cd))));
   } else {
     for (const grupo of grupos) {
       const suyas = detalle.filter(({ id }) => grupo.ids.has(id));
-      const total = filaTotal(`Costo directo del subpresupuesto ${grupo.cod}`, grupo.cd);
+      const costo = total(`Costo directo del subpresupuesto ${grupo.cod}`, num(grupo.cd));
       partes.push(
         titulo(`Presupuesto · Subpresupuesto ${grupo.cod} ${grupo.desc}`),
-        tablaDetalle(suyas, tipos, total),
+        tablaDetalle(suyas, tipos, costo),
       );
     }
     const sueltas = detalle.filter(({ id }) => !grupos.some(({ ids }) => ids.has(id)));
@@ -94,36 +108,51 @@ export function presupuesto(
   return partes.join("") + pie + firmas + comparacion(hoja);
 }
 
-const COLUMNAS = ["Estimado", "Contrato original", "Contrato vigente", "Vigente – estimado"];
+/** Sus cuatro importes, en el orden de las columnas. */
+type Comparado = readonly [concepto: string, importes: readonly unknown[], item?: string];
+const FRENTE_AL_CONTRATO = ["Estimado", "Contrato original", "Contrato vigente", "Vigente – estimado"].map(
+  (titulo, i) => [titulo, ([, importes]: Comparado) => importes[i], CON_SIGNO] as const,
+);
+const CONCEPTOS = columnas<Comparado>(["Concepto", ([rotulo]) => rotulo, TEXTO], ...FRENTE_AL_CONTRATO);
+const CAPITULOS = columnas<Comparado>(
+  ["Ítem", ([, , item]) => item, JUNTO],
+  ["Capítulo", ([desc]) => desc, TEXTO],
+  ...FRENTE_AL_CONTRATO,
+);
 
 /** Frente al contrato firmado, si lo hay. */
 function comparacion(hoja: ResultadoMotor["presupuesto"]): string {
   const { estimado, original, vigente, diferencia, capitulos, sinCapitulo } = hoja;
   if (typeof original.cd !== "number" || original.cd === 0) return "";
-  const conceptos: [clave: keyof Columna<unknown>, rotulo: string][] = [
-    ["cd", "Costo directo"],
-    ["gg", "Gastos generales"],
-    ["ut", "Utilidad"],
-    ["sub", "Subtotal"],
-    ["igv", etiquetaImpuesto()],
-    ["tot", "Total"],
+  const de = (clave: keyof Columna<unknown>) => [estimado, original, vigente, diferencia].map(c => c[clave]);
+  const conceptos: Comparado[] = [
+    ["Costo directo", de("cd")],
+    ["Gastos generales", de("gg")],
+    ["Utilidad", de("ut")],
+    ["Subtotal", de("sub")],
+    [etiquetaImpuesto(), de("igv")],
+    ["Total", de("tot")],
   ];
-  const filas = conceptos.map(
-    ([clave, rotulo]) =>
-      `<tr${clave === "tot" ? ' class="tot"' : ""}><td>${esc(rotulo)}</td>${[estimado, original, vigente, diferencia].map(c => conSigno(c[clave])).join("")}</tr>`,
-  );
-  const montos = ({ est, ori, vig, dif }: typeof sinCapitulo) =>
-    [est, ori, vig, dif].map(monto => conSigno(monto)).join("");
+  const montos = ({ est, ori, vig, dif }: typeof sinCapitulo) => [est, ori, vig, dif];
+  const enCeldas = (importes: readonly unknown[]) => importes.map(importe => conSigno(importe));
   const fuera = [sinCapitulo.est, sinCapitulo.ori, sinCapitulo.vig].some(
     monto => typeof monto === "number" && Math.abs(monto) >= 0.005,
   );
-  const porCapitulo = capitulos.map(
-    c => `<tr>${junto(c.subp ? `${c.subp} · ${c.item}` : c.item)}${textos(c.desc)}${montos(c)}</tr>`,
-  );
-  if (fuera) porCapitulo.push(`<tr><td>—</td><td>${ROTULO_SIN_CAPITULO}</td>${montos(sinCapitulo)}</tr>`);
-  const total = { est: estimado.cd, ori: original.cd, vig: vigente.cd, dif: diferencia.cd };
+  const porCapitulo = [
+    ...capitulos.map((c): Comparado => [c.desc, montos(c), c.subp ? `${c.subp} · ${c.item}` : c.item]),
+    ...(fuera
+      ? [
+          new Franja({
+            antes: [textos("—")],
+            rotulo: ROTULO_SIN_CAPITULO,
+            despues: enCeldas(montos(sinCapitulo)),
+          }),
+        ]
+      : []),
+    total("Costo directo", ...enCeldas(de("cd"))),
+  ];
   return `<h2 class="salto">Presupuesto estimado frente al contrato</h2>
-<table>${cabecera(["Concepto", ...COLUMNAS], 1)}<tbody>${filas.join("")}</tbody></table>
+${lista(CONCEPTOS, conceptos, { deFila: ([rotulo]) => (rotulo === "Total" ? "tot" : "") })}
 <h2>Capítulos</h2>
-<table>${cabecera(["Ítem", "Capítulo", ...COLUMNAS], 2)}<tbody>${porCapitulo.join("")}<tr class="tot"><td colspan="2">Costo directo</td>${montos(total)}</tr></tbody></table>`;
+${lista(CAPITULOS, porCapitulo)}`;
 }

@@ -1,4 +1,5 @@
 // El resumen por subpresupuesto.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porcentaje } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
@@ -6,9 +7,14 @@ import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, texto } from "../../../servicios/filas";
 import type { PieImportes } from "../../../servicios/presupuesto/subpresupuestos-pie";
-import { type Importe, resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
+import {
+  type FilaResumenSubp,
+  type Importe,
+  resumenSubpresupuestos,
+} from "../../../servicios/presupuesto/subpresupuestos-resumen";
+import { CENTRADO, CIFRA, columnas, lista, pie, TEXTO, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
-import { cabecera, celda, monto, num } from "../../piezas";
+import { celda, monto, num } from "../../piezas";
 
 export interface GrupoSubpresupuesto {
   cod: string;
@@ -29,6 +35,17 @@ const PIE_GENERAL =
 const NO_CUADRA =
   " Revisar: la suma de los subpresupuestos no cuadra con el presupuesto o hay partidas sin subpresupuesto.";
 
+const DEL_PIE = [
+  ["GG", (fila: FilaResumenSubp) => fila.gg, monto],
+  ["Utilidad", (fila: FilaResumenSubp) => fila.ut, monto],
+  ["IGV", (fila: FilaResumenSubp) => fila.igv, monto],
+  ["Total", (fila: FilaResumenSubp) => fila.tot, monto],
+] as const;
+
+function conEspecialidad({ desc, esp }: FilaResumenSubp): string {
+  return `<td>${esc(desc)}${texto(esp) && ` <span class="nota">(${esc(texto(esp))})</span>`}</td>`;
+}
+
 export function subpresupuestosReporte(
   sesion: SesionLectura,
   r: ResultadoMotor,
@@ -41,24 +58,31 @@ export function subpresupuestosReporte(
   const grupos = s.filas.map(({ cod, desc, cd }) => ({ cod, desc, cd, ids: ids.get(clave(cod))! }));
 
   const conPie = s.pie !== undefined;
-  const celdasPie = (pie: Partial<PieImportes> | undefined) =>
-    conPie ? [pie?.gg, pie?.ut, pie?.igv, pie?.tot].map(v => celda(monto(v))).join("") : "";
-  const filas = s.filas.map(fila => {
-    const esp = texto(fila.esp);
-    const nota = esp && ` <span class="nota">(${esc(esp)})</span>`;
-    return `<tr><td>${esc(fila.cod)}</td><td>${esc(fila.desc)}${nota}</td><td class="c">${esc(fila.formula)}</td>${num(fila.cd)}${celda(porcentaje(fila.pct))}${celdasPie(fila)}</tr>`;
-  });
-  if (s.sinSubp.n > 0)
-    filas.push(
-      `<tr><td colspan="3">Partidas sin subpresupuesto (${s.sinSubp.n})</td>${num(s.sinSubp.cd)}<td></td>${celdasPie(s.sinSubp)}</tr>`,
-    );
-  const titulos = ["Código", "Subpresupuesto", "Fórmula", `Costo directo (${moneda})`, "% CD"];
+  const titulos = columnas<FilaResumenSubp>(
+    ["Código", fila => fila.cod, TEXTO],
+    ["Subpresupuesto", fila => fila, { celda: fila => conEspecialidad(fila as FilaResumenSubp) }],
+    ["Fórmula", fila => fila.formula, { celda: CENTRADO.celda }],
+    [`Costo directo (${moneda})`, fila => fila.cd, CIFRA],
+    ["% CD", fila => porcentaje(fila.pct), String],
+    ...(conPie ? DEL_PIE : []),
+  );
+  const importes = (cd: unknown, suyo: Partial<PieImportes> = {}) => [
+    ...[num(cd), vacia()],
+    ...(conPie ? [suyo.gg, suyo.ut, suyo.igv, suyo.tot].map(v => celda(monto(v))) : []),
+  ];
+  const { sinSubp } = s;
+  const filas = [
+    ...s.filas,
+    ...(sinSubp.n > 0
+      ? [pie(`Partidas sin subpresupuesto (${sinSubp.n})`, importes(sinSubp.cd, sinSubp))]
+      : []),
+    total("Total", ...importes(s.sumaCd, s.pie)),
+  ];
   const nota = [
     conPie ? (s.pieMotor ? notaPiePropio(s.sumaPies) : PIE_GENERAL) : "",
     !s.cuadra || s.sinSubp.n > 0 ? NO_CUADRA : "",
   ];
   // Más ancha que la hoja, el navegador achicaría el informe entero.
-  const html = `<table class="${conPie ? "compacta" : "resumen"}">${cabecera(conPie ? [...titulos, "GG", "Utilidad", "IGV", "Total"] : titulos, 3)}<tbody>${filas.join("")}
-<tr class="tot"><td colspan="3">Total</td>${num(s.sumaCd)}<td></td>${celdasPie(s.pie)}</tr></tbody></table><p class="nota">${conImpuesto(nota.join(""))}</p>`;
+  const html = `${lista(titulos, filas, { clase: conPie ? "compacta" : "resumen" })}<p class="nota">${conImpuesto(nota.join(""))}</p>`;
   return { grupos, html };
 }
