@@ -640,8 +640,15 @@ describe("lo que no cuadra", () => {
       Array(2).fill(expect.stringMatching(/^Esta fila llegó de la nube y no se usó/)),
     );
     llega({ id: "y", data: { metd: 4 } });
-    llega({ data: { metd: 5 } });
-    await expect(a.sincronizar()).rejects.toThrow("llegó incompleta");
+    for (const aMedias of [
+      { data: { metd: 5 } },
+      { id: "z" },
+      { id: "z", deleted: null, data: { metd: 5 } },
+    ]) {
+      llega(aMedias);
+      await expect(a.sincronizar()).rejects.toThrow("llegó incompleta");
+      cambios.pop();
+    }
     expect(a.fila("y")).toBeNull();
   });
 
