@@ -172,6 +172,30 @@ it("quien cambia lo mismo en sus dos equipos no lee que fue otra persona", async
   ]);
 });
 
+it("quien pierde un dato de una fila y conserva otro lee quién cambió el que perdió", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  anotarCuenta(beto.sesion.db, "beto");
+  const id = idDe(beto, "M");
+  luego(() => beto.sesion.guardarFilas("contrato", [{ id, desc: "Muro de ladrillo", doc: "Acta 1" }]));
+  luego(() => ana.sesion.guardarFilas("contrato", [{ id, desc: "Muro de piedra" }]));
+  await alDia();
+  expect(ana.sesion.db.obtener("contrato", id)).toMatchObject({ desc: "Muro de piedra", doc: "Acta 1" });
+  expect(listarConflictos(beto.sesion)).toMatchObject([{ motivo: "ana cambió lo mismo: quedó lo suyo." }]);
+});
+
+it("al supervisor no se le dice que se rechazó lo de otros, si el servidor lo olvida y él no lo repone", async () => {
+  const { ana, beto, luego, alDia, servidor } = await dosPersonas(preparar);
+  servidor.atender("PUT", "/api/v1/obras/puente/miembros/beto", '{"rol":"supervisor"}', "ana");
+  await alDia();
+  const respaldo = servidor.copiar();
+  luego(() => ana.sesion.guardarFilas("penalidades", [{ id: "penalidades", monto: 250 }]));
+  await alDia();
+  servidor.restaurar(respaldo);
+  expect(await luego(beto.subir)).toMatchObject({ rechazos: [] });
+  await alDia();
+  expect(beto.sesion.db.obtener("penalidades", "penalidades")).toMatchObject({ monto: 250 });
+});
+
 it("quien recupera lo suyo reemplaza lo del otro, y él lo lee con su nombre", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(preparar);
   luego(() => ana.sesion.guardarFilas("contrato", [{ id: idDe(ana, "M"), desc: "Muro de piedra" }]));
@@ -207,6 +231,13 @@ const PASOS: Readonly<Record<string, (sesion: ObraSesion, cual: string) => unkno
       { ref: "CO-1", fecha: "2026-03-20", tipo: "Material", importe: Number(importe) },
     ]),
   presenta: (sesion, dia) => escribir(sesion, "val_estado", { per: 1, f_presenta: `2026-04-0${dia}` }),
+  /** No llegó a presentarse, o a cobrarse. */
+  corrige: ({ db }) =>
+    db.transaccion(() => {
+      for (const { id } of db.listado("val_estado")) db.escribir("val_estado", { id, f_presenta: null });
+      for (const { id } of db.listado("cobros")) db.borrar("cobros", id);
+    }),
+  anota: (sesion, hechos) => escribir(sesion, "bitacora", { hechos }),
   cobra: (sesion, importe) =>
     escribir(sesion, "cobros", {
       per: 1,
@@ -219,7 +250,9 @@ const mes = ({ sesion: { db } }: Persona): string =>
   [
     db.obtener("avances", "v")!.cant,
     ...db.listado("cierres").map(({ per, neto }) => `cierre ${per} con ${neto}`),
-    ...db.listado("val_estado").map(({ f_presenta }) => `presentado el ${f_presenta?.at(-1)}`),
+    ...db
+      .listado("val_estado")
+      .flatMap(({ f_presenta }) => (f_presenta ? `presentado el ${f_presenta.at(-1)}` : [])),
     ...db.listado("cobros").map(({ importe }) => `cobrado ${importe}`),
     ...db.listado("costos").map(({ importe }) => `gastado ${importe}`),
   ].join(", ");
@@ -321,6 +354,25 @@ it.each<[caso: string, guion: string, termina: string[]]>([
     "y como se cerró después",
     "Ana cierra 1, Ana sube, Beto sube, Servidor respalda, Ana reabre 1, Ana escribe 7, Ana cierra 1, Ana sube, Servidor vuelve",
     ["7, cierre 1 con 7"],
+  ],
+  [
+    "también si para reabrirlo se corrigió su trámite",
+    "Ana cierra 1, Ana presenta 2, Ana cobra 5, Ana sube, Beto sube, Servidor respalda, Ana corrige todo, Ana reabre 1, Ana escribe 7, Ana cierra 1, Ana sube, Servidor vuelve, Beto anota lluvia, Beto sube",
+    ["7, cierre 1 con 7"],
+  ],
+  [
+    "quien corrige su trámite y lo reabre lo sube aunque otro anotara algo entre tanto",
+    "Ana cierra 1, Ana presenta 2, Ana sube, Beto sube, Ana corrige todo, Ana reabre 1, Ana escribe 7, Beto anota llueve, Beto sube",
+    ["7"],
+  ],
+  [
+    "pero no si otro lo presentó de nuevo",
+    "Ana cierra 1, Ana presenta 2, Ana sube, Beto sube, Ana corrige todo, Ana reabre 1, Ana escribe 7, Beto presenta 3, Beto sube",
+    [
+      "5, cierre 1 con 5, presentado el 3",
+      "Ana lee Avances P: Cantidad 7",
+      "Ana lee Cierres Período 1: El período Abierto",
+    ],
   ],
 ])("un mes que cierran dos: %s", async (_, guion, termina) => {
   const obra = await dosPersonas(sesion => {

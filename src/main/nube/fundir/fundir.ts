@@ -83,7 +83,10 @@ function ponerLoDeAqui(en: Encuentro): Puesto {
       }
       for (const [cual, motivo] of rechazadas) {
         caen.set(cual, RECHAZADA + motivo);
-        rechazos.add(motivo);
+        // Lo que otro escribió, y el servidor olvidó, lo repone quien puede.
+        const suya = suyas.get(cual);
+        const sellos = suya?.clase === "entera" && [suya.mia.hlc, ...Object.values(suya.mia.sellos ?? {})];
+        if (!sellos || sellos.some(db.esPropio)) rechazos.add(motivo);
       }
     }
     const habia = fuera.size;

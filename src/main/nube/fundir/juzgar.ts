@@ -8,7 +8,7 @@ import { claveFila, type FilaNube, type Sellos, selloDe } from "@marevia/shared/
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { ORDEN_SUBIDA } from "@marevia/shared/sync/tablas";
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import { lectorDe, verificarRol } from "../../db/permisos";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
 import { leerCita } from "./nombres";
@@ -100,7 +100,16 @@ function porQueNoReabre(en: Encuentro, { id }: Queda, reabren: readonly Queda[])
   const posterior = en.db.listado("cierres").some(cierre => Number(cierre.per) > per);
   const siguen = reabren.some(otro => Number(en.viva("cierres", otro.id)?.per) > per);
   const sinEse = posterior && !siguen ? "Otra persona cerró un período posterior: reabra primero ese." : null;
-  return rechazoDeReapertura(lectorDe(en.db), per) ?? sinEse;
+  return rechazoDeReapertura(conTramitesDeOtros(en), per) ?? sinEse;
+}
+
+/** El trámite que aquí se conocía ya se corrigió para reabrir: lo impide el que otro anotó después. */
+function conTramitesDeOtros({ db, distintas, reafirmadas }: Encuentro): LectorObra {
+  const deOtro = (cual: string) => distintas.has(cual) || reafirmadas.has(cual);
+  return {
+    ...lectorDe(db),
+    listar: tbl => db.listado(tbl).filter(({ id }) => deOtro(claveFila({ tbl, id }))),
+  };
 }
 
 /** Quien cierra tiene que haber visto todo lo que el cierre cuenta. */

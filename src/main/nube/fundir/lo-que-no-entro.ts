@@ -123,7 +123,12 @@ export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
     const columnas = conLoQueVio(tbl, perdidas);
     const solo = (de: DatosSync) => Object.fromEntries(columnas.map(una => [una, de[una] ?? null]));
     const pierde = { ...abrir(tbl, hay.data), ...solo(abrir(tbl, mia.data)) };
-    anotar(db, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), hay.hlc, MOTIVO_LO_ULTIMO);
+    // La fila lleva el sello de lo de aquí que sí quedó.
+    const ganador = perdidas
+      .map(una => selloDe(hay, una))
+      .sort()
+      .at(-1)!;
+    anotar(db, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), ganador, MOTIVO_LO_ULTIMO);
   }
 }
 
