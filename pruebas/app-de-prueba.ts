@@ -1,7 +1,7 @@
 // El núcleo del programa sobre el doble del escritorio, con archivos de verdad en una carpeta propia.
 import { join } from "node:path";
 import { componer } from "../src/main/composicion";
-import { cargarSql } from "../src/main/db/sqlite";
+import { cargarSql } from "../src/main/db/filas/sqlite";
 import { EscritorioFalso, type VentanaFalsa } from "../src/main/escritorio/falso";
 import { AppVantrel } from "../src/main/programa/app";
 import { Entorno } from "../src/main/programa/entorno";

@@ -1,5 +1,5 @@
 // El programa con todos sus canales, pedidos como los pide una página.
-import type { CanalInvoke, RespuestaIpc } from "../src/common/ipc";
+import type { CanalInvoke, RespuestaIpc } from "@marevia/shared/programa/ipc";
 import type { ObraSesion } from "../src/main/db/sesion";
 import type { VentanaFalsa } from "../src/main/escritorio/falso";
 import { registrarBasicos } from "../src/main/ipc/basicos";

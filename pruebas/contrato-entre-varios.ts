@@ -1,8 +1,8 @@
 // Varios registran partidas adicionales y ampliaciones, les cambian el código y las borran, mientras otros anotan lo que
 // cuesta y se avanza. Cada línea sigue en la que alguien la puso, y lo que se presentó en un mes cerrado, como estaba.
-import type { NombreTabla } from "../src/common/schema/index";
-import type { FilaParcial } from "../src/main/db/filas-db";
-import type { MotorSql } from "../src/main/db/sqlite";
+import type { NombreTabla } from "@marevia/shared/catalogo";
+import type { FilaParcial } from "../src/main/db/filas/filas-db";
+import type { MotorSql } from "../src/main/db/filas/sqlite";
 import { listarConflictos } from "../src/main/nube/conflictos";
 import { MOTIVO_PLANILLA as MOTIVO_MEDIDA } from "../src/main/nube/fundir/planillas";
 import { conflictoDe, recuperarConflicto } from "../src/main/nube/recuperar-conflicto";

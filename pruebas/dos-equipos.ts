@@ -1,6 +1,6 @@
 // Varios escriben y borran partidas y avances, cierran y reabren meses, y registran la gestión de la obra.
-import type { FilaParcial } from "../src/main/db/filas-db";
-import type { MotorSql } from "../src/main/db/sqlite";
+import type { FilaParcial } from "../src/main/db/filas/filas-db";
+import type { MotorSql } from "../src/main/db/filas/sqlite";
 import { gestionNube } from "../src/main/servicios/gestion/nube";
 import { leerGestion } from "../src/main/servicios/gestion/servicio";
 import { inventar, Partida, Persona } from "./varios-equipos";

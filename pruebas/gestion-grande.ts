@@ -1,5 +1,5 @@
 // La gestión de una obra con un año de partes diarios, siempre igual: para medir.
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
 import { type DocumentoGestion, gestionVacia } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion, ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { exportacionAvance } from "@marevia/shared/gestion/vinculos";

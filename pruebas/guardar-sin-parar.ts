@@ -1,7 +1,7 @@
 // Proceso que guarda una obra una y otra vez hasta que lo matan. Cada guardado lleva su número en todas las filas.
 import { componer } from "../src/main/composicion";
+import { cargarSql } from "../src/main/db/filas/sqlite";
 import { ObraSesion } from "../src/main/db/sesion";
-import { cargarSql } from "../src/main/db/sqlite";
 
 const [ruta = "", carpetaRespaldos = ""] = process.argv.slice(2);
 componer();

@@ -2,9 +2,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { ClaveSeccion } from "@marevia/shared/programa/informe-residente";
 import sharp from "sharp";
 import { afterAll, expect, it } from "vitest";
-import type { ClaveSeccion } from "../src/common/informe-residente";
 import { ImpresoraNavegador } from "../src/main/escritorio/impresora";
 import type { BloqueInforme, ModeloInforme } from "../src/main/puente/informe-residente/bloques";
 import { pdfInforme } from "../src/main/reportes/informe-residente/pdf";

@@ -1,7 +1,7 @@
 // La obra terminó: se recibe, se liquida y, si el contrato se resolvió, se liquida con lo que se halló en ella.
 import { readFileSync } from "node:fs";
 import { beforeAll, expect, it } from "vitest";
-import { conPermisoAcotado } from "../src/main/db/permisos";
+import { conPermisoAcotado } from "../src/main/db/edicion/permisos";
 import type { VentanaObra } from "../src/main/programa/ventana";
 import { textoDePdf } from "../src/main/servicios/texto-pdf";
 import { type EnMarcha, hasta, type Usuario, usuarioDe } from "./apoyo-programa";

@@ -1,6 +1,6 @@
 // Lo que cada uno escribió en los avances de una partida: al final está, o él sabe que no.
 import { isDeepStrictEqual } from "node:util";
-import { planillaDe } from "../src/main/db/planilla-del-mes";
+import { planillaDe } from "../src/main/db/filas/planilla-del-mes";
 
 /** Un avance o, si está medido, también cada fila de su planilla: de él es entonces solo el mes y la aprobación. */
 export interface Avance {

@@ -1,18 +1,18 @@
 // Una obra que se edita, se cierra, se reabre y cambia de archivo al azar: los papeles de cada mes cerrado no cambian.
 import { copyFileSync, mkdtempSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import {
   type DefCampo,
   type DefTabla,
   TABLAS_EDITABLES,
   TABLES,
   tablasQueSiguen,
-} from "../src/common/schema/index";
+} from "@marevia/shared/catalogo";
 import type { ContextoSesion } from "../src/main/db/apertura";
-import { ErrorValidacion } from "../src/main/db/errores";
-import type { FilaParcial } from "../src/main/db/filas-db";
-import { concederPermiso } from "../src/main/db/permisos";
+import { concederPermiso } from "../src/main/db/edicion/permisos";
+import { ErrorValidacion } from "../src/main/db/filas/errores";
+import type { FilaParcial } from "../src/main/db/filas/filas-db";
 import { ObraSesion } from "../src/main/db/sesion";
 import { abrirObra, type Tablas } from "../src/main/puente/obra-de-prueba";
 import { PuenteMotor } from "../src/main/puente/puente";

@@ -2,8 +2,8 @@
 import { numeroDeControl } from "@marevia/engine/compute/control/index";
 import { parametrosAlCerrar } from "@marevia/engine/compute/modo-cierre";
 import type { FilaEntrada, ObraInput } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/base/round";
 import { TABLES } from "@marevia/shared/catalogo";
-import { r2 } from "@marevia/shared/round";
 
 type Campos = Record<string, string | number | null>;
 type Fila = FilaEntrada & { [campo: string]: string | number | null };

@@ -1,6 +1,6 @@
 // Una obra del tamaño de las de verdad, siempre igual: para medir y para probar a escala.
-import { addDays } from "@marevia/shared/dates";
-import { type Fila, type NombreTabla, TABLES } from "../src/common/schema/index";
+import { addDays } from "@marevia/shared/base/dates";
+import { type Fila, type NombreTabla, TABLES } from "@marevia/shared/catalogo";
 
 export interface MedidasObra {
   partidas?: number;

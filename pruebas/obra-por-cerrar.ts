@@ -1,6 +1,6 @@
 // Una obra grande lista para cerrar sus meses uno tras otro, como los cierra quien la lleva.
-import { addDays } from "@marevia/shared/dates";
-import { NP_MAX } from "@marevia/shared/periodos";
+import { addDays } from "@marevia/shared/base/dates";
+import { NP_MAX } from "@marevia/shared/base/periodos";
 import type { ObraSesion } from "../src/main/db/sesion";
 import { PuenteMotor } from "../src/main/puente/puente";
 import { type MedidasObra, type ObraGrande, obraGrande } from "./obra-grande";

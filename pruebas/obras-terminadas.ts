@@ -1,6 +1,6 @@
 // Ocho obras pequeñas, una de cada clase, desde su presupuesto hasta su liquidación.
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
-import type { Fila, NombreTabla } from "../src/common/schema/index";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
 import type { ContextoSesion } from "../src/main/db/apertura";
 import { ObraSesion } from "../src/main/db/sesion";
 import { PuenteMotor } from "../src/main/puente/puente";

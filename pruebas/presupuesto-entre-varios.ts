@@ -1,12 +1,12 @@
 // Varios escriben el mismo presupuesto: crean, cambian de código, copian y borran partidas con su análisis, sus metrados y
 // sus recursos. Cada línea sigue en la partida en que alguien la puso, y con el recurso que nombró.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { clave, texto } from "@marevia/shared/leer";
-import { compararItem } from "../src/common/agrupar";
-import { padreDe, siguienteItem } from "../src/common/metrados-planilla";
-import type { NombreTabla } from "../src/common/schema/index";
-import type { FilaParcial } from "../src/main/db/filas-db";
-import type { MotorSql } from "../src/main/db/sqlite";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave, texto } from "@marevia/shared/base/leer";
+import type { NombreTabla } from "@marevia/shared/catalogo";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
+import { padreDe, siguienteItem } from "@marevia/shared/metrados/metrados-planilla";
+import type { FilaParcial } from "../src/main/db/filas/filas-db";
+import type { MotorSql } from "../src/main/db/filas/sqlite";
 import { contextoDe } from "../src/main/servicios/metrados/metrados-operar";
 import { mover } from "../src/main/servicios/metrados/metrados-operar-partidas";
 import { enSuLugar } from "../src/main/servicios/presupuesto/orden-partidas";

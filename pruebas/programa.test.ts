@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { buscarNavegador } from "../scripts/buscar-navegador.mjs";
-import { rutaLock } from "../src/main/db/lock";
+import { rutaLock } from "../src/main/db/archivo/lock";
 import type { VentanaObra } from "../src/main/programa/ventana";
 import { asegurarPantalla, carpetaTemporal, type Pantalla } from "./apoyo-escritorio";
 import { abrirPrograma, CONSTRUIDO, type EnMarcha, enPagina, sesionPagina } from "./apoyo-programa";

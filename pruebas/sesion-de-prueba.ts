@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { componer } from "../src/main/composicion";
 import type { ContextoSesion } from "../src/main/db/apertura";
-import { rutaLock } from "../src/main/db/lock";
+import { rutaLock } from "../src/main/db/archivo/lock";
+import { cargarSql } from "../src/main/db/filas/sqlite";
 import { ObraSesion } from "../src/main/db/sesion";
-import { cargarSql } from "../src/main/db/sqlite";
 
 /** Sin relojes: la prueba decide cuándo se guarda. `raiz` la borra quien la pidió. */
 export async function contextoDePrueba(): Promise<ContextoSesion & { raiz: string }> {

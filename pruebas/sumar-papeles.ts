@@ -1,5 +1,5 @@
 // Leer los papeles de una obra como quien los revisa: sumar sus columnas y buscar cada monto en los demás.
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
 import type { PuenteMotor } from "../src/main/puente/puente";
 import { armar } from "../src/main/reportes/armar-de-prueba";
 import { type ClaveCuerpo, TITULOS, TITULOS_XLSX, type TipoLibro } from "../src/main/reportes/claves";

@@ -1,5 +1,5 @@
 // Cómo se escriben los datos de la obra de demostración.
-import type { Fila, LISTAS, NombreTabla } from "../../src/common/schema/index";
+import type { Fila, LISTAS, NombreTabla } from "@marevia/shared/catalogo";
 import type { EQUIPOS, MANO_DE_OBRA, MATERIALES } from "./recursos";
 
 /** Una fila de la obra sin su id ni su orden, que salen de su lugar en la lista. */

@@ -2,8 +2,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import ExcelJS, { type CellValue } from "exceljs";
-import type { CanalInvoke } from "../../src/common/ipc";
 import { libroS10 } from "../../src/main/servicios/importar/s10-de-prueba";
 import { canalesDePrueba } from "../canales-de-prueba";
 

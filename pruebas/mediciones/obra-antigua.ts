@@ -4,7 +4,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { enTramos } from "../../src/main/db/en-tramos";
+import { enTramos } from "../../src/main/db/filas/en-tramos";
 import { ObraSesion } from "../../src/main/db/sesion";
 import { ImpresoraNavegador } from "../../src/main/escritorio/impresora";
 import { PuenteMotor } from "../../src/main/puente/puente";

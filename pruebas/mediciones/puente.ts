@@ -1,8 +1,8 @@
 // El camino de una edición dentro del proceso principal, con una obra grande: de guardar la celda a tener
 // listas las vistas de la pantalla donde se escribió.
 import { rmSync } from "node:fs";
-import type { NombreVista } from "../../src/common/ipc";
-import type { FilaParcial } from "../../src/main/db/filas-db";
+import type { NombreVista } from "@marevia/shared/programa/ipc";
+import type { FilaParcial } from "../../src/main/db/filas/filas-db";
 import { ObraSesion } from "../../src/main/db/sesion";
 import { PuenteMotor } from "../../src/main/puente/puente";
 import { construirVista } from "../../src/main/puente/vistas";

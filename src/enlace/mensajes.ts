@@ -1,6 +1,6 @@
 // Lo que viaja entre el programa y el puente de la página, siempre como texto JSON.
 
-import type { NombreEvento, RespuestaIpc } from "../common/ipc";
+import type { NombreEvento, RespuestaIpc } from "@marevia/shared/programa/ipc";
 import type { Cambio } from "./cambios";
 
 /** Origen con que el navegador conoce a la página; nunca se resuelve en la red. */

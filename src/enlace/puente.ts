@@ -5,7 +5,7 @@ import {
   type NombreEvento,
   type PuentePagina,
   type RespuestaIpc,
-} from "../common/ipc";
+} from "@marevia/shared/programa/ipc";
 import { aplicarCambio, type Cambio } from "./cambios";
 import type { Cuadro, MensajeAPagina, MensajeDePagina } from "./mensajes";
 

@@ -1,7 +1,7 @@
 // Une las áreas que no pueden importarse entre sí.
 import { createHash } from "node:crypto";
 import { instalarSha256 } from "@marevia/shared/gestion/huella";
-import { instalarGanchos } from "./db/ganchos";
+import { instalarGanchos } from "./db/edicion/ganchos";
 import { decidirPerdidas } from "./nube/lo-que-decidio";
 import { verificarAprobacionModificacion } from "./servicios/contrato/incidencia-reglas";
 import { verificarAprobacionIntervenida } from "./servicios/contrato/mayores-reglas";

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { AvisoVentana } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { tomarDesdeOtroEquipo } from "../../pruebas/sesion-de-prueba";
-import type { AvisoVentana } from "../common/ipc";
-import { rutaLock } from "./db/lock";
+import { rutaLock } from "./db/archivo/lock";
 import { ObraSesion } from "./db/sesion";
 import { EscritorioFalso, type VentanaFalsa } from "./escritorio/falso";
 import { archivoDeArgv, cargarSql, iniciar } from "./main";

@@ -1,7 +1,8 @@
 // La fotografía de una obra que recibe el motor y la normalización de las filas que leen sus hojas.
+
+import { texto } from "@marevia/shared/base/leer";
+import type { ValorFila } from "@marevia/shared/base/tipos";
 import type { Fila, NombreTabla, Opcion } from "@marevia/shared/catalogo";
-import { texto } from "@marevia/shared/leer";
-import type { ValorFila } from "@marevia/shared/tipos";
 import { rehacerTramo, tramoCambiado } from "./util/memoria";
 import { type Dato, esSerie, isoToSerial, numText } from "./util/xl";
 

@@ -2,7 +2,7 @@
 // de una tabla, y sus anchos van en píxeles.
 
 import { fieldOf } from "@marevia/shared/catalogo";
-import { TITULOS_CALENDARIO } from "../../common/titulos-periodo";
+import { TITULOS_CALENDARIO } from "@marevia/shared/valorizacion/titulos-periodo";
 import type { ColumnaGrilla, TipoColumna } from "../grilla/tipos";
 import { conSangria } from "../textos/filas";
 import { COLUMNAS_PRESUPUESTO } from "./presupuesto";

@@ -1,9 +1,9 @@
 // Columnas de las grillas de ejecución y control.
 
-import { decimalesKDelPeriodo, rotuloKDePeriodos } from "../../common/ka";
-import { ROT_PEN } from "../../common/penalidad-periodo";
-import { refAvanceVisible } from "../../common/ref-avance";
-import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../common/titulos-periodo";
+import { decimalesKDelPeriodo, rotuloKDePeriodos } from "@marevia/shared/indices/ka";
+import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
+import { ROT_PEN } from "@marevia/shared/valorizacion/penalidad-periodo";
+import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "@marevia/shared/valorizacion/titulos-periodo";
 import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
 import { formatoK } from "../textos/k";
 import { columnaDescPartida, columnaSimple, columnasDe, columnaTitulada, type Distribuciones } from "./base";

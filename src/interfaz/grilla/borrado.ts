@@ -1,7 +1,7 @@
 // Eliminar filas: la pregunta, los avisos y qué se borra.
 
-import { esSintetica } from "../../common/agrupar";
-import { rotuloLista } from "../../common/regimen";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import { rotuloLista } from "@marevia/shared/norma/regimen";
 import { eliminarSiConfirma } from "../kit/dialogos";
 import { mostrarAviso } from "../nucleo/avisos";
 import { textoConteo } from "../nucleo/formato";

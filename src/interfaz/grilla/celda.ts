@@ -1,11 +1,11 @@
 // Qué texto, color y permiso tiene cada celda, y cómo se lee lo que se escribe en ella.
 
 import type { DefCampo } from "@marevia/shared/catalogo";
-import { esSintetica } from "../../common/agrupar";
-import { conImpuesto } from "../../common/internacional";
-import { rotuloLista } from "../../common/regimen";
-import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
-import { normaliza, type ResultadoValidacion, validarEntrada } from "../../common/valores";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import { rotuloLista } from "@marevia/shared/norma/regimen";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "@marevia/shared/texto/valor-motivo";
+import { normaliza, type ResultadoValidacion, validarEntrada } from "@marevia/shared/texto/valores";
 import {
   fechaCorta,
   fechaHora,

@@ -1,7 +1,7 @@
 // De una columna de la grilla a lo que la hoja necesita para dibujarla.
 
-import { conImpuesto } from "../../common/internacional";
-import { MOTIVO_REVISAR } from "../../common/valor-motivo";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { MOTIVO_REVISAR } from "@marevia/shared/texto/valor-motivo";
 import { medir, medirMayor } from "../nucleo/medir";
 import { columnaEditable, esExacta, esTipoNumerico, estaVacio } from "./celda";
 import { medirDatos } from "./medidas";

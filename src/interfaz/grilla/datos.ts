@@ -2,7 +2,7 @@
 // todavía no vuelve recalculado, menos lo que esconden la búsqueda y los filtros.
 
 import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
-import { tieneClaveUnica } from "@marevia/shared/claves-unicas";
+import { tieneClaveUnica } from "@marevia/shared/catalogo/claves-unicas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
 import { fueBorrada } from "../nucleo/peticiones";

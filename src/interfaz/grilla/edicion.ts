@@ -1,6 +1,6 @@
 // Abrir el editor de una celda, guardar lo escrito y seguir a la celda siguiente.
 
-import type { ListasOpciones } from "../../common/tipos-vistas";
+import type { ListasOpciones } from "@marevia/shared/programa/tipos-vistas";
 import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
 import { guardarViendo, versionVista } from "../nucleo/reemplazo";

@@ -1,6 +1,6 @@
 // El editor que se abre sobre una celda.
 
-import type { ResultadoValidacion } from "../../common/valores";
+import type { ResultadoValidacion } from "@marevia/shared/texto/valores";
 import { mostrarAviso } from "../nucleo/avisos";
 import { partesMensaje, textoNoGuardado } from "../nucleo/formato";
 import { sesionEdicion } from "../nucleo/pendientes";

@@ -1,8 +1,8 @@
 // Qué filas y columnas se ven, y en qué orden.
 
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import { esSintetica } from "../../common/agrupar";
-import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, motivoFila } from "../../common/valor-motivo";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, motivoFila } from "@marevia/shared/texto/valor-motivo";
 import { formatoNumero } from "../nucleo/formato";
 import { estaVacio, textoCelda } from "./celda";
 import { type ValoresEnCurso, valoresPorMostrar } from "./guardado";

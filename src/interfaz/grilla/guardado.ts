@@ -1,6 +1,6 @@
 // Guardado sin botón: cada fila nueva se inserta una sola vez, en orden y con su id fijo.
 
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { LIMITE_GUARDADO_MS, mismoValor } from "../nucleo/pendientes";
 import type { FilaGrilla, FilaParcial, GuardarFilas } from "./tipos";
 

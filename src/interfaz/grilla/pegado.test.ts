@@ -1,5 +1,5 @@
+import { leerTabla } from "@marevia/shared/texto/leer-tabla";
 import { describe, expect, it, vi } from "vitest";
-import { leerTabla } from "../../common/leer-tabla";
 import { campoDeColumna } from "./campos";
 import { lectorDeColumna } from "./celda";
 import { type PedidoPegado, planPegado } from "./pegado";

@@ -1,7 +1,7 @@
 // Qué haría un pegado: todo se valida antes de guardar nada.
 
-import { esSintetica } from "../../common/agrupar";
-import { estiloDecimal, leerNumero } from "../../common/metrados-importar-numeros";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import { estiloDecimal, leerNumero } from "@marevia/shared/metrados/metrados-importar-numeros";
 import { textoCopia } from "../nucleo/formato";
 import { campoGuardado, celdaEditable, columnaEditable, esTipoNumerico, type LectorColumna } from "./celda";
 import type { Limites } from "./seleccion";

@@ -1,7 +1,7 @@
 // Copiar, pegar y vaciar rangos, como texto tabulado que entienden las hojas de cálculo.
 
-import { esSintetica } from "../../common/agrupar";
-import { leerTabla } from "../../common/leer-tabla";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import { leerTabla } from "@marevia/shared/texto/leer-tabla";
 import { mostrarAviso } from "../nucleo/avisos";
 import { listaAcotada, textoConteo, textoCopia } from "../nucleo/formato";
 import { avisarSinLugar } from "../nucleo/sin-lugar";

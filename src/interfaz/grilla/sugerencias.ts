@@ -1,7 +1,7 @@
 // La lista que se despliega bajo una celda con opciones.
 
-import { memorizar } from "@marevia/shared/memorizar";
-import { normaliza } from "../../common/valores";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { normaliza } from "@marevia/shared/texto/valores";
 import { crear } from "./dom";
 
 // Más de estas no se leen: se sigue escribiendo.

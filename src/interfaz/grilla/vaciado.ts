@@ -1,6 +1,6 @@
 // Qué haría la tecla Suprimir: vaciar celdas o borrar filas.
 
-import { esSintetica } from "../../common/agrupar";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { campoGuardado, celdaEditable, columnaEditable, esCampoClave, estaVacio } from "./celda";
 import type { Limites } from "./seleccion";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial } from "./tipos";

@@ -1,7 +1,7 @@
 // Los informes que redacta el asistente, con las cifras que no salen de la obra marcadas.
 
+import { type InformeIa, TIPOS_INFORME_IA } from "@marevia/shared/programa/ia";
 import { useCallback, useEffect, useState } from "react";
-import { type InformeIa, TIPOS_INFORME_IA } from "../../common/ia";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import { Boton } from "../kit/Boton";
 import { abrirDialogo } from "../kit/dialogos";

@@ -1,7 +1,7 @@
 // Los cambios que propone el asistente: cada uno con lo que hay y lo que habría.
 
+import type { PropuestaIa, RenglonPropuesto } from "@marevia/shared/programa/ia";
 import { useState } from "react";
-import type { PropuestaIa, RenglonPropuesto } from "../../common/ia";
 import { Boton } from "../kit/Boton";
 import { mostrarAviso } from "../nucleo/avisos";
 import { useEstado } from "../nucleo/estado";

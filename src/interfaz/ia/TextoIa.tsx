@@ -1,6 +1,6 @@
 // Lo que escribe el modelo, como texto y tablas. Nada de lo que escriba es HTML ni un enlace.
 
-import { bloquesDe, celdasTabla } from "../../common/texto-ia";
+import { bloquesDe, celdasTabla } from "@marevia/shared/texto/texto-ia";
 
 /** Las cifras que no salen de los datos llegan entre ⟦ y ⟧; lo destacado, entre asteriscos. */
 export const ConMarcas = ({ texto }: { texto: string }) =>

@@ -1,7 +1,7 @@
 // Lo que se ha preguntado y respondido en esta obra. Dura lo que la página, se vea o no el panel.
 
-import { mensajeDe } from "@marevia/shared/errores";
-import type { CuotaIa, PropuestaIa } from "../../common/ia";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import type { CuotaIa, PropuestaIa } from "@marevia/shared/programa/ia";
 import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
 import { vaciarConAviso } from "../nucleo/peticiones";

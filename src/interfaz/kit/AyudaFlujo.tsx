@@ -1,8 +1,8 @@
 // La guía de la pantalla: un panel al costado, hecho solo de textos del programa.
 
+import { type GuiaFlujo, guiaDe } from "@marevia/shared/programa/ayuda/index";
 import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { type GuiaFlujo, guiaDe } from "../../common/ayuda";
 import { useEstado } from "../nucleo/estado";
 import { avisarArchivo, invocarConAviso } from "../nucleo/peticiones";
 import { Boton } from "./Boton";

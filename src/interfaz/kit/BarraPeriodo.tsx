@@ -1,7 +1,7 @@
 // La regla en que se elige el período de corte y, a su lado, si ya se puede cerrar.
 
+import type { PeriodoCabecera } from "@marevia/shared/programa/tipos-vistas";
 import { Fragment, type KeyboardEvent, useEffect, useRef } from "react";
-import type { PeriodoCabecera } from "../../common/tipos-vistas";
 import { navegarA, useEstado } from "../nucleo/estado";
 import { fechaCorta, formatoNumero, mesAnio } from "../nucleo/formato";
 import { usePermisoEdicion } from "../nucleo/permisos";

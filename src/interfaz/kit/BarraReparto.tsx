@@ -1,4 +1,4 @@
-import { esNumeroFinito } from "../../common/valor-motivo";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 
 export interface ParteReparto {
   rotulo: string;

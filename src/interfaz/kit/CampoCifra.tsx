@@ -1,7 +1,7 @@
 // Una cifra escrita con coma o con punto, como en las grillas.
 
+import { parseNumero } from "@marevia/shared/texto/valores";
 import { type InputHTMLAttributes, useState } from "react";
-import { parseNumero } from "../../common/valores";
 
 /** Vacío si no hay nada; lo que no se entiende queda como se escribió, para decirlo al enviar. */
 function leer(texto: string): number | string {

@@ -1,7 +1,7 @@
 // Estados, cifras y huecos: las piezas con que toda pantalla dice cómo está un dato.
 
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { ReactNode } from "react";
-import { simboloMoneda } from "../../common/moneda";
 import { prefijoSiNumero, textoYClase } from "../nucleo/formato";
 import { claseEstado, suavizarMayusculas } from "../nucleo/palabras";
 import { Icono } from "./Icono";

@@ -1,7 +1,7 @@
 // Toda pregunta al usuario pasa por aquí: una a la vez, y quien pregunta espera la respuesta.
 
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import { type ReactNode, useEffect, useId, useRef } from "react";
-import type { CanalInvoke } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { accionesPara } from "../nucleo/lugares";

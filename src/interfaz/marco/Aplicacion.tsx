@@ -1,8 +1,8 @@
 // La raíz de la página: arranca, reparte las pantallas y protege lo que se está escribiendo.
 
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
+import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "@marevia/shared/programa/perfiles";
 import { type ComponentType, useEffect, useLayoutEffect, useRef, useState } from "react";
-import type { EstadoObra } from "../../common/ipc";
-import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
 import { PantallaInicio } from "../areas/inicio/PantallaInicio";
 import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";

@@ -1,6 +1,6 @@
 // En el menú: una versión nueva, su descarga y su instalación.
 
-import type { EstadoUpdate } from "../../common/actualizaciones";
+import type { EstadoUpdate } from "@marevia/shared/programa/actualizaciones";
 import { pedirConfirmacion } from "../kit/dialogos";
 import { Icono } from "../kit/Icono";
 import { fijarEstado, useEstado } from "../nucleo/estado";

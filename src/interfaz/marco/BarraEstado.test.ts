@@ -1,5 +1,5 @@
+import type { EstadoUpdate } from "@marevia/shared/programa/actualizaciones";
 import { expect, it } from "vitest";
-import type { EstadoUpdate } from "../../common/actualizaciones";
 import type { EstadoSync } from "../nucleo/estado";
 import { situacionSync, situacionUpdate } from "./BarraEstado";
 

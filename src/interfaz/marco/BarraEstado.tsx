@@ -1,8 +1,8 @@
 // Al pie de la ventana: cómo está la obra, su copia en la nube y el programa.
 
-import { esRolObra, NOMBRE_ROL, SIN_ACCESO } from "@marevia/shared/roles";
-import type { EstadoUpdate } from "../../common/actualizaciones";
-import type { ObraAbierta } from "../../common/ipc";
+import { esRolObra, NOMBRE_ROL, SIN_ACCESO } from "@marevia/shared/permisos/roles";
+import type { EstadoUpdate } from "@marevia/shared/programa/actualizaciones";
+import type { ObraAbierta } from "@marevia/shared/programa/ipc";
 import { type EstadoSync, navegarA, useEstado } from "../nucleo/estado";
 import { fechaHora, textoConteo } from "../nucleo/formato";
 import { guardarObraComo } from "../nucleo/navegar";

@@ -1,7 +1,7 @@
 // El menú: qué pantallas hay, en qué grupos, y cuáles caben sin desplazarse.
 
+import { PERFILES, type PerfilTrabajo } from "@marevia/shared/programa/perfiles";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { PERFILES, type PerfilTrabajo } from "../../common/perfiles";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { LogoApp } from "../kit/LogoApp";

@@ -1,6 +1,6 @@
 // Atajos de teclado de toda la ventana.
 
-import type { EstadoObra } from "../../common/ipc";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { EVENTO_BUSCAR } from "../grilla/tipos";
 import { abrirPanelIa, abrirParaPreguntar, hayAsistente } from "../kit/BotonIa";
 import { hayDialogo } from "../kit/foco";

@@ -1,7 +1,7 @@
 // Búsqueda de pantallas por su nombre o por lo que hacen.
 
-import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
-import { normaliza } from "../../common/valores";
+import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "@marevia/shared/programa/perfiles";
+import { normaliza } from "@marevia/shared/texto/valores";
 import { PESTANAS_BUSCABLES, type PestanaBuscable } from "../areas/gestion/titulos";
 import type { EstadoApp } from "../nucleo/estado";
 import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_NAV, tituloPantalla } from "./fichas";

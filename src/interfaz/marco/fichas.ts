@@ -1,7 +1,7 @@
 // El registro de pantallas sin sus componentes: lo leen el menú, la búsqueda, las pestañas y los
 // enlaces, que así no dependen de las pantallas.
 
-import { esModoInternacional } from "../../common/internacional";
+import { esModoInternacional } from "@marevia/shared/texto/internacional";
 import type { TipoReporte } from "../../main/ipc/respuestas";
 
 export const GRUPOS_NAV = [

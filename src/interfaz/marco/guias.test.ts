@@ -1,5 +1,5 @@
+import { AYUDAS_FLUJO } from "@marevia/shared/programa/ayuda/index";
 import { expect, it } from "vitest";
-import { AYUDAS_FLUJO } from "../../common/ayuda";
 import { PANTALLAS } from "./pantallas";
 
 it("cada pantalla tiene su guía", () => {

@@ -1,5 +1,5 @@
+import type { RespuestaIpc } from "@marevia/shared/programa/ipc";
 import { beforeEach, expect, it, vi } from "vitest";
-import type { RespuestaIpc } from "../../common/ipc";
 import { fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
 import { asentar, bien, mal, ponerPuente } from "../nucleo/puente.doble";
 import { iniciarPagina } from "./inicio";

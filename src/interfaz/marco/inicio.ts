@@ -1,8 +1,8 @@
 // Arranque de la página: lee los ajustes y la obra, y atiende lo que el proceso principal anuncia.
 
-import { normalizarConfigInternacional } from "../../common/internacional";
-import type { EstadoObra } from "../../common/ipc";
-import { perfilValido } from "../../common/perfiles";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
+import { perfilValido } from "@marevia/shared/programa/perfiles";
+import { normalizarConfigInternacional } from "@marevia/shared/texto/internacional";
 import { mostrarAviso } from "../nucleo/avisos";
 import { type EstadoApp, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
 import { mostrarError } from "../nucleo/peticiones";

@@ -1,5 +1,5 @@
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { expect, it } from "vitest";
-import type { EstadoObra } from "../../common/ipc";
 import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
 import { buscarPantallas, buscarPestanas, leyendaPantalla, porSuNombre } from "./busqueda";
 import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";

@@ -7,7 +7,7 @@ import {
   type PerfilTrabajo,
   PRESUPUESTO,
   RESIDENTE,
-} from "../../common/perfiles";
+} from "@marevia/shared/programa/perfiles";
 import type { EstadoApp } from "../nucleo/estado";
 import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA, GRUPOS_NAV, type GrupoNav } from "./fichas";
 

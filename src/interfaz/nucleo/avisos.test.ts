@@ -1,5 +1,5 @@
+import type { TipoAviso } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { TipoAviso } from "../../common/ipc";
 import { compactarAvisos, mostrarAviso } from "./avisos";
 import { type Aviso, fijarEstado, leerEstado } from "./estado";
 import { anotarGesto } from "./presencia";

@@ -1,6 +1,6 @@
 // Avisos breves sobre el área de trabajo.
 
-import type { TipoAviso } from "../../common/ipc";
+import type { TipoAviso } from "@marevia/shared/programa/ipc";
 import { type Aviso, fijarEstado, leerEstado, quitarAviso } from "./estado";
 import { textoPantalla } from "./palabras";
 import { cuandoHayaAlguien } from "./presencia";

@@ -1,11 +1,11 @@
 // El estado que comparten todas las pantallas de la ventana. Se reemplaza, nunca se modifica.
 
-import type { EstadoUpdate } from "../../common/actualizaciones";
-import { type ContextoInternacional, fijarContextoInternacional } from "../../common/internacional";
-import type { EstadoObra, TipoAviso } from "../../common/ipc";
-import type { EstadoNube } from "../../common/nube";
-import type { PerfilTrabajo } from "../../common/perfiles";
-import type { CabeceraVista, ListasOpciones } from "../../common/tipos-vistas";
+import type { EstadoUpdate } from "@marevia/shared/programa/actualizaciones";
+import type { EstadoObra, TipoAviso } from "@marevia/shared/programa/ipc";
+import type { EstadoNube } from "@marevia/shared/programa/nube";
+import type { PerfilTrabajo } from "@marevia/shared/programa/perfiles";
+import type { CabeceraVista, ListasOpciones } from "@marevia/shared/programa/tipos-vistas";
+import { type ContextoInternacional, fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { leerLocal } from "./local";
 import { crearSenal } from "./senal";
 

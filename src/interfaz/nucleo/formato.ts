@@ -1,13 +1,18 @@
 // Cómo se escribe todo lo que la página muestra: números, importes, fechas y textos del motor.
 
-import { MESES, sinRestoBinario } from "../../common/formato-num";
-import { simboloMoneda } from "../../common/moneda";
-import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
-import { pad, parseFecha } from "../../common/valores";
+import { MESES, sinRestoBinario } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import {
+  esErrorMotor,
+  esNumeroFinito,
+  MOTIVO_REVISAR,
+  valorOMotivo,
+} from "@marevia/shared/texto/valor-motivo";
+import { pad, parseFecha } from "@marevia/shared/texto/valores";
 import { claseEstado, textoPantalla } from "./palabras";
 
-export { numero as numeroONulo } from "@marevia/shared/leer";
-export { centimos as redondearCentimos } from "../../common/centimos";
+export { centimos as redondearCentimos } from "@marevia/shared/base/centimos";
+export { numero as numeroONulo } from "@marevia/shared/base/leer";
 
 // Crear un formateador cuesta treinta veces más que usarlo, y cada celda pide uno.
 const porDecimales = (opciones: (dec: number) => Intl.NumberFormatOptions) => {

@@ -1,7 +1,7 @@
 // El lugar que nombra un texto del sistema: «registre en Proyecto…», «falta el índice → Reajuste».
 
 import { TABLES } from "@marevia/shared/catalogo";
-import { PANTALLA_DE_HOJA } from "../../common/hojas";
+import { PANTALLA_DE_HOJA } from "@marevia/shared/programa/hojas";
 import { type AccionAviso, leerEstado, navegarA, type ParametrosPantalla } from "./estado";
 
 export interface Lugar {

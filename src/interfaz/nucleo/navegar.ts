@@ -1,6 +1,6 @@
 // Acciones que primero guardan lo que se está escribiendo; si no se puede, no siguen.
 
-import type { EstadoObra } from "../../common/ipc";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { mostrarAviso } from "./avisos";
 import { navegarA, type ParametrosPantalla } from "./estado";
 import { hayPendientes } from "./pendientes";

@@ -1,6 +1,6 @@
 // Los textos del motor, con las palabras y los colores de la página.
 
-import { esErrorMotor } from "../../common/valor-motivo";
+import { esErrorMotor } from "@marevia/shared/texto/valor-motivo";
 
 const CLASES_ESTADO: readonly (readonly [RegExp, string])[] = [
   [/^(?:OK|Íntegro|Coincide con Partidas|LISTO PARA CERRAR)$|^Conciliado/, "est-ok"],

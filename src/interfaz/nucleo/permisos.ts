@@ -1,8 +1,8 @@
 // Lo que el usuario puede editar y el régimen de la obra abierta.
 
-import { esRolObra, tablasEditables } from "@marevia/shared/roles";
-import type { EstadoObra } from "../../common/ipc";
-import { cita } from "../../common/regimen";
+import { cita } from "@marevia/shared/norma/regimen";
+import { esRolObra, tablasEditables } from "@marevia/shared/permisos/roles";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { useEstado } from "./estado";
 
 function puedeEditar(obra: EstadoObra, tabla?: string): boolean {

@@ -1,7 +1,7 @@
 // Peticiones que dicen con un aviso lo que pasó y no dejan escapar el fallo.
 
-import { mensajeDe } from "@marevia/shared/errores";
-import type { CanalInvoke } from "../../common/ipc";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import type { Respuestas, TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";

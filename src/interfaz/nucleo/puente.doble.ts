@@ -1,6 +1,6 @@
 // Un proceso principal de mentira para las pruebas: anota lo pedido y responde lo que se le diga.
 
-import type { RespuestaIpc } from "../../common/ipc";
+import type { RespuestaIpc } from "@marevia/shared/programa/ipc";
 
 type Respuesta = RespuestaIpc | Promise<RespuestaIpc>;
 

@@ -1,7 +1,7 @@
 // La única salida de la página hacia el proceso principal.
 
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { EstadoUpdate } from "../../common/actualizaciones";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { EstadoUpdate } from "@marevia/shared/programa/actualizaciones";
 import type {
   AvisoVentana,
   CalculoListo,
@@ -9,7 +9,7 @@ import type {
   EstadoObra,
   NombreEvento,
   PuentePagina,
-} from "../../common/ipc";
+} from "@marevia/shared/programa/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import type { EstadoSync } from "./estado";
 import { vistaAlPedir } from "./reemplazo";

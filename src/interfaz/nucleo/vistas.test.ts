@@ -1,5 +1,5 @@
+import type { RespuestaIpc } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { RespuestaIpc } from "../../common/ipc";
 
 // La suscripción a los recálculos se hace una vez por página: cada prueba carga el módulo de nuevo.
 let modulo: typeof import("./vistas");

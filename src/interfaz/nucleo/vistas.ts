@@ -1,9 +1,9 @@
 // Vistas calculadas: se piden una vez y llegan solas tras cada recálculo.
 
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import type { NombreVista, RespuestaVista } from "@marevia/shared/programa/ipc";
 import { startTransition, useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
-import type { NombreVista, RespuestaVista } from "../../common/ipc";
 import type { Vistas } from "../../main/puente/vistas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
 import { vaciarPendientes } from "./pendientes";

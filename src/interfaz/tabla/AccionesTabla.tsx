@@ -1,7 +1,7 @@
 // Los botones de una pantalla de tabla, los mismos y en el mismo orden en todas.
 
+import { admiteSustentos } from "@marevia/shared/catalogo";
 import type { ReactNode } from "react";
-import { admiteSustentos } from "../../common/schema/index";
 import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { FilaGrilla } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";

@@ -1,7 +1,7 @@
 // El formulario guiado: un registro a la vez, solo con los campos que le corresponden.
 
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { TABLES } from "@marevia/shared/catalogo";
-import { mensajeDe } from "@marevia/shared/errores";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { estaVacio } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";

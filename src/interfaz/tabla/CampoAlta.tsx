@@ -1,5 +1,5 @@
 import type { DefCampo } from "@marevia/shared/catalogo";
-import { MAX_TEXTO_LINEA } from "../../common/valores";
+import { MAX_TEXTO_LINEA } from "@marevia/shared/texto/valores";
 import { CampoCodigo } from "./CampoCodigo";
 
 interface PropsCampoAlta {

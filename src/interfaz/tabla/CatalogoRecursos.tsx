@@ -1,8 +1,8 @@
 // Recursos de la biblioteca del usuario que se suman a la obra. Los que la obra ya tiene conservan
 // su precio.
 
-import { mensajeDe } from "@marevia/shared/errores";
-import { clave } from "@marevia/shared/leer";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import { clave } from "@marevia/shared/base/leer";
 import { useEffect, useState } from "react";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import { Boton } from "../kit/Boton";

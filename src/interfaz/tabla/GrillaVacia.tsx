@@ -1,5 +1,5 @@
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import type { ReactNode } from "react";
-import { conImpuesto } from "../../common/internacional";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { TextoConLugares } from "../kit/TextoConLugares";

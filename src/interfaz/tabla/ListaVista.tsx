@@ -1,7 +1,7 @@
 // Una vista calculada como lista de solo lectura.
 
+import type { NombreVista } from "@marevia/shared/programa/ipc";
 import { type ReactNode, useMemo } from "react";
-import type { NombreVista } from "../../common/ipc";
 import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { Vistas } from "../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../columnas";

@@ -1,10 +1,10 @@
 // La pantalla de lista de una tabla: cabecera con sus acciones, grilla editable y bloques propios.
 
+import { COMO_CORREGIR_AVANCES } from "@marevia/shared/base/periodos";
 import type { NombreTabla } from "@marevia/shared/catalogo";
-import { COMO_CORREGIR_AVANCES } from "@marevia/shared/periodos";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import type { NombreVista } from "@marevia/shared/programa/ipc";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
-import { esSintetica } from "../../common/agrupar";
-import type { NombreVista } from "../../common/ipc";
 import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
 import type { Vistas } from "../../main/puente/vistas";
 import { soloEstado } from "../columnas/ejecucion";

@@ -1,10 +1,10 @@
 // El saldo del contrato que le queda a la partida de un avance.
 
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
+import { validarEntrada } from "@marevia/shared/texto/valores";
 import { useEffect, useState } from "react";
-import { esNumeroFinito } from "../../common/valor-motivo";
-import { validarEntrada } from "../../common/valores";
 import { formatoNumero } from "../nucleo/formato";
 import { escuchar, invocar } from "../nucleo/puente";
 

@@ -1,11 +1,11 @@
 // Del registro al formulario guiado, y del formulario a la fila que se guarda.
 
+import { clave } from "@marevia/shared/base/leer";
 import { type DefCampo, fieldOf, TABLES } from "@marevia/shared/catalogo";
-import { clave } from "@marevia/shared/leer";
-import { compararItem } from "../../common/agrupar";
-import { padreDe, siguienteItem } from "../../common/metrados-planilla";
-import { esNumeroFinito } from "../../common/valor-motivo";
-import { validarEntrada } from "../../common/valores";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
+import { padreDe, siguienteItem } from "@marevia/shared/metrados/metrados-planilla";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
+import { validarEntrada } from "@marevia/shared/texto/valores";
 import { estaVacio, opcionVisible } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { porCien } from "../nucleo/formato";

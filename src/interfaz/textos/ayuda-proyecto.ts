@@ -1,6 +1,6 @@
 // La ayuda bajo cada campo de los datos del proyecto, en el orden del formulario. También se busca en ella.
 
-import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
+import { TOPE_ESCRITO } from "@marevia/shared/norma/penalidades";
 
 export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   nombre: "El del expediente o el contrato. Encabeza todos los reportes.",

@@ -1,7 +1,7 @@
 // Textos y reglas que comparten las pantallas de contrato, modificaciones y avances.
 
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
-import { esSintetica } from "../../common/agrupar";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { textoCadena } from "../nucleo/formato";
 
 interface DocumentoAprobacion {

@@ -1,7 +1,7 @@
 // Cómo se distinguen los títulos de las partidas en una grilla: sangría y clase de fila.
 
-import { esSintetica } from "../../common/agrupar";
-import type { PeriodoCabecera } from "../../common/tipos-vistas";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import type { PeriodoCabecera } from "@marevia/shared/programa/tipos-vistas";
 import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
 import { textoCadena } from "../nucleo/formato";
 

@@ -1,8 +1,8 @@
 // Validación de las preguntas con varios datos.
 
+import { vacio } from "@marevia/shared/base/leer";
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
-import { vacio } from "@marevia/shared/leer";
-import { validarEntrada } from "../../common/valores";
+import { validarEntrada } from "@marevia/shared/texto/valores";
 import type { ErroresDialogo } from "../kit/dialogos";
 import { partesMensaje, textoCadena } from "../nucleo/formato";
 

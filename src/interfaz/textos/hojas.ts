@@ -1,6 +1,6 @@
 // La pantalla donde se corrige lo que halló un control.
 
-import { PANTALLA_DE_HOJA } from "../../common/hojas";
+import { PANTALLA_DE_HOJA } from "@marevia/shared/programa/hojas";
 import { FICHAS_PANTALLA } from "../marco/fichas";
 
 /** Ninguna si el nombre no es de una pantalla. */

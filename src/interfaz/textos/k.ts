@@ -1,7 +1,7 @@
 // El coeficiente de reajuste K y los coeficientes de adelanto, como se leen en pantalla.
 
-import { estadoKa } from "../../common/ka";
-import { esErrorMotor, MOTIVO_FALTA_INDICE } from "../../common/valor-motivo";
+import { estadoKa } from "@marevia/shared/indices/ka";
+import { esErrorMotor, MOTIVO_FALTA_INDICE } from "@marevia/shared/texto/valor-motivo";
 import { formatoNumero, textoCadena } from "../nucleo/formato";
 
 export function formatoK(valor: unknown, dec = 3): string {

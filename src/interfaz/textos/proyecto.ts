@@ -1,11 +1,11 @@
 // El formulario del proyecto: qué campos van en cada sección, cuáles bastan para empezar y qué falta.
 
+import { vacio } from "@marevia/shared/base/leer";
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
-import { baseIuDeMes } from "@marevia/shared/iu";
-import { vacio } from "@marevia/shared/leer";
-import { AREA_IU_POR_DEPARTAMENTO } from "../../common/areas-iu";
-import { etiquetaImpuesto } from "../../common/internacional";
+import { AREA_IU_POR_DEPARTAMENTO } from "@marevia/shared/indices/areas-iu";
+import { baseIuDeMes } from "@marevia/shared/indices/iu";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { fechaCorta, formatoNumero, porCien, textoCadena } from "../nucleo/formato";
 
 interface SeccionProyecto {

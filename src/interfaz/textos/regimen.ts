@@ -1,12 +1,12 @@
 // Lo que cambia en las pantallas con el régimen de contratación o con el país.
 
+import { type ConRegimen, cita, rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import {
   conImpuesto,
   etiquetaColegiatura,
   etiquetaIdFiscal,
   etiquetaImpuesto,
-} from "../../common/internacional";
-import { type ConRegimen, cita, rotuloNoPublico } from "../../common/regimen";
+} from "@marevia/shared/texto/internacional";
 import { textoCadena } from "../nucleo/formato";
 
 /** Plazos para presentar y pagar una valorización. */

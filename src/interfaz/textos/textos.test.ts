@@ -1,9 +1,8 @@
 import { TABLES } from "@marevia/shared/catalogo";
+import { PANTALLA_DE_HOJA } from "@marevia/shared/programa/hojas";
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
+import { celdasTabla, esSeparadorTabla } from "@marevia/shared/texto/texto-ia";
 import { afterEach, expect, it } from "vitest";
-import { PANTALLA_DE_HOJA } from "../../common/hojas";
-
-import { fijarContextoInternacional } from "../../common/internacional";
-import { celdasTabla, esSeparadorTabla } from "../../common/texto-ia";
 import { FICHAS_PANTALLA, GRUPOS_CON_OBRA } from "../marco/fichas";
 import { formatoNumero, redondearCentimos, unirPuntos, valorKpi } from "../nucleo/formato";
 import { documentoAprobacion, escritoEnDocumento } from "./contrato";

@@ -1,17 +1,17 @@
 // Del archivo a la obra en memoria: qué se acepta, qué copia se guarda antes y con qué identidad queda.
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { TABLE_NAMES, TABLES } from "../../common/schema/index";
-import { causa, sha256 } from "./archivos";
-import { EXT, esIdObra } from "./carpetas-respaldo";
-import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
-import { columnasDe, SCHEMA_VERSION } from "./esquema";
-import { FOTOS_APARTE } from "./fotos-aparte";
-import { ObraDb } from "./obra-db";
-import { respaldoMigracion } from "./respaldo-migracion";
-import { exigirSoloDatos } from "./solo-datos";
-import type { BaseSql, MotorSql } from "./sqlite";
-import { fechaHoraLocal } from "./titular";
+import { TABLE_NAMES, TABLES } from "@marevia/shared/catalogo";
+import { causa, sha256 } from "./archivo/archivos";
+import { EXT, esIdObra } from "./archivo/carpetas-respaldo";
+import { FOTOS_APARTE } from "./archivo/fotos-aparte";
+import { respaldoMigracion } from "./archivo/respaldo-migracion";
+import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./filas/errores";
+import { columnasDe, SCHEMA_VERSION } from "./filas/esquema";
+import { ObraDb } from "./filas/obra-db";
+import { exigirSoloDatos } from "./filas/solo-datos";
+import type { BaseSql, MotorSql } from "./filas/sqlite";
+import { fechaHoraLocal } from "./filas/titular";
 
 export interface ContextoSesion {
   SQL: MotorSql;

@@ -6,7 +6,7 @@ import { setTimeout as esperar } from "node:timers/promises";
 import { build } from "vite";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import { listarRespaldos } from "./respaldos";
+import { listarRespaldos } from "./archivo/respaldos";
 import { ObraSesion } from "./sesion";
 
 const OBRAS = 5;

@@ -1,13 +1,15 @@
 // Todo cambio de filas de la obra: se valida, se escribe y pasa por las reglas como un solo paso.
 
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { CambioFila } from "@marevia/shared/base/tipos";
+import type { DefTabla, NombreTabla } from "@marevia/shared/catalogo";
+import { tablaSustentoDe } from "@marevia/shared/catalogo";
 import { soloMira } from "@marevia/shared/sync/filas";
-import type { CambioFila } from "@marevia/shared/tipos";
-import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { tablaSustentoDe } from "../../common/schema/index";
-import { exigirLoVisto } from "./aprobar-lo-visto";
-import { avisosDeCitas, avisosDeUnidad } from "./citas";
-import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
+import type { Sentido } from "./deshacer/deshacer-fila";
+import type { ResultadoDeshacer, Versiones } from "./deshacer/historial";
+import { exigirLoVisto } from "./edicion/aprobar-lo-visto";
+import { avisosDeCitas, avisosDeUnidad } from "./edicion/citas";
+import { avisosDeRepetidas, escritorConClaveUnica } from "./edicion/claves-unicas";
 import {
   defectosDeRegimen,
   indicesDeOtraFecha,
@@ -16,29 +18,27 @@ import {
   preseleccionTributos,
   sinMoneda,
   tasasDelContrato,
-} from "./defectos";
-import type { Sentido } from "./deshacer-fila";
-import { deCorrido, enTramos } from "./en-tramos";
-import type { FilaParcial } from "./filas-db";
-import { codigosDeFuente } from "./fuentes";
-import { ganchosPuerta } from "./ganchos";
-import type { ResultadoDeshacer, Versiones } from "./historial";
-import { completarCatalogoIu } from "./lista-iu";
-import type { ObraDb } from "./obra-db";
-import { heredarPermisos } from "./permisos";
-import { PorCompletar } from "./por-completar";
-import { sellarAprobaciones } from "./registro";
-import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
-import { type FilasQueSiguen, seguirCodigos } from "./seguir-codigos";
-import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
-import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./validar-filas";
+} from "./edicion/defectos";
+import { ganchosPuerta } from "./edicion/ganchos";
+import { heredarPermisos } from "./edicion/permisos";
+import { PorCompletar } from "./edicion/por-completar";
+import { sellarAprobaciones } from "./edicion/registro";
+import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./edicion/reglas";
+import { type FilasQueSiguen, seguirCodigos } from "./edicion/seguir-codigos";
+import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./edicion/validar-filas";
 import {
   conocida,
   exigirBorrable,
   liberarMontosFijos,
   sinContenidoCongelado,
   sinViaGeneral,
-} from "./vias-edicion";
+} from "./edicion/vias-edicion";
+import { deCorrido, enTramos } from "./filas/en-tramos";
+import type { FilaParcial } from "./filas/filas-db";
+import { codigosDeFuente } from "./filas/fuentes";
+import { completarCatalogoIu } from "./filas/lista-iu";
+import type { ObraDb } from "./filas/obra-db";
+import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
 
 export interface ResultadoEdicion {
   /** El id escrito por cada fila dada. */

@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events";
 import { existsSync, statSync } from "node:fs";
 import { basename } from "node:path";
 import { setImmediate as cederPaso } from "node:timers/promises";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
 import {
   COPIA_DEL,
   type ContextoSesion,
@@ -12,10 +12,15 @@ import {
   independizar,
   motivoSinCopia,
 } from "./apertura";
-import { escribirAparte, escribirNuevo, leerArchivo, sha256, sha256Aparte, sinEnlace } from "./archivos";
-import { EXT } from "./carpetas-respaldo";
-import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./errores";
-import { Historial } from "./historial";
+import {
+  escribirAparte,
+  escribirNuevo,
+  leerArchivo,
+  sha256,
+  sha256Aparte,
+  sinEnlace,
+} from "./archivo/archivos";
+import { EXT } from "./archivo/carpetas-respaldo";
 import {
   claveRuta,
   type EstadoLock,
@@ -28,8 +33,7 @@ import {
   rutaLock,
   soltarLock,
   tomarLock,
-} from "./lock";
-import { ObraDb } from "./obra-db";
+} from "./archivo/lock";
 import {
   RESPALDOS_DIARIOS,
   RESPALDOS_ROTATIVOS,
@@ -37,8 +41,11 @@ import {
   respaldoDiario,
   respaldoOperacion,
   respaldoRotativo,
-} from "./respaldos";
-import { type CambiosApartados, CopiaSinGuardar } from "./sin-guardar";
+} from "./archivo/respaldos";
+import { type CambiosApartados, CopiaSinGuardar } from "./archivo/sin-guardar";
+import { Historial } from "./deshacer/historial";
+import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./filas/errores";
+import { ObraDb } from "./filas/obra-db";
 
 export const MSG_SOLO_LECTURA = "La obra está abierta en modo de solo lectura.";
 const MINUTO = 60_000;

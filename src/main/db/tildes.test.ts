@@ -1,10 +1,10 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { utf8 } from "@marevia/shared/codec";
+import { utf8 } from "@marevia/shared/base/codec";
 import { expect, it, vi } from "vitest";
-import { escribirAparte, quitarRestos } from "./archivos";
-import { forzarLock, soltarLock, tomarLock } from "./lock";
+import { escribirAparte, quitarRestos } from "./archivo/archivos";
+import { forzarLock, soltarLock, tomarLock } from "./archivo/lock";
 
 // Así falla Node 24 en Windows: con tildes en la ruta no borra nada, y no lo dice.
 vi.mock("node:fs", async original => {

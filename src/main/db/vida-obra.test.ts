@@ -15,9 +15,9 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba, tomarDesdeOtroEquipo } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "./apertura";
-import { ErrorAbierta, ErrorLockPerdido, ErrorValidacion } from "./errores";
-import { rutaLock } from "./lock";
-import { listarRespaldos } from "./respaldos";
+import { rutaLock } from "./archivo/lock";
+import { listarRespaldos } from "./archivo/respaldos";
+import { ErrorAbierta, ErrorLockPerdido, ErrorValidacion } from "./filas/errores";
 import { ObraSesion } from "./sesion";
 
 let raiz: string;

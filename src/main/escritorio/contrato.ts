@@ -1,7 +1,7 @@
 // Lo que el programa espera del escritorio. Todo lo que está por encima recibe estos objetos por
 // argumento; `falso.ts` los imita en las pruebas.
 
-import type { NombreEvento, RespuestaIpc } from "../../common/ipc";
+import type { NombreEvento, RespuestaIpc } from "@marevia/shared/programa/ipc";
 
 /** Sucesos de un objeto; `al` devuelve la función que termina esa suscripción. */
 export interface Fuente<S extends object> {

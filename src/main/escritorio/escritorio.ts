@@ -1,4 +1,4 @@
-import type { RespuestaIpc } from "../../common/ipc";
+import type { RespuestaIpc } from "@marevia/shared/programa/ipc";
 import { ORIGEN_WEB } from "../../enlace/mensajes";
 import { adelantar, type OpcionesAdelanto } from "./adelanto";
 import type {

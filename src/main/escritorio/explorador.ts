@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
-import { fechaHoraPe } from "../../common/hora-local";
+import { fechaHoraPe } from "@marevia/shared/texto/hora-local";
 import type { FiltroArchivos } from "./contrato";
 import type { PedidoArchivo } from "./cuadros-sistema";
 import type { PaginaNavegador } from "./pagina";

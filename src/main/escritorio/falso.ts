@@ -4,8 +4,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { NombreEvento, RespuestaIpc } from "@marevia/shared/programa/ipc";
 import sharp from "sharp";
-import type { NombreEvento, RespuestaIpc } from "../../common/ipc";
 import type {
   Dialogos,
   Escritorio,

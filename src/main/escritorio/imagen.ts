@@ -1,6 +1,7 @@
 // Leer, girar y achicar imágenes.
+
+import { MAX_PIXELES } from "@marevia/shared/programa/galeria";
 import sharp, { type Sharp } from "sharp";
-import { MAX_PIXELES } from "../../common/galeria";
 import type { CodecImagen } from "./contrato";
 
 // Lo que llega de fuera es una foto o un logo: ningún otro formato pasa por sus decodificadores.

@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { buscarNavegador } from "../../../scripts/buscar-navegador.mjs";
 
 /** Lo que el navegador ofrecería por su cuenta dentro de las ventanas del programa. */

@@ -1,5 +1,5 @@
+import type { NombreEvento, RespuestaIpc } from "@marevia/shared/programa/ipc";
 import type { Protocol } from "devtools-protocol";
-import type { NombreEvento, RespuestaIpc } from "../../common/ipc";
 import {
   type Cuadro,
   ENVIAR,

@@ -1,6 +1,6 @@
 import { promisify } from "node:util";
 import { constants, deflateRaw } from "node:zlib";
-import type { CalculoListo, NombreEvento, RespuestaIpc, RespuestaVista } from "../../common/ipc";
+import type { CalculoListo, NombreEvento, RespuestaIpc, RespuestaVista } from "@marevia/shared/programa/ipc";
 import type { Cuadro } from "../../enlace/mensajes";
 import { VistasEnviadas } from "./vistas-enviadas";
 

@@ -1,8 +1,8 @@
 // Comprueba cada cifra de un texto redactado contra los datos con que se redactó.
-import { esRegistro } from "@marevia/shared/leer";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import { cifra, MESES } from "../../common/formato-num";
-import { fechaPe } from "../../common/plazos-habiles";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cifra, MESES } from "@marevia/shared/texto/formato-num";
 
 const MES = [...MESES, "septiembre"]
   .map(([inicial, ...resto]) => `[${inicial}${inicial!.toUpperCase()}]${resto.join("")}`)

@@ -1,7 +1,7 @@
 // Una sola función lee cualquier vista de la obra para el asistente.
-import { clave, esRegistro, normaliza, soloTexto } from "@marevia/shared/leer";
-import type { NombreVista } from "../../common/ipc";
-import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
+import { clave, esRegistro, normaliza, soloTexto } from "@marevia/shared/base/leer";
+import { type DefTabla, isTableName, TABLES } from "@marevia/shared/catalogo";
+import type { NombreVista } from "@marevia/shared/programa/ipc";
 import type { ObraDeVentana } from "../programa/guardas";
 import { construirVista } from "../puente/vistas/index";
 import { legible, type Pagina, paginar } from "./paginas";

@@ -1,10 +1,10 @@
 // Corre en este equipo lo que el modelo pide para responder.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, normaliza, soloTexto } from "@marevia/shared/base/leer";
 import { HERRAMIENTAS } from "@marevia/shared/ia/herramientas";
-import { clave, normaliza, soloTexto } from "@marevia/shared/leer";
 import type { Llamada } from "@marevia/shared/nube/ia";
-import { AYUDAS_FLUJO } from "../../common/ayuda/index";
-import type { NombreVista } from "../../common/ipc";
+import { AYUDAS_FLUJO } from "@marevia/shared/programa/ayuda/index";
+import type { NombreVista } from "@marevia/shared/programa/ipc";
 import type { AppVantrel } from "../programa/app";
 import type { ObraDeVentana } from "../programa/guardas";
 import { consultarVista } from "./consultas";

@@ -1,11 +1,11 @@
 // Los informes que redactó el asistente, guardados en la obra.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { Fila } from "@marevia/shared/catalogo";
 import { leerSecciones } from "@marevia/shared/nube/ia";
-import { ahoraLocalIso as ahoraLocal } from "../../common/hora-local";
-import type { InformeIa } from "../../common/ia";
-import { identidadDeApp } from "../../common/membrete";
-import type { Fila } from "../../common/schema/index";
-import { autorDe } from "../db/permisos";
+import type { InformeIa } from "@marevia/shared/programa/ia";
+import { ahoraLocalIso as ahoraLocal } from "@marevia/shared/texto/hora-local";
+import { identidadDeApp } from "@marevia/shared/texto/membrete";
+import { autorDe } from "../db/edicion/permisos";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import type { ObraDeVentana } from "../programa/guardas";

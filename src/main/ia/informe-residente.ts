@@ -1,5 +1,5 @@
 // El asistente redacta una sección con las cifras de la obra. No guarda nada: lo hace la pantalla.
-import { esClaveSeccion, SECCION } from "../../common/informe-residente";
+import { esClaveSeccion, SECCION } from "@marevia/shared/programa/informe-residente";
 import type { AppVantrel } from "../programa/app";
 import type { ObraDeVentana } from "../programa/guardas";
 import { contexto, estadoDe } from "../puente/informe-residente/contexto";

@@ -1,5 +1,5 @@
 // Los datos con que el asistente redacta un informe, y la comprobación de lo que redactó.
-import { numero } from "@marevia/shared/leer";
+import { numero } from "@marevia/shared/base/leer";
 import type { RespuestaTurno, SeccionInformeIa } from "@marevia/shared/nube/ia";
 import { leerSecciones } from "@marevia/shared/nube/ia";
 import type { ObraSesion } from "../db/sesion";

@@ -1,5 +1,5 @@
 // Lo que el asistente lee de la obra, en páginas que caben en una respuesta.
-import { esRegistro } from "@marevia/shared/leer";
+import { esRegistro } from "@marevia/shared/base/leer";
 
 const MAX_FILAS = 300;
 const MAX_BYTES = 48_000;

@@ -1,7 +1,7 @@
 // Un factor que sugiere el asistente vale solo si un texto del plano o de la partida dice ese mismo número.
-import { normaliza } from "@marevia/shared/leer";
-import type { FactorPlano } from "../../common/planos-ia";
-import { type MedidaPlano, unidadDeMedida, unidadNormal } from "../../common/unidades";
+import { normaliza } from "@marevia/shared/base/leer";
+import type { FactorPlano } from "@marevia/shared/metrados/planos-ia";
+import { type MedidaPlano, unidadDeMedida, unidadNormal } from "@marevia/shared/texto/unidades";
 
 const LINEALES: readonly MedidaPlano[] = ["longitud", "perimetro"];
 const CON_FACTOR_1: readonly MedidaPlano[] = [...LINEALES, "area", "acero"];

@@ -1,9 +1,9 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { SugerenciasPlano } from "@marevia/shared/metrados/planos-ia";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
-import type { SugerenciasPlano } from "../../common/planos-ia";
 import type { ObraSesion } from "../db/sesion";
 import { dibujo } from "../servicios/planos/planos-de-prueba";
 

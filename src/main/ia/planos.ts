@@ -1,16 +1,16 @@
 // El asistente sugiere a qué partida va cada grupo del plano cargado. No escribe nada.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave as claveCodigo, esRegistro, soloTexto, texto } from "@marevia/shared/leer";
-import type { Llamada } from "@marevia/shared/nube/ia";
-import { esPartida } from "../../common/metrados-planilla";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave as claveCodigo, esRegistro, soloTexto, texto } from "@marevia/shared/base/leer";
+import { esPartida } from "@marevia/shared/metrados/metrados-planilla";
 import {
   AVISO_PLANOS_SIN_VALIDAR,
   FACTORES_PLANO,
   type FactorPlano,
   type SugerenciaPlano,
   type SugerenciasPlano,
-} from "../../common/planos-ia";
-import { esMedidaPlano } from "../../common/unidades";
+} from "@marevia/shared/metrados/planos-ia";
+import type { Llamada } from "@marevia/shared/nube/ia";
+import { esMedidaPlano } from "@marevia/shared/texto/unidades";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import type { ObraDeVentana } from "../programa/guardas";

@@ -1,16 +1,16 @@
 // Los cambios que propone el asistente: se guardan aquí con el valor que había, y se aplican si sigue igual.
 import { randomUUID } from "node:crypto";
-import { claveUnicaFila } from "@marevia/shared/claves-unicas";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
-import type { PropuestaIa, RenglonPropuesto } from "../../common/ia";
-import { type DefTabla, fieldOf, isTableName, TABLES } from "../../common/schema/index";
-import { validarValorTipado } from "../../common/valores";
-import { porClaveUnica } from "../db/claves-unicas";
-import { codigosDeFuente } from "../db/fuentes";
-import type { ObraDb } from "../db/obra-db";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro, soloTexto, texto } from "@marevia/shared/base/leer";
+import { type DefTabla, fieldOf, isTableName, TABLES } from "@marevia/shared/catalogo";
+import { claveUnicaFila } from "@marevia/shared/catalogo/claves-unicas";
+import type { PropuestaIa, RenglonPropuesto } from "@marevia/shared/programa/ia";
+import { validarValorTipado } from "@marevia/shared/texto/valores";
+import { porClaveUnica } from "../db/edicion/claves-unicas";
+import { sinContenidoCongelado, sinViaGeneral } from "../db/edicion/vias-edicion";
+import { codigosDeFuente } from "../db/filas/fuentes";
+import type { ObraDb } from "../db/filas/obra-db";
 import type { ObraSesion } from "../db/sesion";
-import { sinContenidoCongelado, sinViaGeneral } from "../db/vias-edicion";
 
 type Fila = Readonly<Record<string, unknown>>;
 

@@ -1,5 +1,5 @@
 // Una pregunta al asistente con los datos de la obra de una ventana.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { HERRAMIENTAS } from "@marevia/shared/ia/herramientas";
 import { AiClient, type PedidoTurno, type RespuestaTurno } from "@marevia/shared/nube/ia";
 import type { ObraSesion } from "../db/sesion";

@@ -1,9 +1,9 @@
 // Los sustentos de cada fila.
 
 import { basename } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { admiteSustentos } from "../../common/schema/index";
-import { EXT } from "../db/carpetas-respaldo";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { admiteSustentos } from "@marevia/shared/catalogo";
+import { EXT } from "../db/archivo/carpetas-respaldo";
 import type { AppVantrel } from "../programa/app";
 import { conObra, exigirMismaObra } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";

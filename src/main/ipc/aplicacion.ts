@@ -1,6 +1,6 @@
 // El programa: sus datos, sus preferencias y los archivos que abre fuera.
 import { existsSync } from "node:fs";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { AppVantrel } from "../programa/app";
 import { APP_VERSION } from "../programa/entorno";
 import { manejarGrupo } from "../programa/registro";

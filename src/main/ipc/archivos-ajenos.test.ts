@@ -1,10 +1,10 @@
 // Lo que trae un archivo de otro, o uno dañado: qué lee quien lo abre, y que lo suyo sigue igual.
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { RespuestaIpc } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { obraEnDisco } from "../../../pruebas/sesion-de-prueba";
-import type { RespuestaIpc } from "../../common/ipc";
 import { modelo } from "../servicios/planos/planos-de-prueba";
 
 let p: CanalesDePrueba;

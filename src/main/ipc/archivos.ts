@@ -1,7 +1,7 @@
 // Los archivos que el usuario elige o abre desde una petición.
 import { dirname, extname } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { EXT } from "../db/carpetas-respaldo";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { EXT } from "../db/archivo/carpetas-respaldo";
 import type { FiltroArchivos } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import type { VentanaObra } from "../programa/ventana";

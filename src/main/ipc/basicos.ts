@@ -1,5 +1,5 @@
 // Los canales que usa toda pantalla.
-import { type NombreVista, VISTAS } from "../../common/ipc";
+import { type NombreVista, VISTAS } from "@marevia/shared/programa/ipc";
 import type { AppVantrel } from "../programa/app";
 import { obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";

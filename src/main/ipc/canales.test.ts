@@ -1,6 +1,6 @@
+import { CANALES_INVOKE } from "@marevia/shared/programa/ipc";
 import { expect, it, vi } from "vitest";
 import { canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import { CANALES_INVOKE } from "../../common/ipc";
 
 const atendidos = vi.hoisted(() => [] as string[]);
 

@@ -1,8 +1,8 @@
 // Lo que el formulario de un avance muestra de su partida, a la fecha que se está escribiendo.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { clave } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
-import { clave } from "@marevia/shared/leer";
-import { NP_MAX } from "@marevia/shared/periodos";
 import type { ObraDeVentana } from "../programa/guardas";
 import type { Datos } from "../programa/registro";
 import type { PuenteMotor } from "../puente/puente";

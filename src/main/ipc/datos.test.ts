@@ -1,6 +1,6 @@
+import type { AvisoVentana, EstadoObra } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import type { AvisoVentana, EstadoObra } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 
 let prueba: CanalesDePrueba;

@@ -1,11 +1,11 @@
 // Las filas de la obra: leerlas, editarlas y anticipar lo que darían.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
-import { isTableName } from "../../common/schema/index";
-import { avisoDeBorrados } from "../db/citas";
-import type { FilaParcial } from "../db/filas-db";
-import { codigosDeFuente } from "../db/fuentes";
-import { mensajesDeshacer } from "../db/mensajes-deshacer";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { isTableName } from "@marevia/shared/catalogo";
+import { mensajesDeshacer } from "../db/deshacer/mensajes-deshacer";
+import { avisoDeBorrados } from "../db/edicion/citas";
+import type { FilaParcial } from "../db/filas/filas-db";
+import { codigosDeFuente } from "../db/filas/fuentes";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";

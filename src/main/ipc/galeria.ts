@@ -1,9 +1,9 @@
 // Los canales de la galería de fotos y de su recepción desde el teléfono.
 import { existsSync } from "node:fs";
-import { base64Encode } from "@marevia/shared/codec";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { numero, soloTexto, texto } from "@marevia/shared/leer";
-import type { CanalInvoke } from "../../common/ipc";
+import { base64Encode } from "@marevia/shared/base/codec";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { numero, soloTexto, texto } from "@marevia/shared/base/leer";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { recepciones } from "../programa/recepciones";

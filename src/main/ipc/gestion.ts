@@ -1,15 +1,15 @@
 // Los canales de la gestión de obra.
 import { randomUUID } from "node:crypto";
 import { extname, join } from "node:path";
-import { base64Encode } from "@marevia/shared/codec";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { base64Encode } from "@marevia/shared/base/codec";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { esRegistro, soloTexto } from "@marevia/shared/base/leer";
 import { CON_AVANCES } from "@marevia/shared/gestion/avances";
 import type { DocumentoGestion, PlanGestion } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { idSembrado } from "@marevia/shared/gestion/sembrados";
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
-import type { CanalInvoke } from "../../common/ipc";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { conPlazo } from "../nube/antes-de-cerrar";
 import type { AppVantrel } from "../programa/app";

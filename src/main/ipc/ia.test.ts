@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import type { PedidoTurno } from "@marevia/shared/nube/ia";
+import type { InformeIa, RespuestaChat } from "@marevia/shared/programa/ia";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
-import type { InformeIa, RespuestaChat } from "../../common/ia";
 import type { ObraSesion } from "../db/sesion";
 
 let servidor: ServidorNube;

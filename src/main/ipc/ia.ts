@@ -1,13 +1,13 @@
 // Los canales del asistente. Contestan solo si el servidor lo ofrece y la obra lo permite.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro, soloTexto } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
 import { leerCuota, type Mensaje } from "@marevia/shared/nube/ia";
-import { ahoraLocalIso as ahoraLocal } from "../../common/hora-local";
-import { type RespuestaChat, TIPOS_INFORME_IA } from "../../common/ia";
-import type { CanalInvoke } from "../../common/ipc";
-import { PERIODOS_MAX } from "../../common/schema/index";
-import { autorDe } from "../db/permisos";
-import { rolVisible } from "../db/registro";
+import { type RespuestaChat, TIPOS_INFORME_IA } from "@marevia/shared/programa/ia";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
+import { ahoraLocalIso as ahoraLocal } from "@marevia/shared/texto/hora-local";
+import { autorDe } from "../db/edicion/permisos";
+import { rolVisible } from "../db/edicion/registro";
 import { abrirInforme, exportarInforme, guardarInforme, listarInformes } from "../ia/historial";
 import { datosInforme, procesarInforme, seccionesDe } from "../ia/informes";
 import { Propuestas, pasosDe } from "../ia/propuestas";
@@ -66,7 +66,7 @@ async function informe({ app, v, s, motor, datos, exigirEditable }: Pedido) {
   const [tipo, titulo] =
     TIPOS_INFORME_IA.find(([clave]) => clave === datos.tipo) ?? rechazar("Elija qué informe quiere.");
   const per = Number(datos.per);
-  if (!Number.isInteger(per) || per < 1 || per > PERIODOS_MAX) rechazar("Elija el período del informe.");
+  if (!Number.isInteger(per) || per < 1 || per > NP_MAX) rechazar("Elija el período del informe.");
   const contenido = datosInforme(s, motor, per, motor.hoyIso());
   const texto = `Redacte el «${titulo}» del período ${per} de esta obra, en secciones con párrafos. Use solo los hechos que están en los datos. Toda cifra va con marcadores {{ruta}} de contexto.datos.`;
   const respuesta = await preguntar(

@@ -2,7 +2,7 @@
 // lo que se importa después.
 import { statSync } from "node:fs";
 import { basename } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { conObra, exigirMismaObra } from "../programa/guardas";

@@ -1,7 +1,8 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { TABLA_DE_CLAVE } from "@marevia/engine/entrada";
-import type { FilaObra } from "@marevia/shared/tipos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import type { AvisoVentana } from "@marevia/shared/programa/ipc";
 import {
   CIERRES,
   COLUMNA_PROYECTO,
@@ -15,7 +16,6 @@ import { libro050 } from "@marevia/xlsx050/libro-de-prueba";
 import ExcelJS from "exceljs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import type { AvisoVentana } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { obraEnMarcha } from "../reportes/xlsx/obra-de-prueba";
 import type { LibroDePrueba } from "../servicios/importar/s10-de-prueba";

@@ -1,13 +1,13 @@
 // Los presupuestos que llegan en libros de otros programas y de la edición anterior.
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { numero, soloTexto } from "@marevia/shared/leer";
-import { hoyIso } from "../../common/hora-local";
-import type { CanalInvoke, EstadoObra } from "../../common/ipc";
-import { esPartida } from "../../common/metrados-planilla";
-import { fechaPe } from "../../common/plazos-habiles";
-import { mensajeUsuario } from "../db/mensaje-usuario";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { numero, soloTexto } from "@marevia/shared/base/leer";
+import { esPartida } from "@marevia/shared/metrados/metrados-planilla";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import type { CanalInvoke, EstadoObra } from "@marevia/shared/programa/ipc";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
+import { mensajeUsuario } from "../db/filas/mensaje-usuario";
 import { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";

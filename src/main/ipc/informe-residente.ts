@@ -1,11 +1,11 @@
 // Los canales del informe mensual del residente.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { soloTexto } from "@marevia/shared/leer";
-import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
-import type { CanalInvoke } from "../../common/ipc";
-import { identidadDeApp } from "../../common/membrete";
-import { NP } from "../../common/schema/index";
-import { sha256 } from "../db/archivos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { soloTexto } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
+import { esRolObra, NOMBRE_ROL } from "@marevia/shared/permisos/roles";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
+import { identidadDeApp } from "@marevia/shared/texto/membrete";
+import { sha256 } from "../db/archivo/archivos";
 import type { ObraSesion } from "../db/sesion";
 import { redactarSeccion } from "../ia/informe-residente";
 import type { AppVantrel } from "../programa/app";
@@ -38,8 +38,8 @@ interface Pedido extends ObraDeVentana {
 
 function periodo({ per }: Datos): number {
   const n = Number(per);
-  if (!Number.isInteger(n) || n < 1 || n > NP)
-    throw new ErrorUsuario(`Elija un período de valorización (1 a ${NP}).`);
+  if (!Number.isInteger(n) || n < 1 || n > NP_MAX)
+    throw new ErrorUsuario(`Elija un período de valorización (1 a ${NP_MAX}).`);
   return n;
 }
 

@@ -1,7 +1,7 @@
 // El logo de la empresa en los informes: pequeño y siempre en un formato que todos leen.
 import { existsSync, readFileSync, statSync } from "node:fs";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { validarLogoDataUri } from "../../common/membrete";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { validarLogoDataUri } from "@marevia/shared/texto/membrete";
 import type { CodecImagen } from "../escritorio/contrato";
 import type { ConfigUsuario } from "../programa/ajustes";
 import type { AppVantrel } from "../programa/app";

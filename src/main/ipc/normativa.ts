@@ -2,12 +2,12 @@
 
 import { readFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro, soloTexto } from "@marevia/shared/base/leer";
 import type { NubeClient } from "@marevia/shared/nube/cliente";
-import { ahoraLocalIso } from "../../common/hora-local";
-import type { CanalInvoke, NombreEvento } from "../../common/ipc";
-import { sha256 as huellaDe } from "../db/archivos";
+import type { CanalInvoke, NombreEvento } from "@marevia/shared/programa/ipc";
+import { ahoraLocalIso } from "@marevia/shared/texto/hora-local";
+import { sha256 as huellaDe } from "../db/archivo/archivos";
 import type { AppVantrel } from "../programa/app";
 import { type Datos, manejarGrupo } from "../programa/registro";
 import type { VentanaObra } from "../programa/ventana";

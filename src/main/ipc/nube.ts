@@ -1,7 +1,13 @@
 // Obras compartidas en Marevia Cloud.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { soloTexto } from "@marevia/shared/leer";
-import type { ConflictoVisible, EstadoBiblioteca, EstadoNube, Miembro, ObraEnNube } from "../../common/nube";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { soloTexto } from "@marevia/shared/base/leer";
+import type {
+  ConflictoVisible,
+  EstadoBiblioteca,
+  EstadoNube,
+  Miembro,
+  ObraEnNube,
+} from "@marevia/shared/programa/nube";
 import type { ObraSesion } from "../db/sesion";
 import { registrarBibliotecaNube } from "../nube/biblioteca";
 import { reservarModulo, soltarModulo } from "../nube/bloqueos";

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import type { EstadoObra } from "../../common/ipc";
-import { rutaLock } from "../db/lock";
+import { rutaLock } from "../db/archivo/lock";
 
 let prueba: CanalesDePrueba;
 beforeEach(async () => {

@@ -2,12 +2,12 @@
 import { readFileSync } from "node:fs";
 import { access } from "node:fs/promises";
 import { basename } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { EstadoObra } from "../../common/ipc";
-import { EXT } from "../db/carpetas-respaldo";
-import { claveRuta } from "../db/lock";
-import { mensajeUsuario } from "../db/mensaje-usuario";
-import { listarRespaldos } from "../db/respaldos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
+import { EXT } from "../db/archivo/carpetas-respaldo";
+import { claveRuta } from "../db/archivo/lock";
+import { listarRespaldos } from "../db/archivo/respaldos";
+import { mensajeUsuario } from "../db/filas/mensaje-usuario";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { cerrarSinGuardar } from "../programa/app-obras";

@@ -1,8 +1,8 @@
 import { renameSync, rmSync, writeFileSync } from "node:fs";
+import type { AvisoVentana } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import type { AvisoVentana } from "../../common/ipc";
-import { rutaLock } from "../db/lock";
+import { rutaLock } from "../db/archivo/lock";
 import type { ObraSesion } from "../db/sesion";
 import { sincronizarAntesDeCerrar } from "../nube/antes-de-cerrar";
 

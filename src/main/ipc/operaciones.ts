@@ -2,11 +2,11 @@
 import { basename } from "node:path";
 import { MSG_YA_MIGRADA } from "@marevia/engine/ops/migracion";
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
-import { isIsoDate } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { soloTexto } from "@marevia/shared/leer";
-import { cita, noPublicoMin } from "@marevia/shared/regimen";
-import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/roles";
+import { isIsoDate } from "@marevia/shared/base/dates";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { soloTexto } from "@marevia/shared/base/leer";
+import { cita, noPublicoMin } from "@marevia/shared/norma/regimen";
+import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/permisos/roles";
 import { motivoSinCopia } from "../db/apertura";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";

@@ -1,8 +1,8 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { AsignacionGrupo } from "@marevia/shared/metrados/planos";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import type { AsignacionGrupo } from "../../common/planos";
 import type { ObraSesion } from "../db/sesion";
 import { cuadrado, dibujo, type EntidadEscrita, modelo } from "../servicios/planos/planos-de-prueba";
 import type { RespuestasPlanos } from "./planos";

@@ -1,10 +1,10 @@
 // Los canales con que la pantalla lee un plano, cambia su unidad, ve qué importaría y lo importa.
 import { basename } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro, numero, soloTexto } from "@marevia/shared/leer";
-import type { CanalInvoke } from "../../common/ipc";
-import type { AsignacionGrupo, OpcionesImportarPlano } from "../../common/planos";
-import { mensajeUsuario } from "../db/mensaje-usuario";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro, numero, soloTexto } from "@marevia/shared/base/leer";
+import type { AsignacionGrupo, OpcionesImportarPlano } from "@marevia/shared/metrados/planos";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
+import { mensajeUsuario } from "../db/filas/mensaje-usuario";
 import type { ObraSesion } from "../db/sesion";
 import { sugerirAsignaciones } from "../ia/planos";
 import type { AppVantrel } from "../programa/app";

@@ -1,8 +1,8 @@
 // Los libros de S10 que el usuario está revisando: lo que confirme es lo que vio.
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { sha256 } from "../db/archivos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { sha256 } from "../db/archivo/archivos";
 import type { VentanaObra } from "../programa/ventana";
 import { esEsquema } from "../servicios/importar/s10-codigos";
 import { type LecturaS10, leerLibroS10 } from "../servicios/importar/s10-hojas";

@@ -1,9 +1,9 @@
 // Los canales con que la página exporta informes y libros. No cambian nada en la obra.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { identidadDeApp } from "../../common/membrete";
-import type { NombreTabla } from "../../common/schema/index";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { NombreTabla } from "@marevia/shared/catalogo";
+import { identidadDeApp } from "@marevia/shared/texto/membrete";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";

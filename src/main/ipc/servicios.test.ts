@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import type { CanalInvoke } from "../../common/ipc";
 import { aplicarOferta } from "../servicios/contrato/oferta";
 import { leerOferta } from "../servicios/contrato/oferta-lectura";
 

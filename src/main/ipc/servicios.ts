@@ -1,9 +1,9 @@
 // Los canales que llevan un pedido al servicio de su área: una fila por canal.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { ahoraLocalIso } from "../../common/hora-local";
-import type { CanalInvoke } from "../../common/ipc";
-import { identidadDeApp } from "../../common/membrete";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
+import { ahoraLocalIso } from "@marevia/shared/texto/hora-local";
+import { identidadDeApp } from "@marevia/shared/texto/membrete";
 import type { AppVantrel } from "../programa/app";
 import { editable, exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";

@@ -1,9 +1,9 @@
 // Un período compartido se cierra, y su presupuesto se aprueba, con lo último que registraron los demás equipos.
 import { setTimeout } from "node:timers/promises";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import { TABLES } from "@marevia/shared/catalogo";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
-import { mensajeDe } from "@marevia/shared/errores";
 import { GRUPO_TABLA } from "@marevia/shared/sync/tablas";
-import { TABLES } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { anotarSiRecibio } from "../servicios/gestion/servicio";
 

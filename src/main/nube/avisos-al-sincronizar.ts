@@ -1,8 +1,8 @@
 // Lo que conviene decir al terminar una sincronización: lo de otra persona que alguien tiene que revisar, y lo que la nube no
 // aceptó.
-import { puedeCerrar } from "@marevia/shared/roles";
-import { cifra } from "../../common/formato-num";
-import type { AvisoVentana } from "../../common/ipc";
+import { puedeCerrar } from "@marevia/shared/permisos/roles";
+import type { AvisoVentana } from "@marevia/shared/programa/ipc";
+import { cifra } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../db/sesion";
 import { crearAlmacen } from "./almacen";
 import { comoCerrarDeNuevo } from "./recuperar-conflicto";

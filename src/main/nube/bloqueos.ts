@@ -1,7 +1,7 @@
 // Un módulo de una obra compartida lo edita una persona a la vez. Sin red, nadie deja de trabajar.
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto } from "@marevia/shared/base/leer";
 import { ApiError } from "@marevia/shared/nube/cliente";
-import { comprobarRolDeEscritura } from "../db/permisos";
+import { comprobarRolDeEscritura } from "../db/edicion/permisos";
 import type { VentanaObra } from "../programa/ventana";
 import type { ServicioNube } from "./servicio";
 

@@ -2,7 +2,7 @@
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
 import { expect, it } from "vitest";
 import { comoTermina, type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
-import { anotarCuenta } from "../db/cuenta";
+import { anotarCuenta } from "../db/filas/cuenta";
 import type { ObraSesion } from "../db/sesion";
 import { llenarObra } from "../puente/obra-de-prueba";
 import { PuenteMotor } from "../puente/puente";

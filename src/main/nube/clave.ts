@@ -1,5 +1,5 @@
 // La clave de acceso al servidor: en el llavero del sistema, nunca en un archivo.
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto } from "@marevia/shared/base/leer";
 
 /** Lo que el servidor dijo de la cuenta la última vez: sin red se sigue sabiendo quién está conectado. */
 export interface Cuenta {

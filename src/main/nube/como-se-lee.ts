@@ -1,17 +1,18 @@
 // Cómo se leen una fila de la obra y sus valores fuera de su hoja, como en Conflictos.
+
+import { clave, esRegistro, texto } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
 import { valorRegistro } from "@marevia/shared/cierres/contrato";
 import { monomioDe, tituloFormula } from "@marevia/shared/cierres/formulas";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
-import { clave, esRegistro, texto } from "@marevia/shared/leer";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cualDe, juntaDe } from "@marevia/shared/nube/respuestas";
+import { esClaveSeccion, ROTULO_OPCION, SECCION } from "@marevia/shared/programa/informe-residente";
 import type { DatosSync } from "@marevia/shared/sync/filas";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { cifra, porcentaje } from "../../common/formato-num";
-import { esClaveSeccion, ROTULO_OPCION, SECCION } from "../../common/informe-residente";
-import { fechaPe } from "../../common/plazos-habiles";
-import { refAvanceVisible } from "../../common/ref-avance";
-import { type DefCampo, fieldOf } from "../../common/schema/index";
-import type { ObraDb } from "../db/obra-db";
+import { cifra, porcentaje } from "@marevia/shared/texto/formato-num";
+import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
+import type { ObraDb } from "../db/filas/obra-db";
 import { CHECKLIST_SUPERVISOR } from "../servicios/ejecucion/supervisor-informe";
 
 // ——— La fila ———

@@ -1,5 +1,5 @@
 // El servidor de Marevia Cloud al que está conectado este equipo, y la clave con que entra.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
 import type { AppVantrel } from "../programa/app";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";

@@ -1,7 +1,7 @@
-import { SIN_ACCESO } from "@marevia/shared/roles";
+import { SIN_ACCESO } from "@marevia/shared/permisos/roles";
+import { SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { beforeEach, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
-import { SEC_GENERAL } from "../../common/informe-residente";
 import { guardarSeccion } from "../puente/informe-residente/almacen";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { escribir } from "../servicios/presupuesto-de-prueba";

@@ -1,4 +1,6 @@
 // Ana y Beto registran y aprueban sin conexión lo que después se paga: cada cosa una vez, con lo suyo y como alguien la vio.
+
+import { quienesNombran } from "@marevia/shared/catalogo";
 import { expect, it } from "vitest";
 import {
   comoTermina,
@@ -8,8 +10,7 @@ import {
   type Persona,
   segunQuienSube,
 } from "../../../pruebas/dos-personas";
-import { quienesNombran } from "../../common/schema/index";
-import type { FilaParcial } from "../db/filas-db";
+import type { FilaParcial } from "../db/filas/filas-db";
 import type { ObraSesion } from "../db/sesion";
 import { llenarObra, type Tablas } from "../puente/obra-de-prueba";
 import { PuenteMotor } from "../puente/puente";

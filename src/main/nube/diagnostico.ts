@@ -2,9 +2,9 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { arch, homedir, hostname, release, totalmem, userInfo } from "node:os";
 import { basename, extname, join } from "node:path";
-import { utf8 } from "@marevia/shared/codec";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { TABLE_NAMES } from "../../common/schema/index";
+import { utf8 } from "@marevia/shared/base/codec";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { TABLE_NAMES } from "@marevia/shared/catalogo";
 import type { AppVantrel } from "../programa/app";
 import { APP_VERSION } from "../programa/entorno";
 import { manejarGrupo } from "../programa/registro";

@@ -6,7 +6,7 @@ import { inventarGuion, jugar } from "../../../pruebas/dos-equipos";
 import { inventarGestion, jugarGestion } from "../../../pruebas/gestion-entre-varios";
 import { inventarPresupuesto, jugarPresupuesto } from "../../../pruebas/presupuesto-entre-varios";
 import { componer } from "../composicion";
-import { cargarSql } from "../db/sqlite";
+import { cargarSql } from "../db/filas/sqlite";
 
 componer();
 const SQL = await cargarSql();

@@ -1,14 +1,15 @@
 // Qué se perdió en un conflicto, y si todavía falta.
-import { claveUnicaFila } from "@marevia/shared/claves-unicas";
-import { texto } from "@marevia/shared/leer";
+
+import { texto } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { isTableName } from "@marevia/shared/catalogo";
+import { claveUnicaFila } from "@marevia/shared/catalogo/claves-unicas";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { isTableName } from "../../common/schema/index";
-import type { ObraDb } from "../db/obra-db";
-import { planillaDe } from "../db/planilla-del-mes";
-import { DECIDIDO, type FilaConflicto } from "../db/remotas";
+import type { ObraDb } from "../db/filas/obra-db";
+import { planillaDe } from "../db/filas/planilla-del-mes";
+import { DECIDIDO, type FilaConflicto } from "../db/filas/remotas";
 import { CITAS } from "./fundir/lo-que-no-entro";
 import { comoSeLlama } from "./fundir/nombres";
 import { mesDe } from "./fundir/trenzar";

@@ -1,7 +1,7 @@
 // Qué versión ofrece el servidor, y si quien la firma es de confianza.
 import { createHash, verify } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto } from "@marevia/shared/base/leer";
 
 export interface ArchivoVersion {
   nombre: string;

@@ -9,9 +9,9 @@ import {
   segunQuienSube,
 } from "../../../pruebas/dos-personas";
 import { mesDe } from "../../../pruebas/memoria-avances";
-import type { FilaParcial } from "../db/filas-db";
+import type { FilaParcial } from "../db/filas/filas-db";
+import { cargarSql } from "../db/filas/sqlite";
 import type { ObraSesion } from "../db/sesion";
-import { cargarSql } from "../db/sqlite";
 import { vistaSustento } from "../servicios/ejecucion/sustentos";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { escribir } from "../servicios/presupuesto-de-prueba";

@@ -1,9 +1,10 @@
 // Lo que llega de la nube entra como está en los demás equipos; lo que una hoja no admitiría, además se dice.
+
+import { esEditable, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
-import { esEditable, fieldOf, TABLES } from "../../common/schema/index";
-import { validarValorTipado } from "../../common/valores";
-import type { ObraDb } from "../db/obra-db";
+import { validarValorTipado } from "@marevia/shared/texto/valores";
+import type { ObraDb } from "../db/filas/obra-db";
 import { nombreDe } from "./como-se-lee";
 
 /** Una frase por cada valor recibido que cambia algo y no valdría escrito a mano. */

@@ -1,11 +1,12 @@
 // Anular un parte retira su avance. Si otro lo cambió sin saberlo, o el servidor volvió a un respaldo, la fila vuelve, y se
 // pagaría lo que no se hizo.
+
+import { texto } from "@marevia/shared/base/leer";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
-import { texto } from "@marevia/shared/leer";
 import { type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
-import { avanceProtegido, periodosCerrados } from "../db/reglas";
+import { avanceProtegido, periodosCerrados } from "../db/edicion/reglas";
 import type { ObraSesion } from "../db/sesion";
 import { leerGestion } from "../servicios/gestion/servicio";
 

@@ -2,8 +2,8 @@
 // lo encuentra, y lo que no cabe lo lee.
 import { expect, it } from "vitest";
 import { comoTermina, dosPersonas, type Persona, segunQuienSube } from "../../../pruebas/dos-personas";
-import { deCorrido } from "../db/en-tramos";
-import type { FilaParcial } from "../db/filas-db";
+import { deCorrido } from "../db/filas/en-tramos";
+import type { FilaParcial } from "../db/filas/filas-db";
 import type { ObraSesion } from "../db/sesion";
 import { completar } from "../ipc/datos";
 import { llenarObra } from "../puente/obra-de-prueba";

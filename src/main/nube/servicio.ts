@@ -1,16 +1,16 @@
 // Cuándo se sincroniza cada obra abierta, y cómo está.
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { texto } from "@marevia/shared/leer";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { texto } from "@marevia/shared/base/leer";
+import { fieldOf } from "@marevia/shared/catalogo";
 import { ApiError } from "@marevia/shared/nube/cliente";
 import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincronizar";
-import { esRolObra, NOMBRE_ROL, PROPIETARIO, SIN_ACCESO } from "@marevia/shared/roles";
-import type { EstadoNube } from "../../common/nube";
-import { textoBorrado, textoReemplazo, textoVuelta } from "../../common/reemplazo";
-import { fieldOf } from "../../common/schema/index";
-import { anotarCuenta, otraCuentaConCambios } from "../db/cuenta";
-import { MSG_RESPUESTA, mensajeUsuario } from "../db/mensaje-usuario";
+import { esRolObra, NOMBRE_ROL, PROPIETARIO, SIN_ACCESO } from "@marevia/shared/permisos/roles";
+import type { EstadoNube } from "@marevia/shared/programa/nube";
+import { textoBorrado, textoReemplazo, textoVuelta } from "@marevia/shared/texto/reemplazo";
+import { anotarCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
+import { MSG_RESPUESTA, mensajeUsuario } from "../db/filas/mensaje-usuario";
+import type { Reemplazado } from "../db/filas/sin-ver";
 import type { ObraSesion } from "../db/sesion";
-import type { Reemplazado } from "../db/sin-ver";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { FALTAN_EVIDENCIAS } from "../servicios/gestion/nube-evidencias";

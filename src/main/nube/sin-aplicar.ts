@@ -1,7 +1,7 @@
 // El cálculo usa el total que alguien aplicó a Proyecto. Si dos personas registran lo suyo y cada una lo aplica, queda el
 // total de una, y no la suma.
-import { f2 } from "../../common/formato-num";
-import { hoyIso } from "../../common/hora-local";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
 import type { ObraSesion } from "../db/sesion";
 import { sumaDeAdelantos } from "../servicios/contrato/adelantos-topes";
 import { plazoCalculado } from "../servicios/contrato/ampliaciones-plazos";

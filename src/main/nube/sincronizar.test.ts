@@ -2,10 +2,10 @@ import { NubeClient } from "@marevia/shared/nube/cliente";
 import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
-import { SCHEMA_VERSION } from "../db/esquema";
-import { ObraDb } from "../db/obra-db";
-import { DECIDIDO } from "../db/remotas";
-import { cargarSql, type MotorSql } from "../db/sqlite";
+import { SCHEMA_VERSION } from "../db/filas/esquema";
+import { ObraDb } from "../db/filas/obra-db";
+import { DECIDIDO } from "../db/filas/remotas";
+import { cargarSql, type MotorSql } from "../db/filas/sqlite";
 import { crearAlmacen, encolarObra } from "./almacen";
 
 const MINUTO = 60_000;

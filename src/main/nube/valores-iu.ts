@@ -1,7 +1,7 @@
 // Los índices unificados que publica el servidor, desde el mes en que empezó la obra.
-import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto, texto } from "@marevia/shared/base/leer";
 import type { NubeClient } from "@marevia/shared/nube/cliente";
-import type { ObraDb } from "../db/obra-db";
+import type { ObraDb } from "../db/filas/obra-db";
 import type { ValorIndiceIu } from "../servicios/biblioteca/biblioteca-iu";
 
 export async function bajarValoresIu(nube: NubeClient, db: ObraDb): Promise<ValorIndiceIu[]> {

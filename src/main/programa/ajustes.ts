@@ -1,6 +1,7 @@
 // Las preferencias que guarda `config.json` y qué valores admite cada una.
-import type { ContextoInternacional } from "../../common/internacional";
-import { type PerfilTrabajo, perfilValido } from "../../common/perfiles";
+
+import { type PerfilTrabajo, perfilValido } from "@marevia/shared/programa/perfiles";
+import type { ContextoInternacional } from "@marevia/shared/texto/internacional";
 import type { Marco } from "../escritorio/contrato";
 
 const TEMAS = ["claro", "oscuro", "sistema"] as const;

@@ -9,13 +9,13 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import type { AvisoVentana } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type AppDePrueba, appDePrueba } from "../../../pruebas/app-de-prueba";
 import { leerObra } from "../../../pruebas/sesion-de-prueba";
-import type { AvisoVentana } from "../../common/ipc";
-import { rutaLock } from "../db/lock";
+import { rutaLock } from "../db/archivo/lock";
+import { fechaHoraLocal } from "../db/filas/titular";
 import { ObraSesion } from "../db/sesion";
-import { fechaHoraLocal } from "../db/titular";
 import type { VentanaFalsa } from "../escritorio/falso";
 import type { VentanaObra } from "./ventana";
 

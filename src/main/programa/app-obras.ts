@@ -1,23 +1,23 @@
 // Abrir, crear, copiar y restaurar las obras de una ventana.
 import { existsSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
 import { basename, dirname, join, resolve, sep } from "node:path";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { soloTexto } from "@marevia/shared/leer";
-import type { EstadoObra } from "../../common/ipc";
-import { explicacionRestaurar } from "../../common/restaurar";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { soloTexto } from "@marevia/shared/base/leer";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
+import { explicacionRestaurar } from "@marevia/shared/programa/restaurar";
 import { DE_COMPARTIDA } from "../db/apertura";
-import { sinVedados } from "../db/archivos";
-import { EXT } from "../db/carpetas-respaldo";
-import { otraCuentaConCambios } from "../db/cuenta";
-import { enTramos } from "../db/en-tramos";
-import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
-import { claveRuta, huellaArchivo } from "../db/lock";
-import { mensajeUsuario } from "../db/mensaje-usuario";
-import { fijarAutor } from "../db/permisos";
+import { sinVedados } from "../db/archivo/archivos";
+import { EXT } from "../db/archivo/carpetas-respaldo";
+import { claveRuta, huellaArchivo } from "../db/archivo/lock";
+import type { CambiosApartados } from "../db/archivo/sin-guardar";
+import { fijarAutor } from "../db/edicion/permisos";
+import { otraCuentaConCambios } from "../db/filas/cuenta";
+import { enTramos } from "../db/filas/en-tramos";
+import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/filas/errores";
+import { mensajeUsuario } from "../db/filas/mensaje-usuario";
+import { exigirSoloDatos } from "../db/filas/solo-datos";
+import { fechaHoraLocal } from "../db/filas/titular";
 import { ObraSesion } from "../db/sesion";
-import type { CambiosApartados } from "../db/sin-guardar";
-import { exigirSoloDatos } from "../db/solo-datos";
-import { fechaHoraLocal } from "../db/titular";
 import {
   anotarDevuelta,
   copiaGestion,

@@ -1,11 +1,11 @@
 import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as siguienteVuelta } from "node:timers/promises";
+import type { AvisoVentana } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type AppDePrueba, appDePrueba } from "../../../pruebas/app-de-prueba";
 import { tomarDesdeOtroEquipo } from "../../../pruebas/sesion-de-prueba";
-import type { AvisoVentana } from "../../common/ipc";
-import { rutaLock } from "../db/lock";
+import { rutaLock } from "../db/archivo/lock";
 import { ObraSesion } from "../db/sesion";
 import type { VentanaFalsa } from "../escritorio/falso";
 import type { VentanaObra } from "./ventana";

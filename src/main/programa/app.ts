@@ -1,5 +1,5 @@
 // El núcleo del programa con todo lo que se hace en sus ventanas.
-import type { EstadoObra } from "../../common/ipc";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import type { ObraSesion } from "../db/sesion";
 import * as obras from "./app-obras";
 import * as cierre from "./cerrar-ventanas";

@@ -1,7 +1,7 @@
 // Ninguna ventana se cierra y el programa no termina mientras haya trabajo que todavía se puede guardar.
-import { mensajeDe } from "@marevia/shared/errores";
-import { todoEscrito } from "../db/archivos";
-import { mensajeUsuario } from "../db/mensaje-usuario";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import { todoEscrito } from "../db/archivo/archivos";
+import { mensajeUsuario } from "../db/filas/mensaje-usuario";
 import type { ObraSesion } from "../db/sesion";
 import type { Peticion } from "../escritorio/contrato";
 import { avisarSinGuardar, cerrarSinGuardar, enlazarSesion } from "./app-obras";

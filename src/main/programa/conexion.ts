@@ -1,4 +1,4 @@
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 
 const EQUIPO_LOCAL = ["localhost", "127.0.0.1", "[::1]"];
 

@@ -15,7 +15,7 @@ import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../db/apertura";
-import { ErrorAbierta } from "../db/errores";
+import { ErrorAbierta } from "../db/filas/errores";
 import { ObraSesion } from "../db/sesion";
 import {
   copiaGestion,

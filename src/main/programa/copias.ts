@@ -12,16 +12,16 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, extname, isAbsolute, join, relative, sep } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { abrirBytes, type ContextoSesion } from "../db/apertura";
-import { escribirNuevo, leerArchivo, recortar, sha256 } from "../db/archivos";
-import { EXT, nombreLibre, ts } from "../db/carpetas-respaldo";
-import { ErrorAbierta, ErrorArchivo, ErrorVersion } from "../db/errores";
-import { claveRuta, lockVigente } from "../db/lock";
-import { type EntradaRespaldo, listarRespaldos } from "../db/respaldos";
+import { escribirNuevo, leerArchivo, recortar, sha256 } from "../db/archivo/archivos";
+import { EXT, nombreLibre, ts } from "../db/archivo/carpetas-respaldo";
+import { claveRuta, lockVigente } from "../db/archivo/lock";
+import { type EntradaRespaldo, listarRespaldos } from "../db/archivo/respaldos";
+import { ErrorAbierta, ErrorArchivo, ErrorVersion } from "../db/filas/errores";
+import { exigirSoloDatos } from "../db/filas/solo-datos";
+import { fechaHoraLocal } from "../db/filas/titular";
 import { ObraSesion, type OpcionesApertura } from "../db/sesion";
-import { exigirSoloDatos } from "../db/solo-datos";
-import { fechaHoraLocal } from "../db/titular";
 
 const MAX_EXTERNA = 1024 ** 3;
 /** Con los añadidos que lleva (copia, bloqueo, temporal), cabe en cualquier sistema de archivos. */

@@ -2,13 +2,13 @@
 import { randomBytes } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { utf8 } from "@marevia/shared/codec";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
-import { fijarContextoInternacional } from "../../common/internacional";
+import { utf8 } from "@marevia/shared/base/codec";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { SERVIDOR_DEFECTO } from "../construccion";
-import { escribirNuevo, escribirSuelto, quitarRestosViejos } from "../db/archivos";
-import { claveRuta, usuarioDelSistema } from "../db/lock";
+import { escribirNuevo, escribirSuelto, quitarRestosViejos } from "../db/archivo/archivos";
+import { claveRuta, usuarioDelSistema } from "../db/archivo/lock";
 import { admitidos, type ConfigUsuario, REGLAS_PAGINA, REGLAS_PROGRAMA } from "./ajustes";
 import { esSegura, llevaClave } from "./conexion";
 

@@ -1,9 +1,9 @@
 // Lo que un manejador comprueba antes de tocar una obra, y lo que repite al responder.
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
-import { comprobarRolDeEscritura } from "../db/permisos";
+import { comprobarRolDeEscritura } from "../db/edicion/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { MSG_SOLO_LECTURA } from "../db/sesion-archivo";
 import type { Invocacion } from "../escritorio/contrato";

@@ -1,15 +1,15 @@
 // El núcleo del programa: sus ventanas, lo que cada página sabe de su obra y los avisos.
 import { randomUUID } from "node:crypto";
 import { hostname } from "node:os";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { idComun } from "@marevia/shared/id-comun";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { NubeClient } from "@marevia/shared/nube/cliente";
-import type { AvisoVentana, EstadoObra, TipoAviso } from "../../common/ipc";
+import type { AvisoVentana, EstadoObra, TipoAviso } from "@marevia/shared/programa/ipc";
+import { idComun } from "@marevia/shared/sync/id-comun";
 import type { ContextoSesion } from "../db/apertura";
-import { claveRuta } from "../db/lock";
+import { claveRuta } from "../db/archivo/lock";
+import type { Reemplazado } from "../db/filas/sin-ver";
+import type { MotorSql } from "../db/filas/sqlite";
 import type { ObraSesion } from "../db/sesion";
-import type { Reemplazado } from "../db/sin-ver";
-import type { MotorSql } from "../db/sqlite";
 import type { Escritorio, Invocacion, VentanaNativa } from "../escritorio/contrato";
 import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
 import { estadoPermisos } from "../servicios/contrato/cambios-contractuales";

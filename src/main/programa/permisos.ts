@@ -1,7 +1,7 @@
 // Qué hace cada canal con la obra, y quién puede editarla.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { CanalInvoke } from "../../common/ipc";
-import { comprobarRolDeEscritura } from "../db/permisos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
+import { comprobarRolDeEscritura } from "../db/edicion/permisos";
 
 /** Solo `edicion` exige poder escribir; con las demás, cada manejador comprueba lo suyo. */
 type ClaseCanal = "consulta" | "edicion" | "archivo" | "persistencia" | "sincronizacion" | "otro";

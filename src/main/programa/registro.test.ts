@@ -1,7 +1,7 @@
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import { beforeEach, expect, it, vi } from "vitest";
-import type { CanalInvoke } from "../../common/ipc";
-import { ErrorValidacion } from "../db/errores";
+import { ErrorValidacion } from "../db/filas/errores";
 import type { ContextoEscritura } from "./permisos";
 import { atenderInvocacion, configurarContextoEscritura, type Manejador, manejar } from "./registro";
 

@@ -1,9 +1,9 @@
 // Toda petición de una página pasa por aquí: su origen, el permiso de escritura y el sobre de la respuesta.
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
-import { CANALES_INVOKE, type CanalInvoke, type RespuestaIpc } from "../../common/ipc";
-import { ErrorValidacion } from "../db/errores";
-import { mensajeUsuario } from "../db/mensaje-usuario";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { CANALES_INVOKE, type CanalInvoke, type RespuestaIpc } from "@marevia/shared/programa/ipc";
+import { ErrorValidacion } from "../db/filas/errores";
+import { mensajeUsuario } from "../db/filas/mensaje-usuario";
 import type { Invocacion } from "../escritorio/contrato";
 import type { NivelLog } from "./entorno";
 import { type ContextoEscritura, verificarCanal } from "./permisos";

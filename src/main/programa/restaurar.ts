@@ -1,11 +1,11 @@
 // Una copia de respaldo vuelve siempre como una obra nueva: nunca reemplaza un archivo.
 import { existsSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { COPIA_DEL, type ContextoSesion, tieneCabecera } from "../db/apertura";
-import { codigoDe, escribirNuevo } from "../db/archivos";
-import { ErrorVersion } from "../db/errores";
-import { lockVigente } from "../db/lock";
+import { codigoDe, escribirNuevo } from "../db/archivo/archivos";
+import { lockVigente } from "../db/archivo/lock";
+import { ErrorVersion } from "../db/filas/errores";
 import { ObraSesion } from "../db/sesion";
 
 const MAX_DESCOMPRIMIDA = 200 * 1024 * 1024;

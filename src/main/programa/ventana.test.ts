@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../db/apertura";

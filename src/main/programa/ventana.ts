@@ -1,9 +1,9 @@
 // Una ventana de trabajo: su página, la obra que muestra y las vistas que sus pantallas tienen abiertas.
 import type { EventEmitter } from "node:events";
 import { join, normalize, sep } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { CalculoListo, NombreEvento, NombreVista, RespuestaVista } from "../../common/ipc";
-import { mensajeUsuario } from "../db/mensaje-usuario";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { CalculoListo, NombreEvento, NombreVista, RespuestaVista } from "@marevia/shared/programa/ipc";
+import { mensajeUsuario } from "../db/filas/mensaje-usuario";
 import type { ObraSesion } from "../db/sesion";
 import type { EventosSesion } from "../db/sesion-archivo";
 import type { Escritorio, Marco, Pagina, VentanaNativa } from "../escritorio/contrato";

@@ -1,8 +1,8 @@
 // El primer cálculo de un presupuesto grande detendría las ventanas. El motor recuerda lo que ya calculó: con unas
 // cuantas filas más cada vez, ningún paso es largo.
 import { compute } from "@marevia/engine/compute";
-import { LARGO } from "../db/en-tramos";
-import type { ObraDb } from "../db/obra-db";
+import { LARGO } from "../db/filas/en-tramos";
+import type { ObraDb } from "../db/filas/obra-db";
 import { CacheInput } from "../servicios/entrada";
 
 const FILAS = 6000;

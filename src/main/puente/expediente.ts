@@ -1,7 +1,7 @@
 // Las comprobaciones de todas las áreas, reunidas: lo que completa la Revisión y puede impedir un cierre.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { Memoria } from "@marevia/engine/util/memoria";
-import type { ObraDb } from "../db/obra-db";
+import type { ObraDb } from "../db/filas/obra-db";
 import type { ObraSesion } from "../db/sesion";
 import { controlesSubpCierres } from "../servicios/cierre/cierres-subpresupuesto-controles";
 import { controlesCierres } from "../servicios/cierre/huellas-cierre";

@@ -1,8 +1,8 @@
 import { rmSync } from "node:fs";
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import { LISTAS } from "@marevia/shared/catalogo/listas";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import type { NombreTabla } from "../../common/schema/index";
 import type { ContextoSesion } from "../db/apertura";
 import type { ObraSesion } from "../db/sesion";
 import { controlesCierres } from "../servicios/cierre/huellas-cierre";

@@ -1,7 +1,7 @@
 // Una obra de tres meses lista para cerrarse, abierta en una sesión de verdad.
-import type { Fila, NombreTabla } from "../../common/schema/index";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
 import type { ContextoSesion } from "../db/apertura";
-import type { FilaParcial } from "../db/filas-db";
+import type { FilaParcial } from "../db/filas/filas-db";
 import { ObraSesion } from "../db/sesion";
 
 export type Tablas = { readonly [T in NombreTabla]?: readonly Partial<Fila<T>>[] };

@@ -1,7 +1,7 @@
 // El motor habla de hojas y celdas; la pantalla, de pantallas, campos y la barra de períodos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { numero } from "@marevia/shared/leer";
-import { cifra } from "../../common/formato-num";
+import { numero } from "@marevia/shared/base/leer";
+import { cifra } from "@marevia/shared/texto/formato-num";
 
 export const NOMBRE_PANTALLA = {
   Proyecto: "Proyecto",

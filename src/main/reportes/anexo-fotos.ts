@@ -1,5 +1,5 @@
 // Las fotos que la galería vinculó a un documento, al final de su informe.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import { ambitoValorizacion } from "../servicios/ejecucion/valorizaciones-independientes-ambito";
 import type { FotoPanel } from "../servicios/galeria/reportes";
 import { fotosPanel, fotosVinculadas } from "../servicios/galeria/reportes";

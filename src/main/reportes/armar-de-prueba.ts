@@ -1,4 +1,4 @@
-import { simboloMoneda } from "../../common/moneda";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { PuenteMotor } from "../puente/puente";
 import type { ClaveCuerpo } from "./claves";
 import { CONSTRUCTORES } from "./constructores";

@@ -1,6 +1,6 @@
 // Conceptos con su cifra, uno por línea, y sus totales.
-import { f2 } from "../../common/formato-num";
-import { conImpuesto } from "../../common/internacional";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { esc } from "./pagina";
 import { celda } from "./piezas";
 

@@ -1,5 +1,5 @@
 // Los informes y libros que se pueden pedir: su título, su hoja, cómo se identifican y quién los firma.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 
 /**
  * Título y marcas de cada informe. H: hoja apaisada (otros lo deciden al armarse); F: termina con las firmas

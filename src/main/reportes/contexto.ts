@@ -1,6 +1,6 @@
 // Lo que recibe quien arma el cuerpo de un informe, y lo que devuelve.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { SesionLectura } from "../db/lectura";
+import type { SesionLectura } from "../db/filas/lectura";
 import type { ObraSesion } from "../db/sesion";
 import type { PuenteMotor } from "../puente/puente";
 import type { Proyecto } from "../servicios/filas";

@@ -1,6 +1,6 @@
 // Las firmas con que terminan los documentos formales.
-import { etiquetaColegiatura } from "../../common/internacional";
-import type { SesionLectura } from "../db/lectura";
+import { etiquetaColegiatura } from "@marevia/shared/texto/internacional";
+import type { SesionLectura } from "../db/filas/lectura";
 import { proyectoDe, texto } from "../servicios/filas";
 import { leerFirmasPresupuesto } from "../servicios/presupuesto/hoja-resumen";
 import { esc } from "./pagina";

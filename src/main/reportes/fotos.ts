@@ -1,5 +1,5 @@
 // Hojas de fotos con su leyenda.
-import type { FotosPorPagina } from "../../common/galeria";
+import type { FotosPorPagina } from "@marevia/shared/programa/galeria";
 import type { FotoPanel } from "../servicios/galeria/reportes";
 import { uriCabecera } from "./fotos-pdf";
 import { conMarcas } from "./marcas";

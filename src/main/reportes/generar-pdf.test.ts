@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { agregarPartida } from "../servicios/presupuesto-de-prueba";

@@ -1,8 +1,8 @@
 // De la petición de un informe a su PDF.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { type ConfigIdentidad, identidadDeApp } from "../../common/membrete";
-import { simboloMoneda } from "../../common/moneda";
-import { fechaPe } from "../../common/plazos-habiles";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { type ConfigIdentidad, identidadDeApp } from "@marevia/shared/texto/membrete";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { ObraSesion } from "../db/sesion";
 import type { Escritorio } from "../escritorio/contrato";
 import type { PuenteMotor } from "../puente/puente";

@@ -1,6 +1,6 @@
 // La guía de una pantalla en papel, con los mismos títulos que en el programa.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { type GuiaFlujo, guiaDe } from "../../common/ayuda";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { type GuiaFlujo, guiaDe } from "@marevia/shared/programa/ayuda/index";
 import type { AppVantrel } from "../programa/app";
 import type { VentanaObra } from "../programa/ventana";
 import { esc } from "./pagina";

@@ -1,10 +1,10 @@
 // Las líneas que identifican el presupuesto y la planilla de metrados.
 import { identificar } from "@marevia/engine/compute/configuracion";
 import { leerParametros } from "@marevia/engine/compute/parametros";
-import { normaliza } from "@marevia/shared/leer";
-import { monedaConSimbolo } from "../../common/moneda";
-import { fechaPe } from "../../common/plazos-habiles";
-import type { SesionLectura } from "../db/lectura";
+import { normaliza } from "@marevia/shared/base/leer";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { monedaConSimbolo } from "@marevia/shared/texto/moneda";
+import type { SesionLectura } from "../db/filas/lectura";
 import { periodoPresentado } from "../servicios/contrato/mayores-cierre";
 import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
 import { proyectoDelPeriodo } from "../servicios/periodos-cerrados";

@@ -1,5 +1,5 @@
+import { cuotasVisibles } from "@marevia/shared/base/centimos";
 import { expect, it } from "vitest";
-import { cuotasVisibles } from "../../common/centimos";
 import { ajusteVisible } from "./importes";
 
 it("lo que falta a las partes impresas para dar el total impreso", () => {

@@ -1,6 +1,6 @@
 // Los importes como se imprimen, y la diferencia entre unas partes impresas y su total.
 import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible, sumaVisible } from "../../common/centimos";
+import { importeVisible, sumaVisible } from "@marevia/shared/base/centimos";
 
 export const ROTULO_REDONDEO = "Ajuste por presentación al céntimo";
 

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
+import { sumaVisible } from "@marevia/shared/base/centimos";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import { sumaVisible } from "../../common/centimos";
 import type { ContextoSesion } from "../db/apertura";
 import { cerrarMeses, cerrarObra, HOY, type ObraCerrada } from "../puente/obra-cerrada-de-prueba";
 import type { Tablas } from "../puente/obra-de-prueba";

@@ -1,6 +1,6 @@
 // Una tabla de papel: de cada columna, su título y cómo se escribe el dato de cada fila; entre las filas, sus títulos
 // y sus totales.
-import { conImpuesto } from "../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { esc } from "./pagina";
 import { celda, conSigno, deIndices, junto, num, textos } from "./piezas";
 

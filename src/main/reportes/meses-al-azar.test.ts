@@ -1,12 +1,12 @@
 // Lo que se presentó de un mes no cambia, se haga lo que se haga después en cualquier tabla.
 import { rmSync } from "node:fs";
+import { fieldOf } from "@marevia/shared/catalogo";
 import { DATOS_DE_LA_OBRA } from "@marevia/shared/cierres/parametros";
+import type { NombreVista } from "@marevia/shared/programa/ipc";
 import { afterAll, expect, it } from "vitest";
 import { acortar, azarDe } from "../../../pruebas/azar";
 import { inventarMeses, jugarMeses, type Papeles } from "../../../pruebas/meses-al-azar";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import type { NombreVista } from "../../common/ipc";
-import { fieldOf } from "../../common/schema/index";
 import { armarInforme } from "../puente/informe-residente/modelo";
 import type { Tablas } from "../puente/obra-de-prueba";
 import { construirVista, type Vistas } from "../puente/vistas/index";

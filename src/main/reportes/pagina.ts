@@ -1,9 +1,10 @@
 // La página A4 en que se imprime todo informe, y cómo se escriben sus cifras, textos y fechas.
-import { cifra } from "../../common/formato-num";
-import { hoyIso } from "../../common/hora-local";
-import { escaparHtml } from "../../common/html";
-import { fechaPe } from "../../common/plazos-habiles";
-import { MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
+
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
+import { escaparHtml } from "@marevia/shared/texto/html";
+import { MOTIVO_REVISAR, valorOMotivo } from "@marevia/shared/texto/valor-motivo";
 import type { FotoPanel } from "../servicios/galeria/reportes";
 import { estilosPagina, GRIS, REGLA_CLARA, TIPOGRAFIA } from "./estilos";
 

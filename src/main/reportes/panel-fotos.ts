@@ -1,6 +1,6 @@
 // El panel fotográfico como documento aparte: unas fotos con su portada.
-import { type DestinoFoto, DOCUMENTOS, type FotosPorPagina } from "../../common/galeria";
-import { identidadDeApp } from "../../common/membrete";
+import { type DestinoFoto, DOCUMENTOS, type FotosPorPagina } from "@marevia/shared/programa/galeria";
+import { identidadDeApp } from "@marevia/shared/texto/membrete";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import type { ModeloInforme, Par } from "../puente/informe-residente/bloques";

@@ -1,7 +1,7 @@
 // Las piezas con que se arma el cuerpo de un informe.
-import { f2 } from "../../common/formato-num";
-import { conImpuesto } from "../../common/internacional";
-import { MOTIVO_FALTA_INDICE } from "../../common/valor-motivo";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { MOTIVO_FALTA_INDICE } from "@marevia/shared/texto/valor-motivo";
 import { cls, esc, n4 } from "./pagina";
 
 /** Una celda de cifra, con su texto ya escrito. */

@@ -1,7 +1,7 @@
 // Dónde se escribe lo que se exporta.
 import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { escribirAparte, recortar, sinVedados } from "../db/archivos";
+import { escribirAparte, recortar, sinVedados } from "../db/archivo/archivos";
 import type { AppVantrel } from "../programa/app";
 import type { VentanaObra } from "../programa/ventana";
 

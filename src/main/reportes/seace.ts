@@ -1,5 +1,5 @@
 // Cada PDF del expediente para el SEACE reúne varios informes de la obra.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { paqueteSeace } from "../servicios/ejecucion/seace";
 import { texto } from "../servicios/filas";
 import { HORIZONTAL } from "./claves";

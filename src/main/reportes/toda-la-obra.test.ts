@@ -1,8 +1,8 @@
 // Lo que es de toda la obra no cambia con el mes que se elija en la barra de períodos.
 import { rmSync } from "node:fs";
+import type { NombreVista } from "@marevia/shared/programa/ipc";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import type { NombreVista } from "../../common/ipc";
 import type { ContextoSesion } from "../db/apertura";
 import { datosExpediente } from "../puente/expediente";
 import { cerrarMeses, HOY, type ObraCerrada } from "../puente/obra-cerrada-de-prueba";

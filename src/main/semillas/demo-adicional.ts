@@ -1,12 +1,12 @@
 // El adicional de la Demo, desde su presupuesto hasta su aprobación.
 
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import * as datos from "../../../datos/demo/adicional";
 import { FIEL_CUMPLIMIENTO } from "../../../datos/demo/contrato";
 import { INDICES } from "../../../datos/demo/formula";
 import { esTitulo } from "../../../datos/demo/tipos";
-import type { NombreTabla } from "../../common/schema/index";
-import type { FilaParcial } from "../db/filas-db";
+import type { FilaParcial } from "../db/filas/filas-db";
 import type { ObraSesion } from "../db/sesion";
 import type { PuenteMotor } from "../puente/puente";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";

@@ -1,4 +1,6 @@
 // De los datos de la Demo, escritos para leerse, a las filas de cada tabla de la obra.
+
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import { AVANCES } from "../../../datos/demo/avances";
 import { COSTOS } from "../../../datos/demo/costos";
 import { CUADERNO, ENSAYOS } from "../../../datos/demo/cuaderno";
@@ -9,7 +11,6 @@ import { PROYECTO } from "../../../datos/demo/proyecto";
 import { COTIZACIONES, EQUIPOS, MANO_DE_OBRA, MATERIALES } from "../../../datos/demo/recursos";
 import { SUBPRESUPUESTOS } from "../../../datos/demo/subpresupuestos";
 import { esTitulo, type Partida, type Registro } from "../../../datos/demo/tipos";
-import type { NombreTabla } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 

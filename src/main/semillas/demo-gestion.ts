@@ -1,12 +1,12 @@
 // La gestión de la Demo, operación por operación y en la fecha de cada una.
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { type Entrada, redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { fechaPe, feriadosNacionales } from "@marevia/shared/norma/plazos-habiles";
 import { AVANCES } from "../../../datos/demo/avances";
 import * as datos from "../../../datos/demo/gestion";
-import { fechaPe, feriadosNacionales } from "../../common/plazos-habiles";
 import type { ObraSesion } from "../db/sesion";
 import { texto } from "../servicios/filas";
 import { ejecutarGestion, leerGestion, type OpcionesGestion } from "../servicios/gestion/servicio";

@@ -1,6 +1,7 @@
 // Arma la Demo como lo haría un usuario: escribe el presupuesto, aprueba el contrato y cierra el primer mes.
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import { DOCUMENTO } from "../../../datos/demo/adicional";
 import { AMPLIACION, PROGRAMA_ACTUALIZADO, PROGRAMA_CONTRACTUAL } from "../../../datos/demo/ampliaciones";
 import {
@@ -15,7 +16,6 @@ import { GASTOS_GENERALES } from "../../../datos/demo/gastos-generales";
 import { PROYECTO } from "../../../datos/demo/proyecto";
 import { INFORME_DE_ABRIL } from "../../../datos/demo/supervision";
 import type { Registro } from "../../../datos/demo/tipos";
-import type { NombreTabla } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { PuenteMotor } from "../puente/puente";
 import { operarAmpliaciones } from "../servicios/contrato/ampliaciones-operar";

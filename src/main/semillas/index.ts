@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { componer } from "../composicion";
 import type { ContextoSesion } from "../db/apertura";
-import { escribirAparte } from "../db/archivos";
+import { escribirAparte } from "../db/archivo/archivos";
+import { cargarSql } from "../db/filas/sqlite";
 import { ObraSesion } from "../db/sesion";
-import { cargarSql } from "../db/sqlite";
 import { armarDemo } from "./demo";
 import { dibujarFotos } from "./demo-fotos";
 

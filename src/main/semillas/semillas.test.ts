@@ -1,13 +1,13 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { r2 } from "@marevia/shared/base/round";
 import { avanceActividad } from "@marevia/shared/gestion/cronograma-seguimiento";
-import { r2 } from "@marevia/shared/round";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { ContextoSesion } from "../db/apertura";
+import { exigirSoloDatos } from "../db/filas/solo-datos";
+import { cargarSql } from "../db/filas/sqlite";
 import { ObraSesion } from "../db/sesion";
-import { exigirSoloDatos } from "../db/solo-datos";
-import { cargarSql } from "../db/sqlite";
 import { PuenteMotor } from "../puente/puente";
 import { construirVista } from "../puente/vistas/index";
 import { partesVsAvances } from "../servicios/ejecucion/lean-contraste";

@@ -2,12 +2,13 @@
 import { chmodSync, lstatSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import { utf8 } from "@marevia/shared/codec";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { MAX_FOTO_ORIGINAL } from "../../common/galeria";
-import { isTableName, MAX_ADJUNTO } from "../../common/schema/index";
-import { borrarArchivo, intentar, sha256, sinVedados } from "../db/archivos";
-import { esIdObra } from "../db/carpetas-respaldo";
+import { utf8 } from "@marevia/shared/base/codec";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { isTableName } from "@marevia/shared/catalogo";
+import { MAX_FOTO_ORIGINAL } from "@marevia/shared/programa/galeria";
+import { MAX_BYTES_ADJUNTO } from "@marevia/shared/sync/tablas";
+import { borrarArchivo, intentar, sha256, sinVedados } from "../db/archivo/archivos";
+import { esIdObra } from "../db/archivo/carpetas-respaldo";
 import type { ObraSesion } from "../db/sesion";
 import type { CodecImagen } from "../escritorio/contrato";
 import { comprimirFoto, esFoto } from "./galeria/imagen";
@@ -52,13 +53,13 @@ export async function agregarAdjunto(
   const original = basename(ruta);
   exigirTamano(
     statSync(ruta).size,
-    codec && /\.(jpe?g|png)$/i.test(original) ? MAX_FOTO_ORIGINAL : MAX_ADJUNTO,
+    codec && /\.(jpe?g|png)$/i.test(original) ? MAX_FOTO_ORIGINAL : MAX_BYTES_ADJUNTO,
   );
   const leidos = new Uint8Array(await readFile(ruta));
   const foto = codec && esFoto(leidos) ? await comprimir(leidos, codec) : null;
   const nombre = foto ? `${original.replace(/\.(jpe?g|png)$/i, "")}.jpg` : original;
   const bytes = foto ?? leidos;
-  exigirTamano(bytes.length, MAX_ADJUNTO);
+  exigirTamano(bytes.length, MAX_BYTES_ADJUNTO);
   comprobar();
   const fila = {
     ref_tbl: tabla,

@@ -2,8 +2,8 @@
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput } from "@marevia/engine/tipos";
 import { conservar, conservarLista } from "@marevia/engine/util/memoria";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { FilaObra } from "@marevia/shared/tipos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { penalidadesParaMotor } from "./contrato/penalidades-montos";
 import { cobrosConVencimiento } from "./ejecucion/plazos-valorizacion";
 import type { Lectura } from "./filas";

@@ -1,10 +1,10 @@
 // Cómo leen los servicios las filas de la obra y el resultado del motor.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { clave, numero, texto } from "@marevia/shared/leer";
-import type { FilaObra } from "@marevia/shared/tipos";
-import type { Fila, NombreTabla, Opcion } from "../../common/schema/index";
-import type { ObraDb } from "../db/obra-db";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave, numero, texto } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import type { Fila, NombreTabla, Opcion } from "@marevia/shared/catalogo";
+import type { ObraDb } from "../db/filas/obra-db";
 
 export { clave, numero, texto };
 

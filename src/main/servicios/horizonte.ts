@@ -1,6 +1,6 @@
 // Cuántos períodos tiene la obra para las pantallas y los informes.
 import type { ResultadoMotor } from "@marevia/engine/tipos/resultado";
-import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
+import { NP_BASE, NP_MAX } from "@marevia/shared/base/periodos";
 
 export function horizonte({ config, calendario }: ResultadoMotor): number {
   const n = config.horizonte;

@@ -1,8 +1,15 @@
 // Cómo se escribe el hallazgo de una comprobación.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { fechaPe } from "../../common/plazos-habiles";
-import type { ItemControl } from "../../common/tipos-vistas";
+import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import type { NombreHoja } from "@marevia/shared/programa/hojas";
 import type { ObraSesion } from "../db/sesion";
+
+/** Un hallazgo de las comprobaciones de un área; la Revisión lo muestra como una fila más. */
+export interface ItemControl extends FilaRevision {
+  estado: "OK" | "Revisar" | "Informativo";
+  /** La pantalla donde se corrige; vacío si no hay una. */
+  hoja: NombreHoja | "";
+}
 
 /** Las comprobaciones de un área; `hoy` es una fecha ISO. */
 export type Controlar = (sesion: ObraSesion, r: ResultadoMotor, hoy: string) => readonly ItemControl[];

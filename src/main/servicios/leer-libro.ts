@@ -1,8 +1,8 @@
 // Los libros de Excel que llegan de fuera, en celdas simples. Todo lector de libros empieza aquí.
 import { deserialize } from "node:v8";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { enTramos, LARGO } from "../db/en-tramos";
-import { leerAparte } from "../db/leer-aparte";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { leerAparte } from "../db/archivo/leer-aparte";
+import { enTramos, LARGO } from "../db/filas/en-tramos";
 import { tamanoDescomprimido } from "./zip-tamano";
 
 export type ValorCelda = string | number | boolean | Date | null;

@@ -1,7 +1,7 @@
 // Un archivo enorme agotaría la memoria del programa, con todas sus obras abiertas: se mira su tamaño antes de leerlo.
 import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 
 const MB = 1024 * 1024;
 

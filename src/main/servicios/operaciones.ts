@@ -1,6 +1,6 @@
 // Lo que piden y contestan las operaciones de un área.
 import { createHash } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 
 /** Lo que envía la página, sin comprobar. */
 export type Pedido = Readonly<Record<string, unknown>>;

@@ -1,8 +1,8 @@
 // Un presupuesto de dos capítulos con cifras redondas: costo directo 1000.00, total 1357.00.
 import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { cargarSql } from "../db/filas/sqlite";
 import { ObraSesion } from "../db/sesion";
-import { cargarSql } from "../db/sqlite";
 import { armarInput } from "./entrada";
 
 type Campos = Readonly<Record<string, string | number | null>>;

@@ -1,8 +1,9 @@
 // El registro de cambios como lo leen la pantalla y los documentos: con rótulos, por tipo y en hora local.
+
+import { fieldOf, isTableName, TABLES } from "@marevia/shared/catalogo";
 import { ACCION_PROGRAMA } from "@marevia/shared/cierres/anotaciones";
-import { fechaHoraPe, hoyIso } from "../../common/hora-local";
-import { fechaPe } from "../../common/plazos-habiles";
-import { fieldOf, isTableName, TABLES } from "../../common/schema/index";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { fechaHoraPe, hoyIso } from "@marevia/shared/texto/hora-local";
 import { type Lectura, type Registro, texto } from "./filas";
 
 export const TIPOS_REGISTRO = [

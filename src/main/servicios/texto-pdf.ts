@@ -1,6 +1,6 @@
 // El texto de un PDF, línea por línea como se ve en la página.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { leerAparte } from "../db/leer-aparte";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { leerAparte } from "../db/archivo/leer-aparte";
 
 const PLAZO_MS = 30_000;
 /** El texto de veinte páginas cabe de sobra. */

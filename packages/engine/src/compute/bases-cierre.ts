@@ -1,7 +1,8 @@
 // Lo que el cálculo lee de las bases que guardó un cierre.
+
+import { isIsoDate } from "@marevia/shared/base/dates";
+import { clave, esRegistro } from "@marevia/shared/base/leer";
 import { leerBase, leerBases, leerPartes } from "@marevia/shared/cierres/bases";
-import { isIsoDate } from "@marevia/shared/dates";
-import { clave, esRegistro } from "@marevia/shared/leer";
 import type { ParteValorizada } from "../tipos";
 
 type Registro = { readonly [clave: string]: unknown };

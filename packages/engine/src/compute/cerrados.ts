@@ -1,6 +1,6 @@
 // Una obra puede guardar dos cierres del mismo período (un resto anterior, una sincronización):
 // aquí se decide cuál lo representa.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import type { FilaEntrada } from "../entrada";
 import type { ObraInput } from "../tipos";
 

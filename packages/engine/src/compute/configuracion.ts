@@ -1,7 +1,7 @@
 // Lo mínimo que la obra debe declarar para poder valorizarse, y su texto de identificación.
-import { soloTexto } from "@marevia/shared/leer";
-import { NP_MAX } from "@marevia/shared/periodos";
-import { conCliente } from "@marevia/shared/regimen";
+import { soloTexto } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
+import { conCliente } from "@marevia/shared/norma/regimen";
 import type { Celda } from "../tipos";
 import { blank, eq, isnum, N, nb, ne, str } from "../util/xl";
 import type { Parametros } from "./parametros";

@@ -1,4 +1,7 @@
 // El contexto de un cálculo: lo que todas las hojas leen de la obra, deducido una sola vez.
+
+import { soloTexto } from "@marevia/shared/base/leer";
+import { NP_BASE, NP_MAX } from "@marevia/shared/base/periodos";
 import {
   AMORT_MAT_UTILIZADO,
   DED_LITERAL,
@@ -7,8 +10,6 @@ import {
   RET_MODO_GARANTIA,
 } from "@marevia/shared/catalogo/rotulos";
 import { reprogramaciones, reprogramadoDesde } from "@marevia/shared/cierres/versiones-programa";
-import { soloTexto } from "@marevia/shared/leer";
-import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
 import { eligio, type FilaEntrada, normDate, normText } from "../entrada";
 import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
 import { Memoria, porValor } from "../util/memoria";

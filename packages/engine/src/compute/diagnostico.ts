@@ -1,6 +1,7 @@
 // Por qué un período del calendario tiene datos con error, en una frase que dice dónde se corrigen.
+
+import { texto } from "@marevia/shared/base/leer";
 import { nombreFormula } from "@marevia/shared/cierres/formulas";
-import { texto } from "@marevia/shared/leer";
 import type { Celda, ColumnaCal, FilaCal, ResultadoReajuste } from "../tipos";
 import { blank, eq, esPositivo, isErr, isnum, MESES, oTxt } from "../util/xl";
 import { type ObraValorizada, startsRevisar } from "./control/comun";

@@ -1,6 +1,7 @@
 // Las fórmulas polinómicas de los subpresupuestos y los índices con que se reajusta cada monomio.
+
+import { clave, texto } from "@marevia/shared/base/leer";
 import type { Opcion } from "@marevia/shared/catalogo";
-import { clave, texto } from "@marevia/shared/leer";
 import type {
   Dato,
   FilaPartida,

@@ -1,6 +1,6 @@
 // Desagregado de los gastos generales de un presupuesto: líneas fijas, variables y en porcentaje.
-import { numero, soloTexto } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
+import { numero, soloTexto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import type { DesagregadoGg, FilaGgCalculada } from "../tipos";
 
 const BASES = ["Costo directo", "Subtotal sin IGV", "Total con IGV"];

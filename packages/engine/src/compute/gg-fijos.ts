@@ -1,5 +1,5 @@
 // La parte fija de los gastos generales y el incentivo por culminar antes del plazo.
-import { soloTexto } from "@marevia/shared/leer";
+import { soloTexto } from "@marevia/shared/base/leer";
 import { eligio, normDate } from "../entrada";
 import type { Celda, DesagregadoGg, TasasOferta } from "../tipos";
 import { R2 } from "../util/round";

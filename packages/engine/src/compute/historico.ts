@@ -1,5 +1,5 @@
 // Un período cerrado se compara con los parámetros que regían al cerrarlo, no con los de hoy.
-import { soloTexto } from "@marevia/shared/leer";
+import { soloTexto } from "@marevia/shared/base/leer";
 import type { FilaEntrada } from "../entrada";
 import type { FilaCal, ObraInput } from "../tipos";
 import { siNumero } from "../util/xl";

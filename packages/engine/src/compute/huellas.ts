@@ -1,9 +1,10 @@
 // Las huellas que guarda un cierre con reajuste: revelan que su fórmula o sus índices cambiaron después.
 // No son una firma.
+
+import { clave, texto } from "@marevia/shared/base/leer";
 import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { ENLACES_DE_BASE } from "@marevia/shared/cierres/formulas";
-import { clave, texto } from "@marevia/shared/leer";
 import type { FilaEntrada } from "../entrada";
 import type { ObraInput } from "../tipos";
 import { isnum } from "../util/xl";

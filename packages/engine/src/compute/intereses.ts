@@ -1,5 +1,5 @@
 // Intereses legales por los pagos que la entidad hizo después de su vencimiento.
-import { positivo, texto } from "@marevia/shared/leer";
+import { positivo, texto } from "@marevia/shared/base/leer";
 import { eligio, normDate } from "../entrada";
 import { R2 } from "../util/round";
 import { isnum, serialToIso } from "../util/xl";

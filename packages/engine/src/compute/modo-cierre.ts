@@ -1,8 +1,9 @@
 // Un período cerrado conserva las reglas con que se valorizó, aunque la obra cambie después.
+
+import { esRegistro, numero, texto } from "@marevia/shared/base/leer";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { leerBase } from "@marevia/shared/cierres/bases";
 import { CAMPOS_CONTRACTUALES } from "@marevia/shared/cierres/parametros";
-import { esRegistro, numero, texto } from "@marevia/shared/leer";
 import { eligio, type FilaEntrada } from "../entrada";
 import type { ModoPeriodo, ResultadoMotor } from "../tipos";
 import { isnum } from "../util/xl";

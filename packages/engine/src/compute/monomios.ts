@@ -1,5 +1,5 @@
 // Los ocho monomios de una fórmula de reajuste, como están registrados, y su revisión.
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/base/leer";
 import { type FilaEntrada, normText } from "../entrada";
 import type { Dato, FilaMonomio, ObraInput, Ponderado } from "../tipos";
 import { crit, empty, esPositivo, gt, isnum, lt, ne, num2, ROUND, SUM } from "../util/xl";

@@ -1,7 +1,8 @@
 // Lo que se retiene del pago de una valorización: la detracción y la retención del IGV.
+
+import { texto } from "@marevia/shared/base/leer";
 import type { Opcion } from "@marevia/shared/catalogo";
 import { ACCION_PARAMETRO } from "@marevia/shared/cierres/anotaciones";
-import { texto } from "@marevia/shared/leer";
 import type { Celda } from "../tipos";
 import { R2, xround } from "../util/round";
 import { esPositivo, isnum, numText } from "../util/xl";

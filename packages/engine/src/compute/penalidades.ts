@@ -1,7 +1,8 @@
 // Las penalidades del contratista: la diaria por mora según el régimen, las otras y sus topes.
+
+import { texto } from "@marevia/shared/base/leer";
 import type { Opcion } from "@marevia/shared/catalogo";
-import { texto } from "@marevia/shared/leer";
-import { TOPE_PENALIDADES } from "@marevia/shared/penalidades";
+import { TOPE_PENALIDADES } from "@marevia/shared/norma/penalidades";
 import type { Celda } from "../tipos";
 import { R2 } from "../util/round";
 import { blank, esPositivo, isnum, NAE, num2 } from "../util/xl";

@@ -1,5 +1,5 @@
 // El resultado completo, armado con los bloques de `salida`.
-import { soloTexto } from "@marevia/shared/leer";
+import { soloTexto } from "@marevia/shared/base/leer";
 import { COND_DEF, filasLiquidacion } from "../sheets/definiciones";
 import type { OpcionesCalculo, ResultadoMotor } from "../tipos";
 import { alLeer } from "../util/al-leer";

@@ -1,5 +1,5 @@
 // El coeficiente K de una fórmula: por período, por adelanto y por mes.
-import { NP_MAX } from "@marevia/shared/periodos";
+import { NP_MAX } from "@marevia/shared/base/periodos";
 import { normText } from "../entrada";
 import type { Celda, Dato, FilaMonomio, ResultadoReajuste, TerminosMonomio } from "../tipos";
 import { COUNT, cell, eq, esPositivo, gt, iferror, isErr, isnum, NAE, num2, ROUND, SUM } from "../util/xl";

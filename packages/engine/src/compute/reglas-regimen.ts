@@ -1,6 +1,6 @@
 // Lo que cada régimen de contratación cambia en el cálculo. Sin régimen registrado rigen las reglas públicas.
-import { soloTexto } from "@marevia/shared/leer";
-import { claveRegimen } from "@marevia/shared/regimen";
+import { soloTexto } from "@marevia/shared/base/leer";
+import { claveRegimen } from "@marevia/shared/norma/regimen";
 import { eligio } from "../entrada";
 import type { Ctx } from "./ctx";
 

@@ -1,6 +1,6 @@
 // Lo que se vuelve a calcular a partir de un resultado: un período con los parámetros de su cierre, y el reparto
 // por documento de los metrados finales.
-import { clave } from "@marevia/shared/leer";
+import { clave } from "@marevia/shared/base/leer";
 import type { ResultadoMotor } from "../tipos";
 import { R2, xround } from "../util/round";
 import { cell, isErr, isnum } from "../util/xl";

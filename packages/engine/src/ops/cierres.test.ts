@@ -1,4 +1,4 @@
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import { describe, expect, it } from "vitest";
 import { compute } from "../compute";
 import { aplicar, type Campos, proyecto, tabla } from "../compute/obra-de-prueba";

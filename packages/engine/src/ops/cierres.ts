@@ -1,11 +1,12 @@
 // Cierre de un período y reapertura del último.
+
+import { isIsoDate } from "@marevia/shared/base/dates";
+import { numero, positivo, texto } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
+import { r2 } from "@marevia/shared/base/round";
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
 import { ampliarBases, leerJson } from "@marevia/shared/cierres/bases";
-import { isIsoDate } from "@marevia/shared/dates";
-import { numero, positivo, texto } from "@marevia/shared/leer";
-import { NP_MAX } from "@marevia/shared/periodos";
-import { esPublico } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
+import { esPublico } from "@marevia/shared/norma/regimen";
 import { completa, compute } from "../compute";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
 import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";

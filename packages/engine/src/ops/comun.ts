@@ -1,7 +1,7 @@
 // Lo que comparten las operaciones del motor. Ninguna escribe: devuelven las filas que se deben guardar.
 
+import { positivo, texto } from "@marevia/shared/base/leer";
 import { DMAT_TEXTO, REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
-import { positivo, texto } from "@marevia/shared/leer";
 import type { FilaEntrada } from "../entrada";
 import type { FilaSalida, ObraInput, OpcionesOperacion, ResultadoOperacion } from "../tipos";
 import { FIXED } from "../util/xl";

@@ -1,5 +1,5 @@
 // Aprobación del presupuesto: sus partidas pasan al contrato como valores.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import { completa, compute } from "../compute";
 import { CON_IN } from "../compute/contrato";
 import type { FilaEntrada } from "../entrada";

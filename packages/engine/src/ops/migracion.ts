@@ -1,8 +1,8 @@
 // Paso de una obra a la versión de cálculo 2, donde cada período se reajusta con el índice del mes de pago.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { texto } from "@marevia/shared/base/leer";
 import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
-import { texto } from "@marevia/shared/leer";
-import { type ConRegimen, cita } from "@marevia/shared/regimen";
+import { type ConRegimen, cita } from "@marevia/shared/norma/regimen";
 import { esCerradoExacto, perDe } from "../compute/cerrados";
 import { completa } from "../compute/completa";
 import type { FilaEntrada } from "../entrada";

@@ -1,6 +1,6 @@
 // Copia de la fórmula propuesta por el presupuesto a los monomios con que se reajusta el contrato.
-import { texto } from "@marevia/shared/leer";
-import { NP_MAX } from "@marevia/shared/periodos";
+import { texto } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
 import { completa, compute } from "../compute";
 import { esCerradoExacto, perDe } from "../compute/cerrados";
 import { FORMULA_BASE, IU_IPC, OBS_SOLO_IPC } from "../compute/formulas";

@@ -1,8 +1,9 @@
 // Qué datos de la obra usó un período al cerrarse: las reglas protegen esos y dejan completar los demás.
+
+import { numero, texto, vacio } from "@marevia/shared/base/leer";
 import { leerJson, type Usado } from "@marevia/shared/cierres/bases";
 import { mesAaaamm, mesDelPeriodo, periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { ENLACES_DE_BASE } from "@marevia/shared/cierres/formulas";
-import { numero, texto, vacio } from "@marevia/shared/leer";
 import { perDe } from "../compute/cerrados";
 import { CAMPOS_DEL_ADELANTO, CAMPOS_KA } from "../compute/huellas";
 import type { FilaEntrada } from "../entrada";

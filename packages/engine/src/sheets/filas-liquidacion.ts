@@ -1,7 +1,7 @@
 // Las filas de la liquidación económica, con los textos que cambian según la versión y el régimen.
 
-import { texto } from "@marevia/shared/leer";
-import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
+import { texto } from "@marevia/shared/base/leer";
+import { TOPE_ESCRITO } from "@marevia/shared/norma/penalidades";
 
 export interface FilaLiquidacion {
   clave: string;

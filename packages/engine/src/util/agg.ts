@@ -1,5 +1,5 @@
 // Conteos y sumas agrupados (CONTAR.SI y SUMAR.SI) respondidos desde un índice.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { type Condicion, crit, esEspecial, type Lector, todas } from "./criterios";
 import { Acc, type Celda, empty, NAE, numText, type Valor } from "./valores";
 

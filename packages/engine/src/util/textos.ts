@@ -1,5 +1,5 @@
 // Texto y fechas de las celdas. Una fecha es un número de serie: días desde el 1899-12-30, en UTC.
-import { DAY, toIso } from "@marevia/shared/dates";
+import { DAY, toIso } from "@marevia/shared/base/dates";
 import { xround } from "./round";
 import { NAE, num2, type Valor } from "./valores";
 

@@ -1,5 +1,5 @@
 // Piezas con que se escribe el catálogo de tablas.
-import { NP_MAX } from "../periodos";
+import { NP_MAX } from "../base/periodos";
 
 export type TipoCampo =
   "text" | "code" | "num" | "pct" | "int" | "list" | "date" | "datetime" | "memo" | "blob" | "any";

@@ -1,6 +1,6 @@
 // Los adelantos para materiales que ya usó un cierre. Su monomio y su índice siguen abiertos hasta que los amortiza.
-import { numero, texto, vacio } from "../leer";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { numero, texto, vacio } from "../base/leer";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { periodosQueUsaron } from "./bases";
 import { camposCambiados, enteroDe } from "./comparar";
 import { periodosConIndicesFijos } from "./indices";

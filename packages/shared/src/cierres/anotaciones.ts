@@ -1,7 +1,7 @@
 // Cómo se escriben y se leen los permisos y los valores en las filas del registro.
-import { texto, vacio } from "../leer";
-import { roundHalfAwayFromZero } from "../round";
-import type { PermisosRegla } from "../tipos";
+import { texto, vacio } from "../base/leer";
+import { roundHalfAwayFromZero } from "../base/round";
+import type { PermisosRegla } from "../base/tipos";
 
 export const ACCION_CIERRE = "Cierre de período";
 export const ACCION_REAPERTURA = "Reapertura de período";

@@ -1,8 +1,8 @@
 // Lo que un cierre guarda en el JSON `bases_fad`: la base de cada fórmula adicional, por su nombre, y
 // las claves «~» que leen los períodos siguientes, la liquidación y las reglas.
-import { esRegistro, numero } from "../leer";
-import { memorizar } from "../memorizar";
-import type { FilaObra, LectorObra } from "../tipos";
+import { esRegistro, numero } from "../base/leer";
+import { memorizar } from "../base/memorizar";
+import type { FilaObra, LectorObra } from "../base/tipos";
 import { enteroDe } from "./comparar";
 
 type ClaveBase =

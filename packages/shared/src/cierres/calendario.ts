@@ -1,7 +1,7 @@
 // Períodos y meses de la obra: el período 1 es el mes calendario de la fecha de inicio.
-import { addDays, isIsoDate, month, monthsBetween, year } from "../dates";
-import { texto } from "../leer";
-import type { FilaObra } from "../tipos";
+import { addDays, isIsoDate, month, monthsBetween, year } from "../base/dates";
+import { texto } from "../base/leer";
+import type { FilaObra } from "../base/tipos";
 
 /** Los primeros diez caracteres, si son un día real. */
 export function diaDe(v: unknown): string | null {

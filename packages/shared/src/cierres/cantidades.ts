@@ -1,7 +1,7 @@
 // Cuánto tiene una partida en el contrato y cuánto contenía el último cierre.
-import { clave, numero, texto } from "../leer";
-import { memorizar } from "../memorizar";
-import type { FilaObra } from "../tipos";
+import { clave, numero, texto } from "../base/leer";
+import { memorizar } from "../base/memorizar";
+import type { FilaObra } from "../base/tipos";
 import { enteroDe } from "./comparar";
 import { enEstadoCerrado, ultimoDe } from "./politica";
 

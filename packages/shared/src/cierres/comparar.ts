@@ -1,6 +1,6 @@
 // Cómo comparan las reglas los valores y las filas.
-import { texto, vacio } from "../leer";
-import type { CambioFila, FilaObra } from "../tipos";
+import { texto, vacio } from "../base/leer";
+import type { CambioFila, FilaObra } from "../base/tipos";
 
 type Lista = readonly FilaObra[];
 

@@ -1,5 +1,5 @@
 // Una fila que se escribe celda por celda no es de ningún mes hasta tener lo que su regla necesita.
-import { numero, texto, vacio } from "../leer";
+import { numero, texto, vacio } from "../base/leer";
 import { mesAaaamm } from "./calendario";
 
 type Fila = Readonly<Record<string, unknown>>;

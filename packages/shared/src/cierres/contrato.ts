@@ -1,7 +1,7 @@
 // Las reglas del contrato y el orden en que corren todas las de los cierres.
-import { texto } from "../leer";
-import { roundHalfAwayFromZero } from "../round";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { texto } from "../base/leer";
+import { roundHalfAwayFromZero } from "../base/round";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { reglaDatosDelAdelanto } from "./adelantos";
 import { ACCION_MIGRACION_V2, lasQueAutorizan, type Nota, permisosDelRegistro } from "./anotaciones";
 import { reglasDocumentosAprobados } from "./documentos";

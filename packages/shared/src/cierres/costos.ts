@@ -1,5 +1,5 @@
 // En qué período cuenta un costo, de dónde viene y qué le deja cambiar un cierre.
-import type { CambioFila, FilaObra, LectorObra } from "../tipos";
+import type { CambioFila, FilaObra, LectorObra } from "../base/tipos";
 import { periodoDeFecha } from "./calendario";
 import { periodosEnCerrado, proyectoDe, rechazoPeriodo } from "./politica";
 

@@ -1,6 +1,6 @@
 // Los documentos de modificación aprobados cuyas partidas ya se valorizaron.
-import { clave, numero, texto, vacio } from "../leer";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { clave, numero, texto, vacio } from "../base/leer";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { fueUsado } from "./bases";
 import { cantidadVigente, partidasCerradas, TOLERANCIA_CANTIDAD } from "./cantidades";
 import { camposCambiados, conCambios, difieren, difierenNum } from "./comparar";

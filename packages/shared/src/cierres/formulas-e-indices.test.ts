@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from "vitest";
-import type { FilaObra } from "../tipos";
+import type { FilaObra } from "../base/tipos";
 import { permisosDelRegistro } from "./anotaciones";
 import { formulasUsadas } from "./formulas";
 import { periodosConIndicesFijos } from "./indices";

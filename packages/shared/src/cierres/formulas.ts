@@ -1,7 +1,7 @@
 // Las fórmulas polinómicas que ya valorizaron algún período cerrado.
-import { clave, numero, texto, vacio } from "../leer";
-import { memorizar } from "../memorizar";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { clave, numero, texto, vacio } from "../base/leer";
+import { memorizar } from "../base/memorizar";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { periodosQueUsaron } from "./bases";
 import { camposCambiados, difierenNum, enteroDe } from "./comparar";
 import { periodosConIndicesFijos } from "./indices";

@@ -1,7 +1,8 @@
 // Los índices, sus tipos y los factores del INEI que ya entraron en el K de un período cerrado.
+
+import { clave, numero, texto, vacio } from "../base/leer";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { REAJ_TIPO_INEI } from "../catalogo/rotulos";
-import { clave, numero, texto, vacio } from "../leer";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { fueUsado } from "./bases";
 import { mesAaaamm, mesDelPeriodo, textoMes } from "./calendario";
 import { camposCambiados, conCambios, difierenNum, enteroDe } from "./comparar";

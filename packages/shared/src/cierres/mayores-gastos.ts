@@ -1,10 +1,10 @@
 // Los mayores gastos y costos nacen de una ampliación aprobada, y sus días no superan los que autorizó ella o la
 // suspensión.
-import { agruparPor } from "../agrupar-por";
-import { diffDays } from "../dates";
-import { clave, numero, texto } from "../leer";
-import { esPublico } from "../regimen";
-import type { CambioFila, FilaObra, LectorObra } from "../tipos";
+import { agruparPor } from "../base/agrupar-por";
+import { diffDays } from "../base/dates";
+import { clave, numero, texto } from "../base/leer";
+import type { CambioFila, FilaObra, LectorObra } from "../base/tipos";
+import { esPublico } from "../norma/regimen";
 import { diaDe } from "./calendario";
 import { camposCambiados, conCambios } from "./comparar";
 import { proyectoDe, rechazoContrato } from "./politica";

@@ -1,6 +1,6 @@
 // Una obra en memoria para probar las reglas sin base de datos.
 import { expect } from "vitest";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla, ValorFila } from "../tipos";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla, ValorFila } from "../base/tipos";
 import { conCambios } from "./comparar";
 import { verificarReglasCierre } from "./contrato";
 import { ErrorReglaCierre, SIN_PERMISOS } from "./politica";

@@ -1,8 +1,9 @@
 // Qué campos de la fila del proyecto son parámetros del contrato y cuándo cambian de verdad.
+
+import { esRegistro, numero, texto, vacio } from "../base/leer";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import type { Valores } from "../catalogo/index";
 import { REAJ_TIPO_INEI } from "../catalogo/rotulos";
-import { esRegistro, numero, texto, vacio } from "../leer";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { leerBase } from "./bases";
 import { periodoDeFecha, periodoDelTermino } from "./calendario";
 import { camposCambiados, difieren } from "./comparar";

@@ -1,8 +1,8 @@
 // Las partidas del contrato con períodos cerrados.
-import { agruparPor } from "../agrupar-por";
-import { clave, texto, vacio } from "../leer";
-import { memorizar } from "../memorizar";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { agruparPor } from "../base/agrupar-por";
+import { clave, texto, vacio } from "../base/leer";
+import { memorizar } from "../base/memorizar";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { diaDe, periodoDeFecha } from "./calendario";
 import { camposCambiados, difieren, difierenNum } from "./comparar";
 import { conFilaDeCierre, type Periodos, rechazoPeriodo, ultimoDe } from "./politica";

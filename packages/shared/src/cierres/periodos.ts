@@ -1,7 +1,7 @@
 // Lo que un cierre valorizó no cambia: avances y planillas, costos, calendario, informe, inicio, plazo y contrato.
-import { texto } from "../leer";
-import { COMO_CORREGIR_AVANCES } from "../periodos";
-import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
+import { texto } from "../base/leer";
+import { COMO_CORREGIR_AVANCES } from "../base/periodos";
+import type { CambioFila, LectorObra, PermisosRegla } from "../base/tipos";
 import { periodoDelTermino } from "./calendario";
 import { difieren, difierenNum } from "./comparar";
 import { reglaCostos } from "./costos";

@@ -1,8 +1,9 @@
 // Cómo protege un período cerrado a cada tabla, y la regla de las que no tienen una propia.
+
+import { numero, texto, vacio } from "../base/leer";
+import { memorizar } from "../base/memorizar";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { isTableName, TABLES } from "../catalogo";
-import { numero, texto, vacio } from "../leer";
-import { memorizar } from "../memorizar";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { fueUsado } from "./bases";
 import { periodoDeFecha } from "./calendario";
 import { camposCambiados, enteroDe } from "./comparar";

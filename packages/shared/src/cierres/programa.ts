@@ -1,6 +1,6 @@
 // El programa vigente y sus versiones.
-import { texto } from "../leer";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { texto } from "../base/leer";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { camposCambiados } from "./comparar";
 import { rechazoContrato } from "./politica";
 import { actualizaElPrograma, seAprobo } from "./versiones-programa";

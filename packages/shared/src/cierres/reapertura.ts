@@ -1,10 +1,11 @@
 // Cuándo un período cerrado ya no se reabre, y qué cierre se presentó o se cobró.
+
+import { texto } from "../base/leer";
+import { f2 } from "../base/round";
+import type { LectorObra } from "../base/tipos";
 import type { Fila } from "../catalogo";
-import { estadoDeValorizacion } from "../estado-tramite";
-import { texto } from "../leer";
-import { conCliente } from "../regimen";
-import { f2 } from "../round";
-import type { LectorObra } from "../tipos";
+import { estadoDeValorizacion } from "../norma/estado-tramite";
+import { conCliente } from "../norma/regimen";
 import { proyectoDe } from "./politica";
 
 /** Los cobros que pagan la valorización de su período. */

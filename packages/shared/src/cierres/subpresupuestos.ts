@@ -1,8 +1,8 @@
 // Los subpresupuestos que fijan la fórmula y las tasas de lo ya valorizado.
-import { agruparPor } from "../agrupar-por";
-import { clave, texto, vacio } from "../leer";
-import { memorizar } from "../memorizar";
-import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { agruparPor } from "../base/agrupar-por";
+import { clave, texto, vacio } from "../base/leer";
+import { memorizar } from "../base/memorizar";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { camposCambiados, conCambios, difierenNum } from "./comparar";
 import { esOriginal, formulaDe, partidasConCierre } from "./partidas";
 import { CIERRES_CONSERVADOS, hayCierres, rechazoPeriodo } from "./politica";

@@ -1,6 +1,6 @@
 // Qué hace cada versión del programa: actualizarlo, acelerarlo o reprogramar la obra desde donde va.
-import { numero, texto, vacio } from "../leer";
-import { memorizar } from "../memorizar";
+import { numero, texto, vacio } from "../base/leer";
+import { memorizar } from "../base/memorizar";
 
 type Version = { readonly [campo: string]: unknown };
 

@@ -1,11 +1,12 @@
 // Qué lee de las filas de la obra una operación de gestión, y qué escribe o borra en Avances. Vale igual en el
 // servidor de una obra compartida.
+
+import { ErrorUsuario } from "../base/errores";
+import { soloTexto, texto } from "../base/leer";
+import type { FilaObra, LectorObra } from "../base/tipos";
 import { diaDe } from "../cierres/calendario";
 import { reglasPeriodos } from "../cierres/periodos";
 import { ErrorReglaCierre, periodoDeFecha, periodosConCierre } from "../cierres/politica";
-import { ErrorUsuario } from "../errores";
-import { soloTexto, texto } from "../leer";
-import type { FilaObra, LectorObra } from "../tipos";
 import { type DocumentoGestion, deId, porId } from "./modelo";
 import type { ParteGestion } from "./modelo-tablas";
 import type { ContextoGestion, OperacionGestion } from "./operaciones-borrador";

@@ -1,7 +1,7 @@
 // Los días que se trabajan y la jornada del plan.
-import { DAY, parseIso, toIso } from "../dates";
-import { ErrorUsuario } from "../errores";
-import { memorizar } from "../memorizar";
+import { DAY, parseIso, toIso } from "../base/dates";
+import { ErrorUsuario } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import type { ConfigGestion, DocumentoGestion } from "./modelo";
 import { esFecha } from "./modelo-lectores";
 

@@ -1,6 +1,6 @@
 // Las predecesoras de una actividad: el texto que escribe el usuario y los enlaces que dice.
-import { ErrorUsuario } from "../errores";
-import { memorizar } from "../memorizar";
+import { ErrorUsuario } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import type { DocumentoGestion } from "./modelo";
 import { normalizarCodigo } from "./modelo-codigos";
 import type { ActividadGestion } from "./modelo-tablas";

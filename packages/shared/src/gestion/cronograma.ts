@@ -1,8 +1,8 @@
 // El cronograma por ruta crítica: de las actividades y el calendario del plan, las fechas y holguras de cada una.
 // El tiempo se cuenta en jornadas desde el primer día laborable, con precisión de un minuto.
-import { agruparPor } from "../agrupar-por";
-import { ErrorUsuario } from "../errores";
-import { memorizar } from "../memorizar";
+import { agruparPor } from "../base/agrupar-por";
+import { ErrorUsuario } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import { calendarioPlan, indiceDesde, jornada } from "./cronograma-calendario";
 import { type EnlacePredecesora, enlacesActividad, esResumen } from "./cronograma-enlaces";
 import { type ConfigGestion, type DocumentoGestion, type FilaCronograma, LIMITES_G } from "./modelo";

@@ -1,6 +1,6 @@
 // Las existencias: lo que dejan los movimientos en cada almacén y lo que está reservado.
-import { ErrorUsuario } from "../errores";
-import { memorizar } from "../memorizar";
+import { ErrorUsuario } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import type { DocumentoGestion, MovimientoAlmacen, ReservaMaterial } from "./modelo";
 import { redondear } from "./modelo-lectores";
 

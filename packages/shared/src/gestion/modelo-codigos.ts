@@ -1,6 +1,6 @@
 // Códigos que se leen igual aunque se escriban distinto.
-import { agruparPor } from "../agrupar-por";
-import { memorizar } from "../memorizar";
+import { agruparPor } from "../base/agrupar-por";
+import { memorizar } from "../base/memorizar";
 import { CAMPOS_G, TABLAS_G, type TablaG } from "./modelo-tablas";
 
 /** La clave con que se comparan: sin mayúsculas, espacios repetidos ni caracteres invisibles. */

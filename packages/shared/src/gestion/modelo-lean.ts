@@ -1,8 +1,8 @@
 // Preparación, abastecimiento y cumplimiento del trabajo semanal.
-import { agruparPor } from "../agrupar-por";
-import { addDays, diffDays } from "../dates";
-import { ErrorUsuario } from "../errores";
-import { memorizar } from "../memorizar";
+import { agruparPor } from "../base/agrupar-por";
+import { addDays, diffDays } from "../base/dates";
+import { ErrorUsuario } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import { cronograma } from "./cronograma";
 import {
   buscar,

@@ -1,6 +1,6 @@
 // Cómo se lee cada dato de un registro: lo que no sirve se rechaza con la frase que ve el usuario.
-import { isIsoDate } from "../dates";
-import { ErrorUsuario } from "../errores";
+import { isIsoDate } from "../base/dates";
+import { ErrorUsuario } from "../base/errores";
 
 /** Lo que llega de un formulario o de un archivo, sin comprobar. */
 export type Entrada = Readonly<Record<string, unknown>>;

@@ -1,6 +1,6 @@
 // La producción que registran los partes de campo.
-import { agruparPor } from "../agrupar-por";
-import { memorizar } from "../memorizar";
+import { agruparPor } from "../base/agrupar-por";
+import { memorizar } from "../base/memorizar";
 import type { DocumentoGestion } from "./modelo";
 import { redondear } from "./modelo-lectores";
 import type { ParteGestion } from "./modelo-tablas";

@@ -1,6 +1,6 @@
 // Los registros de la gestión de obra: qué campos lleva cada uno, en su orden, y cómo se leen. El orden es parte
 // del formato: las huellas del plan se calculan con él.
-import { ErrorUsuario } from "../errores";
+import { ErrorUsuario } from "../base/errores";
 import { type Entrada, elegir, fecha, numero, numeroO, positivo, texto } from "./modelo-lectores";
 
 export const TABLAS_G = [

@@ -1,6 +1,6 @@
 // El documento de gestión de obra. Nadie lo cambia: una operación da otro, que comparte con él lo que no tocó.
-import { ErrorUsuario } from "../errores";
-import { memorizar } from "../memorizar";
+import { ErrorUsuario } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import { sha256 } from "./huella";
 import { type RegistroG, TABLAS_G, type TablaG } from "./modelo-tablas";
 

@@ -1,6 +1,6 @@
 // El almacén: lo que entra, sale y vuelve, lo reservado y las compras que lo abastecen. Las salidas van al costo
 // promedio; todo valor es un número entero de céntimos.
-import { ErrorUsuario } from "../errores";
+import { ErrorUsuario } from "../base/errores";
 import { buscar, deId, type MovimientoAlmacen, TIPOS_MOVIMIENTO, type TipoMovimiento } from "./modelo";
 import { MSG_EXISTENCIAS, recibido, saldo } from "./modelo-almacen";
 import { type Entrada, elegir, fecha, numero, positivo, rechazar, redondear, texto } from "./modelo-lectores";

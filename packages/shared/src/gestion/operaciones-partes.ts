@@ -1,5 +1,5 @@
 // Los partes de campo después de escritos: confirmarlos, corregirlos, anularlos y su vínculo con Avances.
-import { ErrorUsuario } from "../errores";
+import { ErrorUsuario } from "../base/errores";
 import { buscar, type DocumentoGestion } from "./modelo";
 import { conSeisDecimales, numero, texto } from "./modelo-lectores";
 import { cantidadParte } from "./modelo-partes";

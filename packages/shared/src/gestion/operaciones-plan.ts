@@ -1,6 +1,6 @@
 // El cronograma: sus actividades, su calendario y sus líneas base.
-import { ErrorUsuario } from "../errores";
-import { esRegistro } from "../leer";
+import { ErrorUsuario } from "../base/errores";
+import { esRegistro } from "../base/leer";
 import { cronograma } from "./cronograma";
 import { seguirCodigos } from "./cronograma-enlaces";
 import { validarSeguimiento } from "./cronograma-seguimiento";

@@ -1,7 +1,7 @@
 // Crear y editar un registro. Solo se escriben en su estado inicial: lo demás tiene su propia operación.
-import { addDays, diffDays } from "../dates";
-import { ErrorUsuario, mensajeDe } from "../errores";
-import { memorizar } from "../memorizar";
+import { addDays, diffDays } from "../base/dates";
+import { ErrorUsuario, mensajeDe } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import { seguirCodigos } from "./cronograma-enlaces";
 import { validarSeguimiento } from "./cronograma-seguimiento";
 import { buscar, type DocumentoGestion, deId, fijar } from "./modelo";

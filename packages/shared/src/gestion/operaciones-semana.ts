@@ -1,6 +1,6 @@
 // El plan semanal, desde que se compromete hasta que se cierra, y lo que impide cumplirlo.
-import { addDays } from "../dates";
-import { ErrorUsuario } from "../errores";
+import { addDays } from "../base/dates";
+import { ErrorUsuario } from "../base/errores";
 import { buscar, type DocumentoGestion } from "./modelo";
 import { alertaReapertura, cumplido, impedimentos, ppc, validarAbastecimiento } from "./modelo-lean";
 import { redondear, texto } from "./modelo-lectores";

@@ -1,7 +1,7 @@
 // Lo que todo documento cumple después de una operación. Cada comprobación se repite solo si cambió lo que lee.
-import { addDays } from "../dates";
-import { ErrorUsuario } from "../errores";
-import { memorizar } from "../memorizar";
+import { addDays } from "../base/dates";
+import { ErrorUsuario } from "../base/errores";
+import { memorizar } from "../base/memorizar";
 import { cronograma } from "./cronograma";
 import { buscar, type DocumentoGestion, deId, exigirIdsUnicas, LIMITES_G, porId } from "./modelo";
 import { inventario } from "./modelo-almacen";

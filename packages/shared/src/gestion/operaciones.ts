@@ -1,6 +1,6 @@
 // Todo cambio de la gestión de obra es una operación: da un documento nuevo o explica por qué no se hace.
-import { ErrorUsuario } from "../errores";
-import { esRegistro, soloTexto, texto as textoDe } from "../leer";
+import { ErrorUsuario } from "../base/errores";
+import { esRegistro, soloTexto, texto as textoDe } from "../base/leer";
 import { cambiadosEntre, ultimaOperacion } from "./copias";
 import {
   type AuditoriaGestion,

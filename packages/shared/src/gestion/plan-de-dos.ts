@@ -1,5 +1,5 @@
 // Lo que una persona cambió del plan, sobre el que otra cambió entre tanto: vale si no tocaron lo mismo.
-import { ErrorUsuario } from "../errores";
+import { ErrorUsuario } from "../base/errores";
 import { type PlanGestion, porId } from "./modelo";
 import type { ActividadGestion } from "./modelo-tablas";
 

@@ -1,6 +1,6 @@
 // Cómo se nombra un registro, y qué dice el historial de cada operación: con los nombres de entonces, que después
 // pueden cambiar o quitarse.
-import { texto } from "../leer";
+import { texto } from "../base/leer";
 import { type DocumentoGestion, deId, type MovimientoAlmacen, porId } from "./modelo";
 import { cantidadParte } from "./modelo-partes";
 import {

@@ -1,5 +1,5 @@
 // Lo que se llena desde la obra: con qué id nace, y qué pasa si otro ya lo había planeado por su cuenta.
-import { idComun } from "../id-comun";
+import { idComun } from "../sync/id-comun";
 import { type DocumentoGestion, porId } from "./modelo";
 import { normalizarCodigo } from "./modelo-codigos";
 import { totalesPorActividad } from "./modelo-partes";

@@ -1,6 +1,6 @@
 // El vínculo de un parte de campo con su fila de Avances: qué se envió, qué hay ahora y en qué difieren.
-import { isIsoDate } from "../dates";
-import { esRegistro } from "../leer";
+import { isIsoDate } from "../base/dates";
+import { esRegistro } from "../base/leer";
 import { sha256 } from "./huella";
 import { type DocumentoGestion, deId, porId } from "./modelo";
 import { redondear } from "./modelo-lectores";

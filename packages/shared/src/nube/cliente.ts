@@ -1,6 +1,6 @@
 // Las peticiones a un servidor de Marevia Cloud: JSON, con la clave de acceso y con límites.
-import { ErrorUsuario } from "../errores";
-import { esRegistro, soloTexto } from "../leer";
+import { ErrorUsuario } from "../base/errores";
+import { esRegistro, soloTexto } from "../base/leer";
 
 /** Da la clave de acceso; con `renovar`, vuelve a leerla de donde se guarda. */
 export type ProveedorToken = (renovar?: boolean) => Promise<string | null>;

@@ -1,6 +1,7 @@
 // Lo que viaja entre un equipo y el servidor al sincronizar. Lo describe docs/nube.md.
-import type { SelloHlc } from "../hlc";
+
 import type { DatosSync } from "../sync/filas";
+import type { SelloHlc } from "../sync/hlc";
 
 export interface VersionNube {
   hlc: SelloHlc;

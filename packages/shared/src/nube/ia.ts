@@ -1,5 +1,5 @@
 // Una pregunta al asistente: el modelo está en el servidor, y sus herramientas corren en este equipo.
-import { esRegistro, soloTexto } from "../leer";
+import { esRegistro, soloTexto } from "../base/leer";
 import type { NubeClient } from "./cliente";
 
 export interface Llamada {

@@ -1,6 +1,6 @@
 // Varias respuestas viajan juntas en una columna, como las casillas de un trámite. Cada una se combina aparte: de dos
 // personas que cambian respuestas distintas quedan las de ambas, y de la misma, la última.
-import { esRegistro, texto } from "../leer";
+import { esRegistro, texto } from "../base/leer";
 import { cambiadas, type DatosSync } from "../sync/filas";
 
 export const JUNTAS: Readonly<Record<string, readonly string[]>> = {

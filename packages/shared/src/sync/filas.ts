@@ -1,7 +1,8 @@
 // La forma en que viaja una fila, y la revisión de lo que llega.
+
+import { base64Decode, base64Encode } from "../base/codec";
+import { esRegistro } from "../base/leer";
 import { fieldOf } from "../catalogo";
-import { base64Decode, base64Encode } from "../codec";
-import { esRegistro } from "../leer";
 import {
   COLUMNAS_SYNC,
   MAX_BYTES_ADJUNTO,

@@ -1,7 +1,7 @@
-import { esRolObra, puedeCerrar } from "@marevia/shared/roles";
-import { simboloMoneda } from "../../../common/moneda";
-import { NOTA_REAJ_DIFERIDO } from "../../../common/resumen-mes";
-import { motivoFila } from "../../../common/valor-motivo";
+import { esRolObra, puedeCerrar } from "@marevia/shared/permisos/roles";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { motivoFila } from "@marevia/shared/texto/valor-motivo";
+import { NOTA_REAJ_DIFERIDO } from "@marevia/shared/valorizacion/resumen-mes";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

@@ -1,5 +1,5 @@
+import type { PeriodoCabecera } from "@marevia/shared/programa/tipos-vistas";
 import { useState } from "react";
-import type { PeriodoCabecera } from "../../../common/tipos-vistas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { SelectorCabecera } from "../../kit/SelectorCabecera";
 import { useEstado } from "../../nucleo/estado";

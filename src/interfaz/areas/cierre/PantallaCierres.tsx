@@ -1,4 +1,4 @@
-import { decimalesKDelPeriodo } from "../../../common/ka";
+import { decimalesKDelPeriodo } from "@marevia/shared/indices/ka";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { montoOTexto, unirPuntos } from "../../nucleo/formato";
 import { ListaVista } from "../../tabla/ListaVista";

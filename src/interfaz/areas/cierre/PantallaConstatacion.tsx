@@ -1,5 +1,5 @@
-import { simboloMoneda } from "../../../common/moneda";
-import { conCliente } from "../../../common/regimen";
+import { conCliente } from "@marevia/shared/norma/regimen";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";

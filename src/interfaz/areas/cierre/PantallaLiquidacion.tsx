@@ -1,6 +1,6 @@
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { conImpuesto } from "../../../common/internacional";
-import { simboloMoneda } from "../../../common/moneda";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { Vistas } from "../../../main/puente/vistas";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";

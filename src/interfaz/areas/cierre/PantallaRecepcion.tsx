@@ -1,4 +1,4 @@
-import { rotuloNoPublico } from "../../../common/regimen";
+import { rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";

@@ -1,6 +1,6 @@
+import { rotuloLista } from "@marevia/shared/norma/regimen";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useRef, useState } from "react";
-import { etiquetaImpuesto } from "../../../common/internacional";
-import { rotuloLista } from "../../../common/regimen";
 import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";

@@ -1,4 +1,4 @@
-import { conImpuesto } from "../../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { fechaCorta, numeroOGuion, unirPuntos } from "../../nucleo/formato";

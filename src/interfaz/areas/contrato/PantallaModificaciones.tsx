@@ -1,5 +1,5 @@
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { useCallback, useMemo, useRef, useState } from "react";
-import { conImpuesto } from "../../../common/internacional";
 import type { ApiGrilla, FilaGrilla, FilaParcial } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";
 import { mostrarAviso } from "../../nucleo/avisos";

@@ -1,4 +1,4 @@
-import { conTitulos, esSintetica } from "../../../common/agrupar";
+import { conTitulos, esSintetica } from "@marevia/shared/metrados/agrupar";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { numeroOGuion, textoCadena, textoConteo, unirPuntos } from "../../nucleo/formato";

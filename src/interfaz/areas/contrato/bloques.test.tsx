@@ -1,6 +1,6 @@
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { renderToStaticMarkup } from "react-dom/server";
 import { beforeEach, expect, it } from "vitest";
-import type { EstadoObra } from "../../../common/ipc";
 import { fijarEstado } from "../../nucleo/estado";
 import { type DatosAmpliaciones, PlazoVigente } from "./ampliaciones/PlazoVigente";
 import { BloqueOferta, type DatosGarantias } from "./garantias/BloqueOferta";

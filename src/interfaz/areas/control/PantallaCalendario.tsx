@@ -1,6 +1,6 @@
+import { decimalesKDelPeriodo } from "@marevia/shared/indices/ka";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { useMemo, useState } from "react";
-import { decimalesKDelPeriodo } from "../../../common/ka";
-import { simboloMoneda } from "../../../common/moneda";
 import { ALTO_FILAS, type FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";

@@ -1,4 +1,4 @@
-import { simboloMoneda } from "../../../common/moneda";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";

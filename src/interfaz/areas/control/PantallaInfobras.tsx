@@ -1,6 +1,6 @@
+import { motivoSoloPublico } from "@marevia/shared/norma/regimen";
+import { conMoneda } from "@marevia/shared/texto/moneda";
 import { useMemo } from "react";
-import { conMoneda } from "../../../common/moneda";
-import { motivoSoloPublico } from "../../../common/regimen";
 import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import { ALTO_FILAS } from "../../grilla/tipos";

@@ -1,7 +1,7 @@
-import { conImpuesto, etiquetaImpuesto } from "../../../common/internacional";
-import { simboloMoneda } from "../../../common/moneda";
-import { lineasResumenMes, rotuloReajusteNeto } from "../../../common/resumen-mes";
-import { esNumeroFinito } from "../../../common/valor-motivo";
+import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
+import { lineasResumenMes, rotuloReajusteNeto } from "@marevia/shared/valorizacion/resumen-mes";
 import type { Vistas } from "../../../main/puente/vistas";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";

@@ -1,4 +1,4 @@
-import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
+import { TOPE_ESCRITO } from "@marevia/shared/norma/penalidades";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";

@@ -1,4 +1,4 @@
-import { simboloMoneda } from "../../../common/moneda";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

@@ -1,5 +1,5 @@
+import { claveRegimen } from "@marevia/shared/norma/regimen";
 import { useState } from "react";
-import { claveRegimen } from "../../../common/regimen";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { BotonEdicion } from "../../kit/BotonEdicion";

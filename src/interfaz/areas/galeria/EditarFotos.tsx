@@ -1,5 +1,5 @@
+import { LARGOS } from "@marevia/shared/programa/galeria";
 import { useState } from "react";
-import { LARGOS } from "../../../common/galeria";
 import { codigoYDescripcion, textoConteo } from "../../nucleo/formato";
 import { invocar } from "../../nucleo/puente";
 import type { Foto, Galeria } from "./datos";

@@ -1,5 +1,5 @@
+import type { DestinoFoto } from "@marevia/shared/programa/galeria";
 import { useState } from "react";
-import type { DestinoFoto } from "../../../common/galeria";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { Opciones } from "../../kit/Opciones";

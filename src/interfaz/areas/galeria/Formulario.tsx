@@ -1,4 +1,4 @@
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { type ReactNode, useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";

@@ -1,5 +1,5 @@
+import { MAX_LEYENDA } from "@marevia/shared/programa/galeria";
 import { useState } from "react";
-import { MAX_LEYENDA } from "../../../common/galeria";
 import { invocar } from "../../nucleo/puente";
 import type { Uso } from "./datos";
 import { Formulario } from "./Formulario";

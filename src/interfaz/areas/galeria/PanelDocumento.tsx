@@ -1,6 +1,12 @@
 // Las fotos de un documento del mes: cuáles son, en qué orden y con qué leyenda.
+
+import {
+  type DestinoFoto,
+  DOCUMENTOS,
+  mismoDocumento,
+  type TipoDocumento,
+} from "@marevia/shared/programa/galeria";
 import { useEffect, useState } from "react";
-import { type DestinoFoto, DOCUMENTOS, mismoDocumento, type TipoDocumento } from "../../../common/galeria";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion } from "../../kit/dialogos";

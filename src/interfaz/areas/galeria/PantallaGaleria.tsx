@@ -1,5 +1,5 @@
+import { type DestinoFoto, MAX_BYTES_GALERIA, MAX_ELEGIDAS } from "@marevia/shared/programa/galeria";
 import { useMemo, useRef, useState } from "react";
-import { type DestinoFoto, MAX_BYTES_GALERIA, MAX_ELEGIDAS } from "../../../common/galeria";
 import { Acciones } from "../../kit/Acciones";
 import { traeArchivos } from "../../kit/arrastre";
 import { Boton } from "../../kit/Boton";

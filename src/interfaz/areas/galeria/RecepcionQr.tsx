@@ -1,4 +1,4 @@
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";

@@ -1,5 +1,5 @@
 // Lo que la galería muestra, y cómo se busca en ello.
-import { normaliza } from "@marevia/shared/leer";
+import { normaliza } from "@marevia/shared/base/leer";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { useEstado } from "../../nucleo/estado";

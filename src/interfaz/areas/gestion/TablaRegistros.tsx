@@ -1,7 +1,7 @@
+import { normaliza } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { NOMBRES_G, type RegistroG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
-import { normaliza } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
 import { useDeferredValue, useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { EstadoVacio } from "../../kit/Insignia";

@@ -1,7 +1,8 @@
 // Los formularios de la gestión de obra: qué pide cada uno y qué se comprueba antes de enviarlo.
+
+import { esRegistro } from "@marevia/shared/base/leer";
 import { type DocumentoGestion, deId, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
-import { esRegistro } from "@marevia/shared/leer";
 import { opcionesMovimiento, opcionesReserva } from "./rotulos";
 
 export type ValoresRegistro = Readonly<Record<string, unknown>>;

@@ -1,5 +1,5 @@
 // Si la respuesta de una operación se pierde, pudo haberse hecho: repetirla lleva el mismo id, y no se hace dos veces.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { type DocumentoGestion, deId } from "@marevia/shared/gestion/modelo";
 import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";

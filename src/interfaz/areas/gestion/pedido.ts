@@ -1,5 +1,5 @@
 // Lo que una ventana pide al programa: mientras se espera y si falló, lo dice ella misma.
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { useCallback, useState } from "react";
 
 export function usePedido() {

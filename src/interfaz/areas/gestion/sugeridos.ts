@@ -1,9 +1,9 @@
 // Lo que un formulario ya puede saber: nadie lo escribe dos veces.
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
+import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
-import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
 import { primerDia } from "./actividad-nueva";
 import type { CampoRegistro, Momento, ValoresRegistro } from "./campos";
 import type { PedidoEditor } from "./gestion";

@@ -1,5 +1,5 @@
 // El estado de una pantalla de gestión y las operaciones que pide al proceso principal.
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { planDe } from "@marevia/shared/gestion/modelo";
 import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";

@@ -1,5 +1,5 @@
 // El documento de gestión de la obra abierta, tal como lo dio el proceso principal la última vez.
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { useEstado } from "../../nucleo/estado";

@@ -1,5 +1,5 @@
+import { type OpcionesInforme, ROTULO_OPCION, SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { useState } from "react";
-import { type OpcionesInforme, ROTULO_OPCION, SEC_GENERAL } from "../../../common/informe-residente";
 import { Bloque } from "../../kit/Bloque";
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
 import { fechaCorta } from "../../nucleo/formato";

@@ -1,4 +1,4 @@
-import { SECCION } from "../../../common/informe-residente";
+import { SECCION } from "@marevia/shared/programa/informe-residente";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

@@ -1,5 +1,5 @@
+import { type ClaveGuardada, SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { useEffect, useState } from "react";
-import { type ClaveGuardada, SEC_GENERAL } from "../../../common/informe-residente";
 import { ESTADOS, estadoSeccion, guardarSeccion, type PropsParte, type SeccionInforme } from "./datos";
 
 interface PropsLista extends PropsParte {

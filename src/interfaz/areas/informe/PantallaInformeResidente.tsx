@@ -1,5 +1,5 @@
+import { type ClaveGuardada, SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { type ClaveGuardada, SEC_GENERAL } from "../../../common/informe-residente";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirConfirmacion } from "../../kit/dialogos";

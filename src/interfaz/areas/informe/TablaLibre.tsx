@@ -1,5 +1,5 @@
+import { MAX_FILAS_TABLA } from "@marevia/shared/programa/informe-residente";
 import { useRef } from "react";
-import { MAX_FILAS_TABLA } from "../../../common/informe-residente";
 import { Boton } from "../../kit/Boton";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { useBorrador } from "../../nucleo/borrador";

@@ -1,5 +1,5 @@
+import { LARGOS, MAX_LEYENDA } from "@marevia/shared/programa/galeria";
 import { useEffect, useState } from "react";
-import { LARGOS, MAX_LEYENDA } from "../../../common/galeria";
 import { Boton } from "../../kit/Boton";
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
 import { pedirConfirmacion } from "../../kit/dialogos";

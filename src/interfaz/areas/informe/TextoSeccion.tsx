@@ -1,5 +1,5 @@
+import { MAX_TEXTO_SECCION, SECCION } from "@marevia/shared/programa/informe-residente";
 import { useId } from "react";
-import { MAX_TEXTO_SECCION, SECCION } from "../../../common/informe-residente";
 import { type EstadoGuardado, useBorrador } from "../../nucleo/borrador";
 import type { PropsSeccion } from "./datos";
 import { guardarSeccion } from "./datos";

@@ -1,6 +1,6 @@
 // Fotos que entran a la galería y quedan vinculadas al informe del período.
-import { mensajeDe } from "@marevia/shared/errores";
-import { MAX_ELEGIDAS, MAX_FOTO_ORIGINAL } from "../../../common/galeria";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import { MAX_ELEGIDAS, MAX_FOTO_ORIGINAL } from "@marevia/shared/programa/galeria";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { leerEstado } from "../../nucleo/estado";
 import { textoConteo } from "../../nucleo/formato";

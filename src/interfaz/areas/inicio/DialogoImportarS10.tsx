@@ -1,6 +1,6 @@
 // Lo que se leyó de un presupuesto exportado de S10, para confirmarlo antes de importarlo.
 
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { type ReactNode, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";

@@ -1,6 +1,6 @@
 // Las acciones que terminan con una obra abierta en la ventana.
 
-import type { EstadoObra } from "../../../common/ipc";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { abrirDialogo, type BotonDialogo, pedirDatos } from "../../kit/dialogos";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { fijarEstado, leerEstado, navegarA } from "../../nucleo/estado";

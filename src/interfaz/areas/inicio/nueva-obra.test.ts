@@ -1,5 +1,5 @@
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { afterEach, expect, it } from "vitest";
-import { fijarContextoInternacional } from "../../../common/internacional";
 import { avisoImportacion, camposNuevaObra, proyectoInicial } from "./nueva-obra";
 
 afterEach(() => fijarContextoInternacional({}));

@@ -1,8 +1,8 @@
 // Lo que se pregunta al crear una obra y los datos con que empieza.
 
 import { fieldOf, LISTAS } from "@marevia/shared/catalogo";
-import { type ContextoInternacional, paisInternacionalDe } from "../../../common/internacional";
-import { monedaConSimbolo } from "../../../common/moneda";
+import { type ContextoInternacional, paisInternacionalDe } from "@marevia/shared/texto/internacional";
+import { monedaConSimbolo } from "@marevia/shared/texto/moneda";
 import type { FilaParcial } from "../../grilla/tipos";
 import type { CampoDialogo, ValoresDialogo } from "../../kit/dialogos";
 import { valorValidado } from "../../textos/formularios";

@@ -1,5 +1,5 @@
+import { AVISO_PLANOS_SIN_VALIDAR } from "@marevia/shared/metrados/planos-ia";
 import { useEffect, useMemo, useRef, useState } from "react";
-import { AVISO_PLANOS_SIN_VALIDAR } from "../../../common/planos-ia";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { hayAsistente } from "../../kit/BotonIa";

@@ -1,9 +1,9 @@
 // La planilla de toda la obra en una sola grilla, para revisarla y corregirla.
 
 import { CUALQUIER_SIGNO } from "@marevia/shared/catalogo/campos";
+import { etiquetaDiam } from "@marevia/shared/metrados/metrados-acero";
+import type { FormaPlanilla } from "@marevia/shared/metrados/metrados-planilla";
 import { useMemo, useRef } from "react";
-import { etiquetaDiam } from "../../../common/metrados-acero";
-import type { FormaPlanilla } from "../../../common/metrados-planilla";
 import { Grilla } from "../../grilla/Grilla";
 import type { ApiGrilla, ColumnaGrilla, FilaGrilla, FilaParcial } from "../../grilla/tipos";
 import { mostrarAviso } from "../../nucleo/avisos";

@@ -1,6 +1,6 @@
 // La ficha de una partida: cuánto de su precio es de cada tipo de recurso.
 
-import { esNumeroFinito } from "../../../common/valor-motivo";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { BarraReparto } from "../../kit/BarraReparto";
 import { CeldaNumero, Insignia } from "../../kit/Insignia";
 import { capitalizar } from "../../nucleo/palabras";

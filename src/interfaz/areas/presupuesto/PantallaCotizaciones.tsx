@@ -1,5 +1,5 @@
-import { conImpuesto } from "../../../common/internacional";
-import { simboloMoneda } from "../../../common/moneda";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";

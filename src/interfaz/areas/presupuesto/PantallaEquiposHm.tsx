@@ -1,5 +1,5 @@
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useState } from "react";
-import { etiquetaImpuesto } from "../../../common/internacional";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";

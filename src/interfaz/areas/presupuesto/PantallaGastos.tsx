@@ -1,5 +1,5 @@
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useCallback, useMemo, useState } from "react";
-import { etiquetaImpuesto } from "../../../common/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla, GuardarFilas } from "../../grilla/tipos";
 import { numeroOGuion } from "../../nucleo/formato";

@@ -1,6 +1,6 @@
+import { porTipoRecurso, sumar } from "@marevia/shared/metrados/agrupar";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { useState } from "react";
-import { porTipoRecurso, sumar } from "../../../common/agrupar";
-import { esNumeroFinito } from "../../../common/valor-motivo";
 import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";

@@ -1,5 +1,5 @@
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { useCallback, useEffect, useMemo, useReducer, useRef, useState } from "react";
-import { esSintetica } from "../../../common/agrupar";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { NotaAyuda } from "../../kit/NotaAyuda";

@@ -1,6 +1,6 @@
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { useDeferredValue, useMemo, useRef, useState } from "react";
-import { conImpuesto } from "../../../common/internacional";
-import { simboloMoneda } from "../../../common/moneda";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";

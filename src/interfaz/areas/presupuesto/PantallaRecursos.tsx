@@ -1,4 +1,4 @@
-import { conImpuesto, etiquetaImpuesto } from "../../../common/internacional";
+import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { numeroOGuion } from "../../nucleo/formato";

@@ -1,5 +1,5 @@
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useRef } from "react";
-import { etiquetaImpuesto } from "../../../common/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
 import { numeroOGuion, textoConteo } from "../../nucleo/formato";

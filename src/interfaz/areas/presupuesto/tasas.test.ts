@@ -1,6 +1,6 @@
 import { fieldOf } from "@marevia/shared/catalogo";
+import { validarEntrada } from "@marevia/shared/texto/valores";
 import { expect, it } from "vitest";
-import { validarEntrada } from "../../../common/valores";
 import { fijarEstado, leerEstado } from "../../nucleo/estado";
 import { bien, mal, ponerPuente } from "../../nucleo/puente.doble";
 import { guardarConTasas } from "./tasas";

@@ -1,6 +1,6 @@
 // Las tablas en que unas filas llevan un monto y otras una tasa, que se escribe como fracción.
 
-import { esNumeroFinito } from "../../../common/valor-motivo";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import type { FilaGrilla, FilaParcial, GuardarFilas } from "../../grilla/tipos";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { formatoNumero } from "../../nucleo/formato";

@@ -1,7 +1,7 @@
 // Qué versión es esta y cómo se pasa a la siguiente.
 
+import type { EstadoUpdate } from "@marevia/shared/programa/actualizaciones";
 import { useEffect, useState } from "react";
-import type { EstadoUpdate } from "../../../common/actualizaciones";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { descargar, instalar } from "../../marco/AvisoUpdate";

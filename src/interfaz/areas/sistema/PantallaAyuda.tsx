@@ -1,8 +1,8 @@
 // Todas las guías del programa, sus teclas y lo que se envía cuando algo falla.
 
-import { normaliza } from "@marevia/shared/leer";
+import { normaliza } from "@marevia/shared/base/leer";
+import { type GuiaFlujo, guiaDe } from "@marevia/shared/programa/ayuda/index";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { type GuiaFlujo, guiaDe } from "../../../common/ayuda";
 import { CuerpoGuia, guardarGuia } from "../../kit/AyudaFlujo";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";

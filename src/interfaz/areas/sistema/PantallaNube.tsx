@@ -1,6 +1,6 @@
 // Dónde está la obra en este equipo, y qué hace falta para trabajarla entre varios.
 
-import { SIN_ACCESO } from "@marevia/shared/roles";
+import { SIN_ACCESO } from "@marevia/shared/permisos/roles";
 import { useEffect, useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";

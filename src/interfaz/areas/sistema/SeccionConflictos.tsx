@@ -1,5 +1,5 @@
+import type { ConflictoVisible } from "@marevia/shared/programa/nube";
 import { Fragment, useEffect, useState } from "react";
-import type { ConflictoVisible } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { useEstado } from "../../nucleo/estado";
 import { fechaHora, textoConteo } from "../../nucleo/formato";

@@ -1,10 +1,10 @@
-import { useId } from "react";
 import {
   MONEDAS_INTERNACIONALES,
   normalizarConfigInternacional,
   PAISES_INTERNACIONALES,
   paisInternacionalDe,
-} from "../../../common/internacional";
+} from "@marevia/shared/texto/internacional";
+import { useId } from "react";
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
 import type { PropsSeccion } from "./ajustes";
 import { Marca, Seccion } from "./piezas";

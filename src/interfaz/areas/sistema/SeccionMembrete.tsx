@@ -1,4 +1,4 @@
-import { etiquetaIdFiscal } from "../../../common/internacional";
+import { etiquetaIdFiscal } from "@marevia/shared/texto/internacional";
 import { Boton } from "../../kit/Boton";
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
 import { invocarConAviso } from "../../nucleo/peticiones";

@@ -1,5 +1,5 @@
-import type { EstadoObra } from "../../../common/ipc";
-import type { ObraEnNube } from "../../../common/nube";
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
+import type { ObraEnNube } from "@marevia/shared/programa/nube";
 import { Boton } from "../../kit/Boton";
 import { TablaResumen } from "../../kit/TablaResumen";
 import { navegarA, useEstado } from "../../nucleo/estado";

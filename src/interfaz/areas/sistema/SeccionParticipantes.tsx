@@ -1,5 +1,5 @@
-import { NOMBRE_ROL, PROPIETARIO, ROLES_OBRA } from "@marevia/shared/roles";
-import type { Miembro } from "../../../common/nube";
+import { NOMBRE_ROL, PROPIETARIO, ROLES_OBRA } from "@marevia/shared/permisos/roles";
+import type { Miembro } from "@marevia/shared/programa/nube";
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion, pedirDatos } from "../../kit/dialogos";
 import { TablaResumen } from "../../kit/TablaResumen";

@@ -1,6 +1,6 @@
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
+import { explicacionRestaurar } from "@marevia/shared/programa/restaurar";
 import { useCallback, useEffect, useState } from "react";
-import type { EstadoObra } from "../../../common/ipc";
-import { explicacionRestaurar } from "../../../common/restaurar";
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { navegarA } from "../../nucleo/estado";

@@ -1,6 +1,9 @@
 // Los ajustes del programa que esta pantalla lee y cambia.
 
-import { type ContextoInternacional, normalizarConfigInternacional } from "../../../common/internacional";
+import {
+  type ContextoInternacional,
+  normalizarConfigInternacional,
+} from "@marevia/shared/texto/internacional";
 import { fijarEstado } from "../../nucleo/estado";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { type AjusteTema, elegirTema } from "../../nucleo/tema";

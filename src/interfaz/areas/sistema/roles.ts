@@ -1,3 +1,3 @@
-import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
+import { esRolObra, NOMBRE_ROL } from "@marevia/shared/permisos/roles";
 
 export const nombreRol = (rol: string): string => (esRolObra(rol) ? NOMBRE_ROL[rol] : "Propietario");

@@ -1,4 +1,4 @@
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { useEffect, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { useEstado } from "../../nucleo/estado";

@@ -1,9 +1,9 @@
 // Hasta dónde se puede deshacer lo de aquí después de que llegó lo de otros.
-import { clave } from "@marevia/shared/leer";
+import { clave } from "@marevia/shared/base/leer";
+import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
+import { marcasDe, sustentadaPor } from "@marevia/shared/catalogo";
 import { filaAJson } from "@marevia/shared/sync/filas";
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { marcasDe, sustentadaPor } from "../../../common/schema/index";
-import { tieneCitas } from "../../db/seguir-codigos";
+import { tieneCitas } from "../../db/edicion/seguir-codigos";
 import type { Encuentro } from "./encuentro";
 import { comoSeLlama, leerCita } from "./nombres";
 

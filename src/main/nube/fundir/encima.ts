@@ -1,8 +1,9 @@
 // Cada fila de aquí, encima de la que el servidor tiene. Lo que va junto entra entero o no entra.
+
+import { sustentadaPor } from "@marevia/shared/catalogo";
 import { claveFila, selloDe } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, mismoValor } from "@marevia/shared/sync/filas";
-import { sustentadaPor } from "../../../common/schema/index";
-import { tieneCitas } from "../../db/seguir-codigos";
+import { tieneCitas } from "../../db/edicion/seguir-codigos";
 import type { Caer, Encuentro, Queda, Quedan, Suya } from "./encuentro";
 import { sinCorrerIndices } from "./indices";
 import { leerCita } from "./nombres";

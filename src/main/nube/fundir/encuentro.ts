@@ -1,11 +1,11 @@
 // Lo que se encuentra al bajar: lo que aquí espera subir, lo que otros cambiaron, y cómo estaba cada fila para cada uno.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
+import { sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
 import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
-import { sustentadaPor, tablaSustentoDe } from "../../../common/schema/index";
-import type { Pendiente } from "../../db/cola";
-import type { ObraDb } from "../../db/obra-db";
+import type { Pendiente } from "../../db/filas/cola";
+import type { ObraDb } from "../../db/filas/obra-db";
 import { llegaTarde } from "./llega-tarde";
 import { leerCita, Nombres } from "./nombres";
 import { sonIguales } from "./trenzar";

@@ -1,14 +1,14 @@
 // Lo que nombra cada fila se escribe otra vez con el nombre que tiene hoy, también en las de otros.
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { quienesNombran } from "@marevia/shared/catalogo";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
+import { padreDe } from "@marevia/shared/metrados/metrados-planilla";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { compararItem } from "../../../common/agrupar";
-import { padreDe } from "../../../common/metrados-planilla";
-import { quienesNombran } from "../../../common/schema/index";
-import { ganchosPuerta } from "../../db/ganchos";
-import { editables } from "../../db/permisos";
-import { agrupadas } from "../../db/seguir-codigos";
+import { ganchosPuerta } from "../../db/edicion/ganchos";
+import { editables } from "../../db/edicion/permisos";
+import { agrupadas } from "../../db/edicion/seguir-codigos";
 import type { Encuentro, Queda, Quedan } from "./encuentro";
 import { Items } from "./lugares";
 import { comoSeLlama, leerCita } from "./nombres";

@@ -1,11 +1,12 @@
 // Lo que espera subir, puesto encima de lo que otros subieron antes. Donde chocan queda lo que el servidor ya tiene, y quien
 // trabaja aquí lee lo suyo en Conflictos. Todo lo que resulta sube como filas corrientes: nadie más lo repite.
+
+import type { CambioFila } from "@marevia/shared/base/tipos";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas } from "@marevia/shared/sync/filas";
-import type { CambioFila } from "@marevia/shared/tipos";
-import type { ObraDb } from "../../db/obra-db";
+import type { ObraDb } from "../../db/filas/obra-db";
 import { tocaLoDeOtro } from "./deshacer";
 import { conLasSuyas, ponerEncima } from "./encima";
 import { Encuentro, filaDe, type Queda } from "./encuentro";

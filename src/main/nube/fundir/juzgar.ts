@@ -1,15 +1,15 @@
 // Lo que resulta se escribe y se juzga como cualquier edición: lo que el rol o los cierres no admiten no entra.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { mensajeDe } from "@marevia/shared/base/errores";
+import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/base/tipos";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
 import { esDelCierre, rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
-import { mensajeDe } from "@marevia/shared/errores";
 import { claveFila, type FilaNube, type Sellos, selloDe } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { ORDEN_SUBIDA } from "@marevia/shared/sync/tablas";
-import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
-import { lectorDe, verificarRol } from "../../db/permisos";
+import { lectorDe, verificarRol } from "../../db/edicion/permisos";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
 import { leerCita } from "./nombres";
 import type { Planillas } from "./planillas";

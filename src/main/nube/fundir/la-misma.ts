@@ -1,9 +1,10 @@
 // Con qué se reconoce que dos personas registraron a la vez lo mismo: un papel cuenta una vez.
-import { claveUnicaFila } from "@marevia/shared/claves-unicas";
-import { clave, numeroDocumento } from "@marevia/shared/leer";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { marcasDe } from "../../../common/schema/index";
-import { esLaMisma, tieneCitas } from "../../db/seguir-codigos";
+
+import { clave, numeroDocumento } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { marcasDe } from "@marevia/shared/catalogo";
+import { claveUnicaFila } from "@marevia/shared/catalogo/claves-unicas";
+import { esLaMisma, tieneCitas } from "../../db/edicion/seguir-codigos";
 
 export const loMismo = (tabla: string): readonly string[] | undefined => marcasDe(tabla).loMismo;
 /** Los que son el número de un papel: cada uno lo escribe a su manera. */

@@ -1,15 +1,16 @@
 // El servidor volvió a un respaldo y olvidó un cierre: lo que otro escribió entre tanto vale si se admitiría escribirlo ahora.
+
+import { texto } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { sustentadaPor } from "@marevia/shared/catalogo";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
 import { esDelCierre } from "@marevia/shared/cierres/reapertura";
-import { texto } from "@marevia/shared/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { cambiadas, jsonAFila } from "@marevia/shared/sync/filas";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { sustentadaPor } from "../../../common/schema/index";
-import type { Pendiente } from "../../db/cola";
-import type { ObraDb } from "../../db/obra-db";
-import { lectorDe } from "../../db/permisos";
-import { avanceProtegido, periodosCerrados } from "../../db/reglas";
+import { lectorDe } from "../../db/edicion/permisos";
+import { avanceProtegido, periodosCerrados } from "../../db/edicion/reglas";
+import type { Pendiente } from "../../db/filas/cola";
+import type { ObraDb } from "../../db/filas/obra-db";
 import { sonIguales } from "./trenzar";
 
 /** Con la obra todavía como está aquí. */

@@ -1,11 +1,12 @@
 // Lo que alguien escribió y no queda: lo lee en Conflictos, aquí o en el equipo en que lo escribió.
-import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+
+import { sustentadaPor } from "@marevia/shared/catalogo";
 import { conLoQueVio } from "@marevia/shared/nube/aprobado";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
-import { sustentadaPor } from "../../../common/schema/index";
-import type { ObraDb } from "../../db/obra-db";
+import { parseHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
+import type { ObraDb } from "../../db/filas/obra-db";
 import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
 import { comoSeLlama, leerCita } from "./nombres";

@@ -1,5 +1,5 @@
 // Dónde queda cada partida cuando dos mueven el presupuesto a la vez.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 import { leerCita } from "./nombres";
 

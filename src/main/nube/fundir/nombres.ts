@@ -1,12 +1,12 @@
 // Qué fila nombra cada código, número o ítem. Con los códigos cambiados por las filas que nombran, dos versiones de la obra
 // se pueden comparar y juntar aunque en cada una se llamen distinto.
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { type DefCampo, sustentadaPor, TABLE_NAMES, TABLES } from "@marevia/shared/catalogo";
+import { padreDe } from "@marevia/shared/metrados/metrados-planilla";
 import type { DatosSync } from "@marevia/shared/sync/filas";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { padreDe } from "../../../common/metrados-planilla";
-import { type DefCampo, sustentadaPor, TABLE_NAMES, TABLES } from "../../../common/schema/index";
-import type { ObraDb } from "../../db/obra-db";
-import { tieneCitas } from "../../db/seguir-codigos";
+import { tieneCitas } from "../../db/edicion/seguir-codigos";
+import type { ObraDb } from "../../db/filas/obra-db";
 
 /** La columna con que se nombra a las filas de cada tabla. */
 const SE_LLAMAN: Readonly<Record<string, string>> = {

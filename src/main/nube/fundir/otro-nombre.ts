@@ -1,10 +1,10 @@
 // El código, el número o el ítem que otro usó a la vez: lo de aquí toma el que sigue.
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/base/leer";
+import { marcasDe, type NombreTabla, quienesNombran, TABLES } from "@marevia/shared/catalogo";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { mismoValor } from "@marevia/shared/sync/filas";
-import { marcasDe, type NombreTabla, quienesNombran, TABLES } from "../../../common/schema/index";
-import { CodigosLibres } from "../../db/codigos-libres";
-import { agrupadas, tieneCitas } from "../../db/seguir-codigos";
+import { CodigosLibres } from "../../db/edicion/codigos-libres";
+import { agrupadas, tieneCitas } from "../../db/edicion/seguir-codigos";
 import type { Encuentro, Queda, Quedan } from "./encuentro";
 import { lugarDe, siguiente } from "./lugares";
 import { comoSeLlama, leerCita } from "./nombres";

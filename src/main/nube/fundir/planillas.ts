@@ -1,13 +1,13 @@
 // Una cantidad y la planilla que la suma: un mes no paga lo que midieron dos, ni una cantidad que su planilla no suma.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { texto } from "@marevia/shared/leer";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { texto } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { sustentadaPor } from "@marevia/shared/catalogo";
 import { estaAprobado } from "@marevia/shared/nube/aprobado";
 import { claveFila, type VersionNube } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { sustentadaPor } from "../../../common/schema/index";
-import { ganchosPuerta } from "../../db/ganchos";
-import { mesDePlanilla } from "../../db/planilla-del-mes";
+import { ganchosPuerta } from "../../db/edicion/ganchos";
+import { mesDePlanilla } from "../../db/filas/planilla-del-mes";
 import { type Caer, type Encuentro, filaDe, type Queda, type Quedan } from "./encuentro";
 import { juntasDe, mesDe } from "./trenzar";
 

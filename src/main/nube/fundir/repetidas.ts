@@ -1,11 +1,11 @@
 // Lo mismo que otro registró a la vez es esa fila: lo de aquí se pone en ella.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { clave } from "@marevia/shared/leer";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { quienesNombran } from "@marevia/shared/catalogo";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { quienesNombran } from "../../../common/schema/index";
-import { tieneCitas } from "../../db/seguir-codigos";
+import { tieneCitas } from "../../db/edicion/seguir-codigos";
 import type { Encuentro } from "./encuentro";
 import { loMismo, nombreUnico, sonLaMisma } from "./la-misma";
 import { comoSeLlama, leerCita, marcar } from "./nombres";

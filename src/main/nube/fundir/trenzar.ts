@@ -1,10 +1,11 @@
 // Una fila que dos cambiaron a la vez, columna por columna.
-import type { SelloHlc } from "@marevia/shared/hlc";
-import { texto } from "@marevia/shared/leer";
+
+import { texto } from "@marevia/shared/base/leer";
 import { REVISADAS } from "@marevia/shared/nube/aprobado";
 import type { VersionNube } from "@marevia/shared/nube/formato";
 import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, mismoValor } from "@marevia/shared/sync/filas";
+import type { SelloHlc } from "@marevia/shared/sync/hlc";
 
 /** Lo que se ve, y se aprueba, de una vez: si los dos lo cambiaron, queda lo de uno entero. */
 export const juntasDe = (tbl: string): readonly string[] =>

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
+import { SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { SEC_GENERAL } from "../../../common/informe-residente";
 import { ObraSesion } from "../../db/sesion";
 import { estadoSeccion, filasPeriodo, guardarSeccion, opcionesInforme } from "./almacen";
 

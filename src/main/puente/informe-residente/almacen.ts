@@ -1,6 +1,9 @@
 // Lo que el residente escribe en su informe mensual: una fila por período y sección.
-import { isIsoDate } from "@marevia/shared/dates";
-import { esRegistro, texto } from "@marevia/shared/leer";
+import { isIsoDate } from "@marevia/shared/base/dates";
+import { juntarFilas, juntarListas } from "@marevia/shared/base/juntar-listas";
+import { esRegistro, texto } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
+import type { Fila } from "@marevia/shared/catalogo";
 import {
   type ClaveGuardada,
   esClaveSeccion,
@@ -9,9 +12,7 @@ import {
   type OpcionesInforme,
   SEC_GENERAL,
   SECCION,
-} from "../../../common/informe-residente";
-import { juntarFilas, juntarListas } from "../../../common/juntar-listas";
-import { type Fila, PERIODOS_MAX } from "../../../common/schema/index";
+} from "@marevia/shared/programa/informe-residente";
 import type { ObraSesion } from "../../db/sesion";
 import { ErrorInforme } from "./error";
 
@@ -160,7 +161,7 @@ export function guardarSeccion(
   clave: unknown,
   cambio: CambioSeccion,
 ): void {
-  if (typeof per !== "number" || !Number.isInteger(per) || per < 1 || per > PERIODOS_MAX)
+  if (typeof per !== "number" || !Number.isInteger(per) || per < 1 || per > NP_MAX)
     throw new ErrorInforme("Período no válido.");
   if (clave !== SEC_GENERAL && !esClaveSeccion(clave)) throw new ErrorInforme("Sección desconocida.");
   const filas = filasPeriodo(sesion, per);

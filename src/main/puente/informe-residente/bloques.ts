@@ -1,8 +1,9 @@
 // De qué está hecho un informe: textos ya escritos, que la página, el PDF y Word solo distribuyen.
-import { cifra, MESES } from "../../../common/formato-num";
-import type { FotosPorPagina } from "../../../common/galeria";
-import type { ClaveSeccion } from "../../../common/informe-residente";
-import { valorOMotivo } from "../../../common/valor-motivo";
+
+import type { FotosPorPagina } from "@marevia/shared/programa/galeria";
+import type { ClaveSeccion } from "@marevia/shared/programa/informe-residente";
+import { cifra, MESES } from "@marevia/shared/texto/formato-num";
+import { valorOMotivo } from "@marevia/shared/texto/valor-motivo";
 import type { FotoPanel } from "../../servicios/galeria/reportes";
 
 export type Par = readonly [rotulo: string, valor: string];

@@ -1,10 +1,10 @@
 // Lo que leen todas las secciones del informe de un período.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { MESES } from "../../../common/formato-num";
-import type { OpcionesInforme } from "../../../common/informe-residente";
-import { simboloMoneda } from "../../../common/moneda";
-import { fechaPe } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
+import type { Fila } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import type { OpcionesInforme } from "@marevia/shared/programa/informe-residente";
+import { MESES } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, leerProyecto, type ProyectoLeido, texto } from "../../servicios/filas";
 import type { FotoDocumento } from "../../servicios/galeria/vinculos";

@@ -1,4 +1,4 @@
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 
 export class ErrorInforme extends ErrorUsuario {
   override name = "ErrorInforme";

@@ -1,8 +1,8 @@
 // Las fotos del informe mensual: las propias, de antes de la galería, y las que la galería le vincula.
-import { texto } from "@marevia/shared/leer";
-import type { Fila } from "../../../common/schema/index";
-import { sha256 } from "../../db/archivos";
-import { periodosCerrados } from "../../db/reglas";
+import { texto } from "@marevia/shared/base/leer";
+import type { Fila } from "@marevia/shared/catalogo";
+import { sha256 } from "../../db/archivo/archivos";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { MSG_SOLO_LECTURA } from "../../db/sesion-archivo";
 import type { CodecImagen } from "../../escritorio/contrato";

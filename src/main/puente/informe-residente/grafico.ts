@@ -1,5 +1,5 @@
 // La curva S del informe: lo programado y lo valorizado hasta cada período.
-import { escaparHtml } from "../../../common/html";
+import { escaparHtml } from "@marevia/shared/texto/html";
 
 export interface DatosCurva {
   /** El rótulo de cada período. */

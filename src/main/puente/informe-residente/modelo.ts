@@ -1,6 +1,7 @@
 // El informe mensual del residente: como documento y como lo muestra su pantalla.
-import { SECCIONES } from "../../../common/informe-residente";
-import { conCliente } from "../../../common/regimen";
+
+import { conCliente } from "@marevia/shared/norma/regimen";
+import { SECCIONES } from "@marevia/shared/programa/informe-residente";
 import type { ObraSesion } from "../../db/sesion";
 import { numero, texto } from "../../servicios/filas";
 import { horizonte } from "../../servicios/horizonte";

@@ -4,8 +4,8 @@
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
+import { texto } from "@marevia/shared/base/leer";
 import { ampliarBases } from "@marevia/shared/cierres/bases";
-import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";
 import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayores-cierre";

@@ -1,9 +1,9 @@
 // Los gastos generales desagregados de un contrato aprobado ya no siguen al presupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { texto } from "@marevia/shared/leer";
-import { puedeCerrar } from "@marevia/shared/roles";
-import type { FilaParcial } from "../../db/filas-db";
-import { autorDe } from "../../db/permisos";
+import { texto } from "@marevia/shared/base/leer";
+import { puedeCerrar } from "@marevia/shared/permisos/roles";
+import { autorDe } from "../../db/edicion/permisos";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro } from "../../servicios/filas";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";

@@ -1,7 +1,7 @@
 // Los índices base (Io) de una fórmula recién copiada son los del mes del presupuesto.
 import type { FilaSalida } from "@marevia/engine/tipos";
-import { baseIuDeMes } from "@marevia/shared/iu";
-import { texto, vacio } from "@marevia/shared/leer";
+import { texto, vacio } from "@marevia/shared/base/leer";
+import { baseIuDeMes } from "@marevia/shared/indices/iu";
 import type { Registro } from "../../servicios/filas";
 import { INDICES_MONOMIO } from "../../servicios/indices/indices-codigos";
 

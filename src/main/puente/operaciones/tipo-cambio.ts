@@ -1,10 +1,10 @@
 // En una obra en otra moneda cada mes tiene su tipo de cambio, y Proyecto guarda uno solo.
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
+import { numero } from "@marevia/shared/base/leer";
 import { esAnotacionDelMes, valorRegistro } from "@marevia/shared/cierres/anotaciones";
 import { esDelMes } from "@marevia/shared/cierres/parametros";
-import { numero } from "@marevia/shared/leer";
-import { tipoCambioDe } from "../../../common/moneda";
-import { lectorDe } from "../../db/permisos";
+import { tipoCambioDe } from "@marevia/shared/texto/moneda";
+import { lectorDe } from "../../db/edicion/permisos";
 import { proyectoDe } from "../../servicios/filas";
 import { proyectoDelPeriodo } from "../../servicios/periodos-cerrados";
 import type { MotorObra } from "../motor";

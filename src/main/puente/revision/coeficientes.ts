@@ -1,7 +1,7 @@
 // Un coeficiente lejos de 1 casi siempre mezcla índices de dos bases o de otro mes: no se cierra con él.
 import type { HojaCierre, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { nombreFormula } from "@marevia/shared/cierres/formulas";
-import { cifra } from "../../../common/formato-num";
+import { cifra } from "@marevia/shared/texto/formato-num";
 import { type Leible, leer, numero } from "../../servicios/filas";
 
 const RANGO_K = { min: 0.5, max: 2 } as const;

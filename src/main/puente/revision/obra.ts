@@ -1,6 +1,6 @@
 // Lo que examinan las comprobaciones de la versión de cálculo 2.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { cita } from "../../../common/regimen";
+import { cita } from "@marevia/shared/norma/regimen";
 import { type Leible, leer, numero, type ProyectoLeido } from "../../servicios/filas";
 
 export interface ObraV2 extends ProyectoLeido {

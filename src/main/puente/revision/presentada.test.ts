@@ -1,6 +1,6 @@
 import type { FilaCalendario, HojaCierre } from "@marevia/engine/tipos";
 import { describe, expect, it, test } from "vitest";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import type { ItemControl } from "../../servicios/item-control";
 import { resultadoDePrueba } from "../../servicios/resultado-de-prueba";
 import { cierreConControles, controlCoeficientes } from "./coeficientes";
 import { liquidacionPresentada, nombreCuaderno, revisionPresentada } from "./presentada";

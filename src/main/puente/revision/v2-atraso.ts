@@ -1,14 +1,13 @@
 // El reajuste retenido mientras la obra está atrasada (D.S. 011-79-VC, art. 7 B).
 import { ATRASO_NO_APLICAR, ATRASO_SOLO_MIENTRAS } from "@marevia/engine/compute/ctx";
 import type { FilaCalendario } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import { esPublico } from "../../../common/regimen";
-import { LISTAS } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { r2 } from "@marevia/shared/base/round";
+import { LISTAS } from "@marevia/shared/catalogo";
+import { esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { numero } from "../../servicios/filas";
 import { notable } from "../../servicios/indices/regularizaciones";
-import { informar, revisar, segun } from "../../servicios/item-control";
+import { type ItemControl, informar, revisar, segun } from "../../servicios/item-control";
 import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { type ObraV2, sumar } from "./obra";
 

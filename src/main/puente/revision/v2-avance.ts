@@ -2,15 +2,14 @@
 
 import { AMORT_AV_CONTRATO, AMORT_MANUAL } from "@marevia/engine/compute/ctx";
 import type { FilaCalendario } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/base/round";
 import { diaDe } from "@marevia/shared/cierres/calendario";
-import { r2 } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { claveRegimen, enNoPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { claveRegimen, enNoPublico } from "@marevia/shared/norma/regimen";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { numero } from "../../servicios/filas";
 import { periodosDelReporte } from "../../servicios/horizonte";
-import { conforme, informar, revisar, segun } from "../../servicios/item-control";
+import { conforme, type ItemControl, informar, revisar, segun } from "../../servicios/item-control";
 import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { citaAvance, etiquetas, type ObraV2, sumar } from "./obra";
 

@@ -2,16 +2,15 @@
 
 import { PEN_PRIV_DIA, PEN_PRIV_MIL } from "@marevia/engine/compute/penalidades";
 import { garantiaTodosLosPagos } from "@marevia/engine/entrada";
+import { r2 } from "@marevia/shared/base/round";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
-import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
-import { r2 } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { f2 } from "../../../common/formato-num";
-import { cita, claveRegimen, enNoPublico, esPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { TOPE_ESCRITO } from "@marevia/shared/norma/penalidades";
+import { cita, claveRegimen, enNoPublico, esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { retencionProcede } from "../../servicios/contrato/retencion-garantia";
 import { clave, numero, texto } from "../../servicios/filas";
-import { conforme, informar, revisar, segun } from "../../servicios/item-control";
+import { conforme, type ItemControl, informar, revisar, segun } from "../../servicios/item-control";
 import { type ObraV2, sumar } from "./obra";
 
 export function penalidades({ r, regimen }: ObraV2): ItemControl[] {

@@ -1,11 +1,10 @@
 // Los montos que el usuario escribió en el Calendario en lugar de los del programa.
 import type { FilaCalendario } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import { cita } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { numero, texto } from "../../servicios/filas";
 import { notable } from "../../servicios/indices/regularizaciones";
-import { informar, revisar } from "../../servicios/item-control";
+import { type ItemControl, informar, revisar } from "../../servicios/item-control";
 import type { ObraV2 } from "./obra";
 
 export const montosIngresados = (obra: ObraV2): ItemControl[] => [

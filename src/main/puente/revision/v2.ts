@@ -3,12 +3,14 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { diaDe } from "@marevia/shared/cierres/calendario";
-import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../../common/amortizacion-materiales";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { cita, esPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import {
+  AMORT_MAT_UTILIZADO,
+  AVISO_MATERIAL_INEI,
+} from "@marevia/shared/valorizacion/amortizacion-materiales";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
-import { informar, revisar, segun } from "../../servicios/item-control";
+import { type ItemControl, informar, revisar, segun } from "../../servicios/item-control";
 import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { etiquetas, leerObra, type ObraV2 } from "./obra";
 import { retencionPorAtraso } from "./v2-atraso";

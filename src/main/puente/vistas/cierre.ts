@@ -1,8 +1,8 @@
 // Las vistas del control de cada mes, sus cierres y la liquidación.
 import { modoDelPeriodo, modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { lectorDe } from "../../db/permisos";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { lectorDe } from "../../db/edicion/permisos";
 import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierre/cierres-subpresupuesto";
 import { inventarioValorizado, resolucionDe } from "../../servicios/cierre/constatacion";
 import { controlesConstatacion } from "../../servicios/cierre/constatacion-controles";

@@ -2,13 +2,13 @@
 
 import { tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { isIsoDate } from "@marevia/shared/base/dates";
+import { r2 } from "@marevia/shared/base/round";
 import { estadoModifVisible, tipoModifVisible } from "@marevia/shared/catalogo";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { esFormulaDeSubpresupuestos } from "@marevia/shared/cierres/formulas";
-import { isIsoDate } from "@marevia/shared/dates";
-import { esPublico } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { opcionesKa } from "../../../common/ka";
+import { opcionesKa } from "@marevia/shared/indices/ka";
+import { esPublico } from "@marevia/shared/norma/regimen";
 import { saldosAdelantos } from "../../servicios/contrato/adelantos";
 import { camAdelantos } from "../../servicios/contrato/adelantos-cam";
 import { devolucionPendiente } from "../../servicios/contrato/adelantos-devolucion";

@@ -1,12 +1,12 @@
 // Las filas de las vistas: lo guardado junto a lo calculado. La que no cambió conserva su objeto, y así no se
 // vuelve a armar ni viaja otra vez a la página. Ninguna se modifica.
 import { mismosCampos, tramoCambiado } from "@marevia/engine/util/memoria";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { itemAgrupar } from "../../../common/agrupar";
-import type { Fila, NombreTabla } from "../../../common/schema/index";
-import type { ObraDb } from "../../db/obra-db";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
+import { itemAgrupar } from "@marevia/shared/metrados/agrupar";
+import type { ObraDb } from "../../db/filas/obra-db";
 import type { ObraSesion } from "../../db/sesion";
 import { alineadas, type Registro } from "../../servicios/filas";
 

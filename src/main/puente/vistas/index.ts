@@ -1,7 +1,7 @@
 // Lo que muestran las pantallas, por nombre.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { NombreVista } from "../../../common/ipc";
-import type { CabeceraVista, DatosVista } from "../../../common/tipos-vistas";
+import type { NombreVista } from "@marevia/shared/programa/ipc";
+import type { CabeceraVista, DatosVista } from "@marevia/shared/programa/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../../servicios/filas";
 import type { PuenteMotor } from "../puente";

@@ -3,8 +3,8 @@
 import { FALTA_PRECIO } from "@marevia/engine/compute/presupuesto/recursos";
 import { lineasApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
-import type { Fila } from "../../../common/schema/index";
 import { plazoCalculado } from "../../servicios/contrato/ampliaciones-plazos";
 import { deCodigo } from "../../servicios/filas";
 import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";

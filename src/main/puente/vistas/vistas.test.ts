@@ -1,9 +1,9 @@
 import { rmSync } from "node:fs";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { type NombreVista, VISTAS } from "@marevia/shared/programa/ipc";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { obraGrande } from "../../../../pruebas/obra-grande";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { type NombreVista, VISTAS } from "../../../common/ipc";
 import type { ContextoSesion } from "../../db/apertura";
 import { ObraSesion } from "../../db/sesion";
 import { exigirJson } from "../../escritorio/json";

@@ -1,5 +1,5 @@
 // El informe como página: la misma se imprime y se muestra antes de exportarla.
-import type { IdentidadReporte } from "../../../common/membrete";
+import type { IdentidadReporte } from "@marevia/shared/texto/membrete";
 import type {
   BloqueInforme,
   ColumnaBloque,

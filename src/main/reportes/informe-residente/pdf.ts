@@ -1,6 +1,6 @@
 // El informe y el panel fotográfico en PDF, con el número de página de cada sección en el índice.
-import type { IdentidadReporte } from "../../../common/membrete";
-import { leerAparte } from "../../db/leer-aparte";
+import type { IdentidadReporte } from "@marevia/shared/texto/membrete";
+import { leerAparte } from "../../db/archivo/leer-aparte";
 import type { Escritorio } from "../../escritorio/contrato";
 import type { BloqueInforme, ModeloInforme } from "../../puente/informe-residente/bloques";
 import type { FotoPanel } from "../../servicios/galeria/reportes";

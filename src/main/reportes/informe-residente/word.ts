@@ -1,5 +1,6 @@
 // El informe y el panel fotográfico en Word, para quien deba corregirlos o completarlos.
-import { base64Decode, utf8 } from "@marevia/shared/codec";
+import { base64Decode, utf8 } from "@marevia/shared/base/codec";
+import type { FotosPorPagina } from "@marevia/shared/programa/galeria";
 import {
   AlignmentType,
   Bookmark,
@@ -28,8 +29,7 @@ import {
   VerticalAlign,
   WidthType,
 } from "docx";
-import type { FotosPorPagina } from "../../../common/galeria";
-import { leerAparte } from "../../db/leer-aparte";
+import { leerAparte } from "../../db/archivo/leer-aparte";
 import type { Escritorio } from "../../escritorio/contrato";
 import type {
   BloqueInforme,

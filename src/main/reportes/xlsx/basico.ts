@@ -1,8 +1,8 @@
 // Las piezas con que se arman los libros del expediente técnico. Una fórmula solo se escribe donde recalcular
 // da la misma cifra del motor, que va guardada a su lado.
-import { r2 } from "@marevia/shared/round";
-import { conImpuesto } from "../../../common/internacional";
-import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
+import { r2 } from "@marevia/shared/base/round";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { esNumeroFinito, valorOMotivo } from "@marevia/shared/texto/valor-motivo";
 import { numero } from "../../servicios/filas";
 import type { CeldaFormula, Estilo, Hoja, Libro, OpcionesPagina } from "./documento";
 import { altoDe, estilar, estilarFila, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "./estilos";

@@ -1,8 +1,8 @@
 // Lo que recibe quien arma las hojas de un libro.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { FilaObra } from "@marevia/shared/tipos";
-import type { IdentidadReporte } from "../../../common/membrete";
-import type { SesionLectura } from "../../db/lectura";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import type { IdentidadReporte } from "@marevia/shared/texto/membrete";
+import type { SesionLectura } from "../../db/filas/lectura";
 import type { ObraSesion } from "../../db/sesion";
 import type { ModeloMetrados } from "../informes/metrados/metrados-modelo";
 import type { Libro } from "./documento";

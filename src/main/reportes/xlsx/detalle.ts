@@ -1,7 +1,7 @@
 // El detalle de un presupuesto como hoja: metrado por precio en cada partida y subtotales en cada título.
 import type { DetallePresupuesto } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { esNumeroFinito } from "../../../common/valor-motivo";
+import { r2 } from "@marevia/shared/base/round";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { numero } from "../../servicios/filas";
 import { fx, productoVisible } from "./basico";
 import type { CeldaFormula, Hoja, Libro } from "./documento";

@@ -1,7 +1,7 @@
 // La hoja que comparten los libros: una fila por registro, con títulos y totales que se recalculan.
-import { esSintetica } from "../../../common/agrupar";
-import { conImpuesto } from "../../../common/internacional";
-import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { esNumeroFinito, valorOMotivo } from "@marevia/shared/texto/valor-motivo";
 import {
   type CeldaFormula,
   type Estilo,

@@ -1,5 +1,5 @@
 // Quién emite un libro y cómo se identifica cada una de sus hojas.
-import { type IdentidadReporte, pieExcel } from "../../../common/membrete";
+import { type IdentidadReporte, pieExcel } from "@marevia/shared/texto/membrete";
 import type { Hoja, Libro } from "./documento";
 import { altoDe, BORDE, LETRA, largoVisible, lineasDe, RELLENO } from "./estilos";
 import { leerLogo } from "./logo";

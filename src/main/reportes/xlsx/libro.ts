@@ -1,8 +1,8 @@
 // Los libros XLSX que se exportan: quién arma las hojas de cada uno.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { hoyGestion } from "../../../common/hora-local";
-import { membreteDocumento } from "../../../common/membrete";
-import { sesionDeFilas } from "../../db/lectura";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
+import { membreteDocumento } from "@marevia/shared/texto/membrete";
+import { sesionDeFilas } from "../../db/filas/lectura";
 import { proyectoDe } from "../../servicios/filas";
 import { leerGestion } from "../../servicios/gestion/servicio";
 import type { TipoLibro } from "../claves";

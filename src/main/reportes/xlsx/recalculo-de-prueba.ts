@@ -1,5 +1,5 @@
 // Recalcula un libro guardado como lo haría una hoja de cálculo, con las funciones que usan sus fórmulas.
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import ExcelJS from "exceljs";
 import { letraDe } from "./documento";
 

@@ -1,5 +1,5 @@
 // La relación de insumos y la lista de metrados: lo calculado, tal cual.
-import { porTipoRecurso, sumar } from "../../../common/agrupar";
+import { porTipoRecurso, sumar } from "@marevia/shared/metrados/agrupar";
 import { porId } from "../../servicios/filas";
 import { redondeoInsumos } from "../../servicios/presupuesto/subpresupuestos";
 import { insumosVisibles } from "../importes";

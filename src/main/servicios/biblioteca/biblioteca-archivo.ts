@@ -1,9 +1,9 @@
 // El archivo de la biblioteca: cómo se lee al arrancar y qué se hace con uno dañado.
 import { existsSync, renameSync } from "node:fs";
 import { basename } from "node:path";
-import { codigoDe, leerArchivo, REINTENTABLES } from "../../db/archivos";
-import { ErrorArchivo } from "../../db/errores";
-import type { BaseSql, MotorSql } from "../../db/sqlite";
+import { codigoDe, leerArchivo, REINTENTABLES } from "../../db/archivo/archivos";
+import { ErrorArchivo } from "../../db/filas/errores";
+import type { BaseSql, MotorSql } from "../../db/filas/sqlite";
 import { prepararEsquema, ultimoSello } from "./biblioteca-esquema";
 
 /** Algo del arranque que va al registro y que el usuario debe saber. */

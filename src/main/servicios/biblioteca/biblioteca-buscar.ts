@@ -1,8 +1,8 @@
 // Buscar partidas y recursos en la biblioteca, y el precio de referencia que se muestra con ellos.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { centimos } from "../../../common/centimos";
-import { normaliza } from "../../../common/valores";
-import type { BaseSql } from "../../db/sqlite";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { centimos } from "@marevia/shared/base/centimos";
+import { normaliza } from "@marevia/shared/texto/valores";
+import type { BaseSql } from "../../db/filas/sqlite";
 
 interface ItemBiblioteca {
   id: string;

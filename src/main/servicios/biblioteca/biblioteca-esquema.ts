@@ -1,8 +1,9 @@
 // Las tablas de la biblioteca, sus columnas y qué identifica a cada fila.
+
+import { fieldOf } from "@marevia/shared/catalogo";
 import { COLUMNAS_SYNC, TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
-import { fieldOf } from "../../../common/schema/index";
-import { sha256 } from "../../db/archivos";
-import type { BaseSql } from "../../db/sqlite";
+import { sha256 } from "../../db/archivo/archivos";
+import type { BaseSql } from "../../db/filas/sqlite";
 import type { Registro } from "../filas";
 
 const columnasDe = (tabla: TablaBiblioteca): string[] =>

@@ -1,10 +1,10 @@
 // La biblioteca como base de datos: sus filas, su reloj, su archivo y lo que necesita la sincronización.
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { createHlc, fmtHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { createHlc, fmtHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
 import { TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
-import { escribirNuevo, escribirSuelto } from "../../db/archivos";
-import type { BaseSql, FilaSql, MotorSql } from "../../db/sqlite";
+import { escribirNuevo, escribirSuelto } from "../../db/archivo/archivos";
+import type { BaseSql, FilaSql, MotorSql } from "../../db/filas/sqlite";
 import type { Registro } from "../filas";
 import { abrirArchivo, type IncidenciaBiblioteca } from "./biblioteca-archivo";
 import { ESCRIBIR, idBiblioteca, ultimoSello, valoresDe } from "./biblioteca-esquema";

@@ -1,6 +1,6 @@
 // Los índices unificados que guarda la biblioteca: su catálogo y sus valores de cada mes.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { areaIuValida, esMesIu, NOMBRES_IU, REAGRUPADOS_2025 } from "@marevia/shared/iu";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { areaIuValida, esMesIu, NOMBRES_IU, REAGRUPADOS_2025 } from "@marevia/shared/indices/iu";
 import { texto } from "../filas";
 import type { FilasBiblioteca } from "./biblioteca-filas";
 

@@ -1,9 +1,9 @@
 // Muchas partidas de una vez a la biblioteca: una obra entera, uno de sus subpresupuestos o un catálogo leído.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { toIso } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { toIso } from "@marevia/shared/base/dates";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { TablaBiblioteca } from "@marevia/shared/sync/tablas";
-import { deCorrido, enTramos } from "../../db/en-tramos";
+import { deCorrido, enTramos } from "../../db/filas/en-tramos";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro, texto } from "../filas";
 import type { FilasBiblioteca } from "./biblioteca-filas";

@@ -1,10 +1,10 @@
 // Partidas con su análisis que pasan de la biblioteca a una obra y de una obra a la biblioteca.
-import { toIso } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { NOMBRES_IU } from "@marevia/shared/iu";
+import { toIso } from "@marevia/shared/base/dates";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { NOMBRES_IU } from "@marevia/shared/indices/iu";
 import type { TablaBiblioteca } from "@marevia/shared/sync/tablas";
+import type { FilaSql } from "../../db/filas/sqlite";
 import type { ObraSesion } from "../../db/sesion";
-import type { FilaSql } from "../../db/sqlite";
 import { clave, proyectoDe, type Registro, texto } from "../filas";
 import { enSuLugar } from "../presupuesto/orden-partidas";
 import { CAMPOS_OBRA } from "./biblioteca-esquema";

@@ -1,5 +1,5 @@
 // Las partidas de ejemplo con que nace la biblioteca.
-import { toIso } from "@marevia/shared/dates";
+import { toIso } from "@marevia/shared/base/dates";
 import type { Registro } from "../filas";
 import type { FilasBiblioteca } from "./biblioteca-filas";
 

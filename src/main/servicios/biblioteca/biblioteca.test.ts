@@ -1,10 +1,10 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fmtHlc } from "@marevia/shared/hlc";
+import { fmtHlc } from "@marevia/shared/sync/hlc";
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import * as archivos from "../../db/archivos";
-import { cargarSql, type MotorSql } from "../../db/sqlite";
+import * as archivos from "../../db/archivo/archivos";
+import { cargarSql, type MotorSql } from "../../db/filas/sqlite";
 import {
   BOLETINES_INEI_OFICIALES,
   cargarBoletinesOficialesEnBiblioteca,

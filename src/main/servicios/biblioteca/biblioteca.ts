@@ -1,7 +1,7 @@
 // La biblioteca de partidas, recursos e índices de precios de quien usa el programa, común a todas sus obras.
 import { TABLAS_BIBLIOTECA } from "@marevia/shared/sync/tablas";
+import type { MotorSql } from "../../db/filas/sqlite";
 import type { ObraSesion } from "../../db/sesion";
-import type { MotorSql } from "../../db/sqlite";
 import type { Registro } from "../filas";
 import {
   buscar,

@@ -1,13 +1,12 @@
 // Lo que no cuadra entre el detalle de los cierres y los subpresupuestos del contrato.
 import { cierresCanonicos, esCerradoLaxo } from "@marevia/engine/compute/cerrados";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { memorizar } from "@marevia/shared/memorizar";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { clave, type Lectura, texto } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { gruposSubp, subpDeDetalle, subpDelContrato } from "./cierres-subpresupuesto";
 
 /** Lee todo el detalle de los cierres: mientras esas tablas no cambien, vale lo que halló. */

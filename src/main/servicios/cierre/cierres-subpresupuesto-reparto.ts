@@ -1,10 +1,10 @@
 // Lo valorizado en cada período cerrado, partida por partida.
 import { leerPartesCierre } from "@marevia/engine/compute/bases-cierre";
 import type { ParteValorizada, ResultadoMotor } from "@marevia/engine/tipos";
-import { clave } from "@marevia/shared/leer";
-import { importeVisible } from "../../../common/centimos";
-import { repartirConSigno } from "../../../common/repartir";
-import type { Fila } from "../../../common/schema/index";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { clave } from "@marevia/shared/base/leer";
+import { repartirConSigno } from "@marevia/shared/base/repartir";
+import type { Fila } from "@marevia/shared/catalogo";
 import { type Lectura, leerProyecto, numero, porId, texto } from "../filas";
 import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
 import { type FilaContratoSubp, filasContratoSubp, subpDeDetalle } from "./cierres-subpresupuesto";

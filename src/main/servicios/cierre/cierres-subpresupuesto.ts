@@ -1,10 +1,10 @@
 // A qué subpresupuesto pertenece cada partida del contrato y lo que se cerró de ella.
 import { ofertaDelContrato } from "@marevia/engine/compute/oferta";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
-import { memorizar } from "@marevia/shared/memorizar";
-import { claveRegimen, mayoresConGastos } from "@marevia/shared/regimen";
-import type { FilaObra } from "@marevia/shared/tipos";
+import { claveRegimen, mayoresConGastos } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, leerProyecto, numero, porId, porResultado, proyectoDe, texto } from "../filas";
 import { todosSubpresupuestos } from "../presupuesto/subpresupuestos-filas";
 import { tasaValida } from "../presupuesto/subpresupuestos-pie";

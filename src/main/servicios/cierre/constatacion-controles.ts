@@ -1,11 +1,10 @@
 // Lo que la Revisión avisa de un contrato resuelto y de su inventario.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { cita, esPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { clave, type Lectura, proyectoDe, texto } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { inventarioValorizado, montoDistinto, resolucionDe } from "./constatacion";
 import { partidasVigentes } from "./metrado-final";
 

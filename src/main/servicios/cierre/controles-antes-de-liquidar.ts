@@ -2,16 +2,15 @@
 import { REAJ_EN_LIQUIDACION } from "@marevia/engine/compute/modo-cierre";
 import { cerroProvisional } from "@marevia/engine/compute/regularizaciones";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { cita, claveRegimen, esPublico, regimenDe } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { r2 } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen, esPublico, regimenDe } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, leer, leerProyecto, numero, type ProyectoLeido, type Registro, texto } from "../filas";
 import { indicesPendientesLiquidacion } from "../indices/reajuste-controles";
 import { notable, porRegularizar } from "../indices/regularizaciones";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { liquidada, type PlazosLiquidacion, tramiteLiquidacion } from "./liquidacion-contrato";
 

@@ -1,6 +1,6 @@
 // La cuenta mancomunada de una obra intervenida: sus ingresos deben ser las valorizaciones cobradas.
-import { importeVisible } from "../../../common/centimos";
-import type { Fila } from "../../../common/schema/index";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { intervencionDe } from "../contrato/mayores-reglas";
 import { dia } from "../contrato/observar";
 import { type Lectura, proyectoDe } from "../filas";

@@ -1,7 +1,8 @@
 // Lo que el contratista entrega con la liquidación: sin ello no se le paga el saldo.
-import type { ConRegimen } from "../../../common/regimen";
-import { esPublico } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
+
+import type { Fila } from "@marevia/shared/catalogo";
+import type { ConRegimen } from "@marevia/shared/norma/regimen";
+import { esPublico } from "@marevia/shared/norma/regimen";
 import { PLANO_POST } from "./recepcion-planos";
 
 type Tipo = Fila<"entregables">["tipo"];

@@ -1,13 +1,12 @@
 // La fórmula o los índices que cambiaron después de un cierre, con el documento que lo ordenó.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cantidadVigente, partidasCerradas, TOLERANCIA_CANTIDAD } from "@marevia/shared/cierres/cantidades";
-import { cifra, f2 } from "../../../common/formato-num";
-import { decimalesK } from "../../../common/ka";
-import { cita } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { decimalesK } from "@marevia/shared/indices/ka";
+import { cita } from "@marevia/shared/norma/regimen";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
 import { clave, type Lectura, leerProyecto, numero, texto } from "../filas";
 import { notable, type RegularizacionOrigen, regularizacionesPorOrigen } from "../indices/regularizaciones";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
 export interface CambioHuella {

@@ -1,8 +1,8 @@
 // Lo que falta registrar antes de presentar el F-01: meses por cerrar y la culminación de la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, leerProyecto, numero } from "../filas";
 import { segun } from "../item-control";
 import { notable, sumar } from "./liquidacion-contexto";

@@ -1,9 +1,9 @@
 // Qué pagó cada cobro en el F-01: su concepto y su IGV.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { Fila, Opcion } from "@marevia/shared/catalogo";
 import type { Periodos } from "@marevia/shared/cierres/politica";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import type { Fila, Opcion } from "../../../common/schema/index";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { type Lectura, numero } from "../filas";
 import { MAYORES, penDeCierres, reajusteNeto } from "./liquidacion-con-igv";
 import { type ConceptoF01, type CtxF01, notable, sumar, trasIgv } from "./liquidacion-contexto";

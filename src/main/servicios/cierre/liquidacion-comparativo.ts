@@ -1,10 +1,10 @@
 // Lo que calculan el contratista, el supervisor y la entidad de cada concepto, frente al F-01.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { importeVisible } from "../../../common/centimos";
-import { conCliente } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
-import { conIdComun } from "../../db/id-comun";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { Fila } from "@marevia/shared/catalogo";
+import { conCliente } from "@marevia/shared/norma/regimen";
+import { conIdComun } from "../../db/filas/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, proyectoDe, texto } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";

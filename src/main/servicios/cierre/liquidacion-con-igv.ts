@@ -1,6 +1,6 @@
 // Los conceptos del F-01 que llevan IGV, en el orden del cuadro.
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { type ResumenMayores, resumenMayores } from "../contrato/mayores-valorizaciones";
 import { calculoMgg } from "../contrato/mgg";
 import { numero } from "../filas";

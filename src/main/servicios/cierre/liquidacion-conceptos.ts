@@ -1,7 +1,7 @@
 // Otros conceptos de la liquidación: los que registra el usuario, que reemplazan a los que calcula el programa.
-import { importeVisible } from "../../../common/centimos";
-import { rotuloLista } from "../../../common/regimen";
-import { LISTAS, type Opcion } from "../../../common/schema/index";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { LISTAS, type Opcion } from "@marevia/shared/catalogo";
+import { rotuloLista } from "@marevia/shared/norma/regimen";
 import { type Lectura, texto } from "../filas";
 import { type ConceptoF01, type CtxF01, conIgv, notable, trasIgv } from "./liquidacion-contexto";
 

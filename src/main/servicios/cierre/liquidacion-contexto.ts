@@ -1,8 +1,8 @@
 // Lo que comparten los conceptos del F-01: los parámetros de la obra y los valores de la liquidación del motor.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import type { Periodos } from "@marevia/shared/cierres/politica";
-import { importeVisible } from "../../../common/centimos";
-import { cita, claveRegimen } from "../../../common/regimen";
+import { cita, claveRegimen } from "@marevia/shared/norma/regimen";
 import type { Lectura, ProyectoLeido } from "../filas";
 import { leerProyecto, numero } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";

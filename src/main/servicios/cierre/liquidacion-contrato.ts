@@ -1,9 +1,9 @@
 // El trámite de la liquidación del contrato: sus plazos, lo que falta entregar y en qué estado está.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { estadoDeLiquidacion } from "@marevia/shared/estado-tramite";
-import { esFecha, Habiles, sumarDias, venceCalendario } from "../../../common/plazos-habiles";
-import { claveRegimen, esPublico } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
+import type { Fila } from "@marevia/shared/catalogo";
+import { estadoDeLiquidacion } from "@marevia/shared/norma/estado-tramite";
+import { esFecha, Habiles, sumarDias, venceCalendario } from "@marevia/shared/norma/plazos-habiles";
+import { claveRegimen, esPublico } from "@marevia/shared/norma/regimen";
 import { obraCompleta } from "../contrato/contrato-culminacion";
 import { fechaRecepcion } from "../contrato/garantias-fiel";
 import { garantiasVigentes } from "../contrato/garantias-vigentes";

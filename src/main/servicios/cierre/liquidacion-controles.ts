@@ -1,12 +1,11 @@
 // Lo que la Revisión avisa de la liquidación: plazos del trámite, entregables y saldos que no coinciden.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { cita, esPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { dia } from "../contrato/observar";
 import { type Lectura, leer, leerProyecto, numero, type ProyectoLeido } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { INICIO_RESOLUCION, resolucionDe } from "./constatacion";
 import { controlesConstatacion } from "./constatacion-controles";
 import { avisoPeriodosAbiertos, periodosAbiertosConAvance } from "./liquidacion-abiertos";

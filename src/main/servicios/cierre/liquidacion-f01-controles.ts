@@ -1,11 +1,10 @@
 // Lo que la Revisión avisa del F-01: si no concilia, lo que la garantía no cubre y lo que le falta para calcularse.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import { cita } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { resumenMayores } from "../contrato/mayores-valorizaciones";
 import { type Lectura, leerProyecto, numero, type ProyectoLeido, porId, texto } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { resolucionDe } from "./constatacion";
 import { kLiquidacion } from "./k-liquidacion";
 import { cobrosContados } from "./liquidacion-cobros";

@@ -1,12 +1,12 @@
 // El cuadro F-01: junta los conceptos, los cobros y sus totales, y concilia su saldo con el del motor.
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { estadoDeLiquidacion } from "@marevia/shared/estado-tramite";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
-import { type ConRegimen, claveRegimen } from "../../../common/regimen";
-import { valorOMotivo } from "../../../common/valor-motivo";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { estadoDeLiquidacion } from "@marevia/shared/norma/estado-tramite";
+import { type ConRegimen, claveRegimen } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { valorOMotivo } from "@marevia/shared/texto/valor-motivo";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { porEscritura } from "../contrato/observar";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";

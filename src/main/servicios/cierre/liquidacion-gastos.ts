@@ -1,6 +1,7 @@
 // El saldo de los gastos generales: lo que falta pagar de ellos, o se devuelve, por el metrado final.
-import { mayoresConGastos } from "@marevia/shared/regimen";
-import { importeVisible } from "../../../common/centimos";
+
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { mayoresConGastos } from "@marevia/shared/norma/regimen";
 import { numero } from "../filas";
 import type { CtxF01 } from "./liquidacion-contexto";
 import { gastosFijos, periodoDeLosFijos } from "./panel-subpresupuesto";

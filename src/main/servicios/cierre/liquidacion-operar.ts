@@ -1,7 +1,7 @@
 // Las operaciones de la pantalla de Liquidación.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { fechaPe, sumarDias } from "../../../common/plazos-habiles";
-import { cita } from "../../../common/regimen";
+import { fechaPe, sumarDias } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, texto } from "../filas";
 import {

@@ -2,7 +2,7 @@
 // regularizaciones, es del contrato principal.
 import { modoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../common/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { clave, type Lectura, leerProyecto } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";
 import { repartoCierres } from "./cierres-subpresupuesto-reparto";

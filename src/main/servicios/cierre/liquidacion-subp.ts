@@ -1,7 +1,7 @@
 // El F-01 de cada subpresupuesto: fila por fila, suman el de la obra al céntimo.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../common/centimos";
-import { repartirConSigno } from "../../../common/repartir";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { repartirConSigno } from "@marevia/shared/base/repartir";
 import { type Lectura, proyectoDe } from "../filas";
 import { type GrupoSubp, gruposSubp } from "./cierres-subpresupuesto";
 import { notable, sumar } from "./liquidacion-contexto";

@@ -1,8 +1,9 @@
 // Los conceptos del F-01 que van después del IGV, en el orden del cuadro.
+
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { ultimoDe } from "@marevia/shared/cierres/politica";
-import { importeVisible } from "../../../common/centimos";
-import { cifra, f2 } from "../../../common/formato-num";
-import { citaIntereses, conCliente } from "../../../common/regimen";
+import { citaIntereses, conCliente } from "@marevia/shared/norma/regimen";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
 import { interesesLegales } from "../contrato/penalidades";
 import { clave, type Lectura, leerProyecto, numero, porId } from "../filas";
 import { segun } from "../item-control";

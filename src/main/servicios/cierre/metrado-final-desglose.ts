@@ -2,9 +2,9 @@
 // valorizaciones cerradas, con la utilidad pactada y su reajuste.
 import { diferenciasPartesFinales } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { importeVisible } from "../../../common/centimos";
 import { clave, type Lectura, leerProyecto, porResultado } from "../filas";
 import { tasasContrato } from "../presupuesto/presupuesto-adicional-entrada";
 import { filasContratoSubp } from "./cierres-subpresupuesto";

@@ -1,12 +1,12 @@
 // Lo valorizado de cada partida hasta hoy y su metrado final: lo usan la recepción y la liquidación.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porValor } from "@marevia/engine/util/memoria";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { enEstadoCerrado, type Periodos, ultimoDe } from "@marevia/shared/cierres/politica";
-import { memorizar } from "@marevia/shared/memorizar";
-import { enOrden } from "../../../common/agrupar";
-import { importeVisible } from "../../../common/centimos";
-import type { Fila, NombreTabla } from "../../../common/schema/index";
+import { enOrden } from "@marevia/shared/metrados/agrupar";
 import { clave, type Lectura, numero, porId, texto } from "../filas";
 import { detallePorPeriodo } from "../periodos-cerrados";
 

@@ -1,7 +1,7 @@
 // El avance de un subpresupuesto y los gastos generales valorizados, para el panel.
 import { GGF_VAL_PERIODO } from "@marevia/engine/compute/gg-fijos";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../common/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { clave, type Lectura, leerProyecto, numero, porId } from "../filas";
 import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
 import { filasContratoSubp, gruposSubp, subpDeDetalle, tasasPieMotor } from "./cierres-subpresupuesto";

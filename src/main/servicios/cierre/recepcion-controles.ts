@@ -1,15 +1,14 @@
 // Lo que la Revisión avisa de la recepción: plazos vencidos, mora, garantías y registros que faltan.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { cita, RETENCION_30225, rotuloNoPublico } from "../../../common/regimen";
-import { revisionVersionRlce } from "../../../common/rlce";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, RETENCION_30225, rotuloNoPublico } from "@marevia/shared/norma/regimen";
+import { revisionVersionRlce } from "@marevia/shared/norma/rlce";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { bloquear, informar, revisar } from "../item-control";
+import { bloquear, type ItemControl, informar, revisar } from "../item-control";
 import { liquidada } from "./liquidacion-contrato";
 import { cerradosDe, metradoFinal } from "./metrado-final";
 import {

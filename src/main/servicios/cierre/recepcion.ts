@@ -1,12 +1,12 @@
 // La recepción de la obra: en qué estado está, cuándo vence cada paso y qué permite devolver.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { hoyGestion } from "../../../common/hora-local";
-import { diasEntre, fechaPe, Habiles, masMeses, venceCalendario } from "../../../common/plazos-habiles";
-import { claveRegimen, esPublico, regimenDe } from "../../../common/regimen";
-import { rlceAnterior162 } from "../../../common/rlce";
-import type { Fila } from "../../../common/schema/index";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { Fila } from "@marevia/shared/catalogo";
+import { diasEntre, fechaPe, Habiles, masMeses, venceCalendario } from "@marevia/shared/norma/plazos-habiles";
+import { claveRegimen, esPublico, regimenDe } from "@marevia/shared/norma/regimen";
+import { rlceAnterior162 } from "@marevia/shared/norma/rlce";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import {
   fechaRecepcion,
   fielTrasRecepcion,

@@ -1,6 +1,6 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { Memoria } from "@marevia/engine/util/memoria";
-import type { NombreTabla } from "../../../common/schema/index";
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import type { Lectura } from "../filas";
 
 const UNA_CORRIDA = 1;

@@ -1,15 +1,15 @@
 // «Aplicar a Proyecto»: lleva los totales del registro de adelantos a los parámetros con que se amortizan.
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { fieldOf } from "@marevia/shared/catalogo";
 import { esAnotacionDeCierre } from "@marevia/shared/cierres/anotaciones";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { esFecha, fechaPe } from "../../../common/plazos-habiles";
-import { fieldOf } from "../../../common/schema/index";
-import { conPermisoAcotado, permisoVigente } from "../../db/permisos";
-import { periodosCerrados } from "../../db/reglas";
+import { esFecha, fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conPermisoAcotado, permisoVigente } from "../../db/edicion/permisos";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "../operaciones";

@@ -1,9 +1,9 @@
 // Los adelantos para materiales frente al calendario de adquisición con que se solicitan.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { cita } from "@marevia/shared/regimen";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
 import { calendarioAdquisicion, type LineaAdquisicion, montoDe } from "./adquisicion";
 import { porEscritura } from "./observar";

@@ -1,18 +1,17 @@
 // Lo que se advierte de los adelantos: sus topes y garantías, su cobro, su amortización y la retención.
 import { garantiaTodosLosPagos } from "@marevia/engine/entrada";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { RET_MODO_GARANTIA, RET_MODO_NEUTRO } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
-import { periodosCerrados } from "../../db/reglas";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { RET_MODO_GARANTIA, RET_MODO_NEUTRO } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { liquidada } from "../cierre/liquidacion-contrato";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { informar, revisar, sinGravedad } from "../item-control";
+import { type ItemControl, informar, revisar, sinGravedad } from "../item-control";
 import { type SaldoAdelanto, saldosAdelantos } from "./adelantos";
 import {
   type AjusteCambioBase,

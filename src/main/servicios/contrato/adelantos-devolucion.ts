@@ -1,9 +1,9 @@
 // La parte de la retención que la entidad devuelve al recibir la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { AVISO_PEN_SIN_DEDUCIR, estadoRecepcion } from "../cierre/recepcion";
 import { type Lectura, proyectoDe, texto } from "../filas";

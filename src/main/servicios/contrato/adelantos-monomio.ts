@@ -1,11 +1,11 @@
 // El tope de un adelanto para materiales por su elemento en la fórmula (D.S. 011-79-VC, art. 7 D).
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { positivo } from "@marevia/shared/base/leer";
+import type { Fila } from "@marevia/shared/catalogo";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { positivo } from "@marevia/shared/leer";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import type { Fila } from "../../../common/schema/index";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { type Lectura, numero, type Proyecto, texto } from "../filas";
 
 type Monomio = Readonly<Fila<"reajuste_monomio">>;

@@ -1,10 +1,10 @@
 // Cuánto puede adelantar la entidad según el régimen y el sistema de entrega.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { normaliza } from "@marevia/shared/leer";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import type { Fila } from "../../../common/schema/index";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { normaliza } from "@marevia/shared/base/leer";
+import type { Fila } from "@marevia/shared/catalogo";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { clave, type Lectura, numero, type Proyecto, texto } from "../filas";
 import { todosSubpresupuestos } from "../presupuesto/subpresupuestos-filas";
 import { detalleExceso, excesoTopeMonomioMateriales } from "./adelantos-monomio";

@@ -3,7 +3,7 @@ import { compute } from "@marevia/engine/compute";
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { concederPermiso, retirarPermiso } from "../../db/permisos";
+import { concederPermiso, retirarPermiso } from "../../db/edicion/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { cerrarObra, HOY } from "../../puente/obra-cerrada-de-prueba";
 import { abrirObra } from "../../puente/obra-de-prueba";

@@ -1,9 +1,9 @@
 // Cuánto se entregó de cada adelanto, cuánto falta amortizar y si respeta su tope y su garantía.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita } from "@marevia/shared/regimen";
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { etiquetaImpuesto } from "../../../common/internacional";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { detalleExceso, excesoTopeMonomioMateriales } from "./adelantos-monomio";
 import { type Adelantos, esDisenoYObra, excede, sumaDeAdelantos } from "./adelantos-topes";

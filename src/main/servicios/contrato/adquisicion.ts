@@ -1,9 +1,9 @@
 // Qué materiales comprar y qué equipos usar cada mes, según el programa valorizado y los análisis de precios.
 import type { ApuCalculado, ResultadoMotor } from "@marevia/engine/tipos";
-import { positivo } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import { importeVisible } from "../../../common/centimos";
-import type { Fila, NombreTabla } from "../../../common/schema/index";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { positivo } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
 import { clave, type Lectura, numero, porId, texto } from "../filas";
 import { calculoPropios } from "../presupuesto/presupuesto-adicional";
 import { type ProgramadoPorPartida, programadoPorPartida } from "./programa-calculo";

@@ -1,7 +1,8 @@
 // Lo que se observa de una ampliación. La primera palabra del texto dice su gravedad a los controles.
-import { diasEntre, fechaPe } from "../../../common/plazos-habiles";
-import { cita } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
+
+import type { Fila } from "@marevia/shared/catalogo";
+import { diasEntre, fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
 import { texto } from "../filas";
 import type { AmpliacionLeida, MarcoDePlazos, Tramite } from "./ampliaciones-tramite";
 import { dia, observar } from "./observar";

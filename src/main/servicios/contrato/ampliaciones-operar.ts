@@ -1,14 +1,14 @@
 // Las operaciones de Ampliaciones de plazo: aplicar el plazo calculado, anotar una diferencia y traer índices.
 import { suspensionesDelPlazo } from "@marevia/engine/compute/suspensiones";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { areaIuValida, baseIuDeMes } from "@marevia/shared/iu";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { cita } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
-import { conPermisoAcotado } from "../../db/permisos";
-import { periodosCerrados } from "../../db/reglas";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import type { Fila } from "@marevia/shared/catalogo";
+import { areaIuValida, baseIuDeMes } from "@marevia/shared/indices/iu";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conPermisoAcotado } from "../../db/edicion/permisos";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo, leerProyecto, texto } from "../filas";
 import { indiceDeFecha, type LectorIu } from "../indices/indices-codigos";

@@ -1,5 +1,5 @@
 // El plazo del contrato: el original, lo que suman las ampliaciones aprobadas y lo que corren las suspensiones.
-import { Habiles } from "../../../common/plazos-habiles";
+import { Habiles } from "@marevia/shared/norma/plazos-habiles";
 import {
   clave,
   deCodigo,

@@ -1,8 +1,8 @@
 // El trámite de una ampliación de plazo: hasta cuándo actúa cada uno y qué días suma al plazo.
 
-import { diasEntre, type Habiles, venceCalendario } from "../../../common/plazos-habiles";
-import { cita, conCliente, noPublicoMin, regimenDe } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
+import type { Fila } from "@marevia/shared/catalogo";
+import { diasEntre, type Habiles, venceCalendario } from "@marevia/shared/norma/plazos-habiles";
+import { cita, conCliente, noPublicoMin, regimenDe } from "@marevia/shared/norma/regimen";
 import { leer, type Proyecto } from "../filas";
 import { dia } from "./observar";
 

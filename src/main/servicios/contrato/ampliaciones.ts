@@ -1,12 +1,11 @@
 // Lo que la pantalla y la Revisión muestran de las ampliaciones, las suspensiones y sus gastos generales.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { NP_MAX } from "@marevia/shared/base/periodos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { cita } from "../../../common/regimen";
-import { NP } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, leerProyecto, numero, porId, texto } from "../filas";
-import { informar, plural, revisar } from "../item-control";
+import { type ItemControl, informar, plural, revisar } from "../item-control";
 import { estadoAmpliaciones, estadoSuspensiones, plazoCalculado } from "./ampliaciones-plazos";
 import { claveDePlazos } from "./ampliaciones-tramite";
 import { esVigente, garantiasVigentes } from "./garantias-vigentes";
@@ -142,12 +141,12 @@ function obraAtrasada({ r: { config }, obra, fin }: Marco): ItemControl[] {
   }
   const { inicio, fecha_culminacion } = obra.proyecto;
   const per = periodoDeFecha(inicio, fecha_culminacion) ?? 0;
-  if (typeof config.nv === "number" && fin && dia(fecha_culminacion) && per > NP)
+  if (typeof config.nv === "number" && fin && dia(fecha_culminacion) && per > NP_MAX)
     filas.push(
       revisar(
-        `La culminación está fuera de los ${NP} períodos de valorización del programa: los meses posteriores no se pueden valorizar aquí`,
+        `La culminación está fuera de los ${NP_MAX} períodos de valorización del programa: los meses posteriores no se pueden valorizar aquí`,
         per,
-        `≤ ${NP}`,
+        `≤ ${NP_MAX}`,
         "Proyecto",
       ),
     );

@@ -1,6 +1,6 @@
 // Una fila aprobada a medias deja sin cálculo el contrato entero: se completa antes de aprobarla.
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { ErrorReglaContrato } from "../../db/errores";
+import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
+import { ErrorReglaContrato } from "../../db/filas/errores";
 import { texto } from "../filas";
 
 const ADICIONAL = {

@@ -1,12 +1,11 @@
 // Los análisis de precios de la oferta frente a los precios del contrato.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { memorizar } from "@marevia/shared/memorizar";
-import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import type { Fila, NombreTabla, Opcion } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila, NombreTabla, Opcion } from "@marevia/shared/catalogo";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
-import { listaCorta, revisar, segun } from "../item-control";
+import { type ItemControl, listaCorta, revisar, segun } from "../item-control";
 
 export interface LineaApuOferta {
   /** Código de la partida. */

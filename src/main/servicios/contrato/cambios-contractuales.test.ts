@@ -1,6 +1,6 @@
 import { beforeAll, expect, it, test, vi } from "vitest";
+import { cargarSql, type MotorSql } from "../../db/filas/sqlite";
 import { ObraSesion } from "../../db/sesion";
-import { cargarSql, type MotorSql } from "../../db/sqlite";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import {
   estadoPermisos,

@@ -1,15 +1,15 @@
 // «Cambios contractuales…»: habilita un cambio protegido con su documento y lo termina.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import {
   AMBITOS,
   type AmbitoPermiso,
   OPERACIONES_PERMISO,
   TERMINADO,
 } from "@marevia/shared/cierres/anotaciones";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { autorDe, concederPermiso, permisoVigente, retirarPermiso } from "../../db/permisos";
-import { rolVisible } from "../../db/registro";
+import { autorDe, concederPermiso, permisoVigente, retirarPermiso } from "../../db/edicion/permisos";
+import { rolVisible } from "../../db/edicion/registro";
 import type { ObraSesion } from "../../db/sesion";
 import { huellasCambiadas, origenDeLaHuella, textoHuella } from "../cierre/huellas-cierre";
 import { numero } from "../filas";

@@ -1,12 +1,11 @@
 // Una obra valorizada al 100 % sin su fecha de culminación: de ella dependen el atraso, la recepción y la liquidación.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita } from "@marevia/shared/regimen";
-import { f2 } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
-import { esFecha, fechaPe } from "../../../common/plazos-habiles";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { esFecha, fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, numero, proyectoDe } from "../filas";
-import { bloquear, segun } from "../item-control";
+import { bloquear, type ItemControl, segun } from "../item-control";
 import { dia, enDias } from "./observar";
 import { suspensionDelTermino } from "./suspension-nota";
 

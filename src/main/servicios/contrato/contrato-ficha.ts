@@ -1,13 +1,12 @@
 // Lo que el contrato debe tener en orden para cerrar un período, y lo que se advierte de él.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { centimos } from "@marevia/shared/base/centimos";
 import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import { centimos } from "../../../common/centimos";
-import { cifra, f2 } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { conContrato, type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { bloquear, informar, revisar } from "../item-control";
+import { bloquear, type ItemControl, informar, revisar } from "../item-control";
 import { porSuDocumento } from "../periodos-cerrados";
 import { avisoCulminacion, bloqueoCulminacion } from "./contrato-culminacion";
 import { controlesSupervision } from "./contrato-supervision";

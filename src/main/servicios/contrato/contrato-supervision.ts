@@ -1,13 +1,12 @@
 // Desde qué cuantía la obra lleva supervisor y no basta un inspector.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import { centimos } from "../../../common/centimos";
-import { datosDelAnio } from "../../../common/datos-anuales";
-import { f2 } from "../../../common/formato-num";
-import { enSoles, SOLES, simboloMoneda } from "../../../common/moneda";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { centimos } from "@marevia/shared/base/centimos";
+import { datosDelAnio } from "@marevia/shared/norma/datos-anuales";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { enSoles, SOLES, simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { revisar } from "../item-control";
+import { type ItemControl, revisar } from "../item-control";
 import { estadoOferta } from "./oferta";
 
 const INTERNACIONAL = "Según contrato internacional";

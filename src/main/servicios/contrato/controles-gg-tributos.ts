@@ -3,14 +3,13 @@
 import { GGF_VAL_PERIODO } from "@marevia/engine/compute/gg-fijos";
 import { PEN_ANTES_DEL_IGV } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/base/round";
 import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
-import { r2 } from "@marevia/shared/round";
-import { cifra, f2 } from "../../../common/formato-num";
-import { esModoInternacional } from "../../../common/internacional";
-import { cita, esPublico, regimenDe, rotuloNoPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { cita, esPublico, regimenDe, rotuloNoPublico } from "@marevia/shared/norma/regimen";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
+import { esModoInternacional } from "@marevia/shared/texto/internacional";
 import { type Lectura, leerProyecto, numero, type ProyectoLeido, proyectoDe } from "../filas";
-import { informar, revisar } from "../item-control";
+import { type ItemControl, informar, revisar } from "../item-control";
 import { cierresCerrados, porSuDocumento } from "../periodos-cerrados";
 
 export function controlesGgTributos(sesion: Lectura, r: ResultadoMotor): ItemControl[] {

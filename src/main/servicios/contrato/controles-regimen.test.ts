@@ -1,9 +1,9 @@
 import { rmSync } from "node:fs";
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { fijarContextoInternacional } from "../../../common/internacional";
-import type { ItemControl } from "../../../common/tipos-vistas";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
+import type { ItemControl } from "../item-control";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import {
   bloqueoCierreRegimen,

@@ -2,12 +2,11 @@
 import { PEN_ANTES_DEL_IGV } from "@marevia/engine/compute/modo-cierre";
 import { materialIncompatible } from "@marevia/engine/ops/comun";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, esPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
 import type { ObraSesion } from "../../db/sesion";
 import { controlesBloqueLiquidacion } from "../cierre/controles-antes-de-liquidar";
 import { clave, leerProyecto, proyectoDe, texto } from "../filas";
-import { revisar, segun } from "../item-control";
+import { type ItemControl, revisar, segun } from "../item-control";
 import { controlesGgTributos } from "./controles-gg-tributos";
 import { incidenciaModificaciones } from "./incidencia";
 import { docDeFila } from "./incidencia-documentos";

@@ -1,17 +1,16 @@
 // El cronograma de obra frente al plazo del contrato.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/base/round";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import { esResumen } from "@marevia/shared/gestion/cronograma-enlaces";
 import type { DocumentoGestion, FilaCronograma } from "@marevia/shared/gestion/modelo";
-import { r2 } from "@marevia/shared/round";
-import { diasEntre, fechaPe, sumarDias } from "../../../common/plazos-habiles";
-import { cita } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { diasEntre, fechaPe, sumarDias } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../filas";
 import { leerGestion } from "../gestion/servicio";
-import { revisar, segun } from "../item-control";
+import { type ItemControl, revisar, segun } from "../item-control";
 import { dia } from "./observar";
 
 export interface ActividadAtrasada {

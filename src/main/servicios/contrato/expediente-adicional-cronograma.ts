@@ -1,9 +1,9 @@
 // El cronograma de la obra con las partidas de un adicional. Lo guardado no cambia.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { isIsoDate } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { isIsoDate } from "@marevia/shared/base/dates";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import type { IdentidadReporte } from "../../../common/membrete";
+import type { IdentidadReporte } from "@marevia/shared/texto/membrete";
 import type { ObraSesion } from "../../db/sesion";
 import { clave } from "../filas";
 import { exportarProject } from "../gestion/project-xml";

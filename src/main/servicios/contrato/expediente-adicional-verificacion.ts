@@ -1,8 +1,9 @@
 // Lo que la Contraloría comprueba en el expediente de un adicional, y cómo está cada pieza en la obra.
-import { cita, claveRegimen } from "@marevia/shared/regimen";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe, Habiles } from "../../../common/plazos-habiles";
+
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import { fechaPe, Habiles } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, deCodigo, texto } from "../filas";
 import { sinGravedad } from "../item-control";

@@ -1,7 +1,7 @@
 // Lo que sustenta un documento de modificación: su presupuesto, su incidencia y quién lo aprueba.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import type { Fila } from "../../../common/schema/index";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, deCodigo, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { presupuestoPropio } from "../presupuesto/presupuesto-adicional-calculo";

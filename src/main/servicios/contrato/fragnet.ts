@@ -1,13 +1,13 @@
 // Qué hace al fin de la obra una causal de ampliación: el cronograma sin ella y con ella.
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import { esResumen } from "@marevia/shared/gestion/cronograma-enlaces";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import { diasEntre, fechaPe, sumarDias } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
+import { diasEntre, fechaPe, sumarDias } from "@marevia/shared/norma/plazos-habiles";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
 import { segun } from "../item-control";
 import { type EstadoAmpliacion, plazoCalculado } from "./ampliaciones-plazos";

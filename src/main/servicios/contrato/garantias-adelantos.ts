@@ -1,11 +1,11 @@
 // Cuánto debe garantizar cada adelanto y qué parte cubren sus garantías, entrega por entrega.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { centimos } from "@marevia/shared/base/centimos";
 import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
-import { type ConRegimen, cita } from "@marevia/shared/regimen";
-import { centimos } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { conImpuesto } from "../../../common/internacional";
-import { diasEntre, esFecha, fechaPe } from "../../../common/plazos-habiles";
+import { diasEntre, esFecha, fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { type ConRegimen, cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { clave, type Lectura, numero, type Proyecto, porResultado, proyectoDe, texto } from "../filas";
 import { esVigente, type GarantiaVigente, garantiasVigentes } from "./garantias-vigentes";
 import { dia, observar, porEscritura } from "./observar";

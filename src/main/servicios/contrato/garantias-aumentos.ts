@@ -1,8 +1,8 @@
 // Cuánto debe aumentar la garantía de fiel cumplimiento cada modificación aprobada, y hasta cuándo.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, claveRegimen } from "@marevia/shared/regimen";
-import { centimos } from "../../../common/centimos";
-import { Habiles } from "../../../common/plazos-habiles";
+import { centimos } from "@marevia/shared/base/centimos";
+import { Habiles } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { cubre, sumaDeGarantias } from "./garantias-adelantos";
 import { fianzasDeFiel, fielExigido } from "./garantias-fiel";

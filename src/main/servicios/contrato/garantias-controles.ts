@@ -1,13 +1,12 @@
 // Lo que se advierte de las garantías del contrato.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { esPublico } from "@marevia/shared/regimen";
-import { f2 } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { RET_MODO_GARANTIA } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { conContrato, type Lectura, type Proyecto, proyectoDe } from "../filas";
-import { informar, revisar, sinGravedad } from "../item-control";
+import { type ItemControl, informar, revisar, sinGravedad } from "../item-control";
 import { estadoGarantias, fielCumplimientoVigente } from "./garantias";
 import { aumentosGarantia } from "./garantias-aumentos";
 import { conAviso } from "./observar";

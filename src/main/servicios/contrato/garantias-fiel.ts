@@ -1,9 +1,9 @@
 // El fiel cumplimiento: qué garantías lo cubren y cuánto debe cubrir, también después de la recepción.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { claveRegimen } from "@marevia/shared/regimen";
-import { centimos } from "../../../common/centimos";
-import { esFecha } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
+import { centimos } from "@marevia/shared/base/centimos";
+import type { Fila } from "@marevia/shared/catalogo";
+import { esFecha } from "@marevia/shared/norma/plazos-habiles";
+import { claveRegimen } from "@marevia/shared/norma/regimen";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { type GarantiaVigente, garantiasVigentes } from "./garantias-vigentes";
 import { dia } from "./observar";

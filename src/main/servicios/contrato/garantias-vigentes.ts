@@ -1,8 +1,8 @@
 // Cada garantía con el monto y el vencimiento de su última renovación.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { memorizar } from "@marevia/shared/memorizar";
-import { esFecha } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
+import { esFecha } from "@marevia/shared/norma/plazos-habiles";
 import { clave, type Lectura, texto } from "../filas";
 
 export type GarantiaVigente = Readonly<Fila<"garantias">> & {

@@ -1,9 +1,9 @@
 import { rmSync } from "node:fs";
 import type { FilaCalendario } from "@marevia/engine/tipos";
+import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo";
 import { describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { RET_MODO_GARANTIA } from "../../../common/schema/index";
-import { concederPermiso } from "../../db/permisos";
+import { concederPermiso } from "../../db/edicion/permisos";
 import { cerrarObra } from "../../puente/obra-cerrada-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";

@@ -1,10 +1,10 @@
 // Las garantías del contrato: cuánto exige cada una, en qué estado está y qué cubre el fiel cumplimiento.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import { centimos } from "../../../common/centimos";
-import { cifra, f2 } from "../../../common/formato-num";
-import { diasEntre, esFecha, fechaPe, masMeses, sumarDias } from "../../../common/plazos-habiles";
-import type { Opcion } from "../../../common/schema/index";
+import { centimos } from "@marevia/shared/base/centimos";
+import type { Opcion } from "@marevia/shared/catalogo";
+import { diasEntre, esFecha, fechaPe, masMeses, sumarDias } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
 import { clave, type Lectura, type Proyecto, porId, porResultado, proyectoDe, texto } from "../filas";
 import {
   type CoberturaAdelanto,

@@ -1,12 +1,11 @@
 // Lo que la Revisión dice de las modificaciones del contrato.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, esPublico, regimenDe } from "@marevia/shared/regimen";
-import { f2 } from "../../../common/formato-num";
-import { Habiles } from "../../../common/plazos-habiles";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { Habiles } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico, regimenDe } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, leerProyecto, texto } from "../filas";
-import { informar, revisar, sinGravedad } from "../item-control";
+import { type ItemControl, informar, revisar, sinGravedad } from "../item-control";
 import { type IncidenciaContrato, incidenciaModificaciones } from "./incidencia";
 import { plazosAdicional } from "./incidencia-plazos";
 import { fmtPctIncidencia } from "./incidencia-tramos";

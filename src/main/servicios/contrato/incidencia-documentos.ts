@@ -1,9 +1,9 @@
 // Cada documento de modificación con sus filas, su monto y su estado.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { claveRegimen, mayoresConGastos } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import type { Fila } from "../../../common/schema/index";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { claveRegimen, mayoresConGastos } from "@marevia/shared/norma/regimen";
 import { tasasPieMotor, tasasSinSubp } from "../cierre/cierres-subpresupuesto";
 import {
   clave,

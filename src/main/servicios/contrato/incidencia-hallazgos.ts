@@ -1,7 +1,8 @@
 // Lo que falta o no procede en cada documento de modificación.
-import { cita, claveRegimen, regimenDe } from "@marevia/shared/regimen";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { revisionVersionRlce } from "../../../common/rlce";
+
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen, regimenDe } from "@marevia/shared/norma/regimen";
+import { revisionVersionRlce } from "@marevia/shared/norma/rlce";
 import { clave, deCodigo, type Lectura, type Leible, leerProyecto, numero, texto } from "../filas";
 import { plural } from "../item-control";
 import {

@@ -1,5 +1,5 @@
+import { Habiles } from "@marevia/shared/norma/plazos-habiles";
 import { describe, expect, it } from "vitest";
-import { Habiles } from "../../../common/plazos-habiles";
 import type { Leible } from "../filas";
 import { autorizacionCgr, type OpcionesPlazos, plazosAdicional } from "./incidencia-plazos";
 

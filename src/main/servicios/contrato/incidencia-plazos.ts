@@ -1,12 +1,13 @@
 // El trámite de un adicional, etapa por etapa, y desde cuándo vale la autorización de la Contraloría.
-import { cita, claveRegimen } from "@marevia/shared/regimen";
+
 import {
   calendarioHabil,
   diasEntre,
   fechaPe,
   type Habiles,
   venceCalendario,
-} from "../../../common/plazos-habiles";
+} from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen } from "@marevia/shared/norma/regimen";
 import { type Leible, leer } from "../filas";
 import { dia, enDias, observar } from "./observar";
 

@@ -1,4 +1,4 @@
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { escribir, obraDeMil } from "../presupuesto-de-prueba";

@@ -1,16 +1,16 @@
 // Lo que la ley no deja aprobar en las modificaciones del contrato. Corre dentro de cada edición.
 import { compute } from "@marevia/engine/compute";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
+import { TABLES } from "@marevia/shared/catalogo";
 import { MSG_MM_SUMA_ALZADA } from "@marevia/shared/cierres/contrato";
-import { cita, esPublico, regimenDe } from "@marevia/shared/regimen";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { f2 } from "../../../common/formato-num";
-import { hoyIso } from "../../../common/hora-local";
-import { fechaPe, Habiles } from "../../../common/plazos-habiles";
-import { TABLES } from "../../../common/schema/index";
-import { ErrorReglaContrato } from "../../db/errores";
-import type { ObraDb } from "../../db/obra-db";
+import { fechaPe, Habiles } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico, regimenDe } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
+import { ErrorReglaContrato } from "../../db/filas/errores";
+import type { ObraDb } from "../../db/filas/obra-db";
 import { armarInput } from "../entrada";
 import { clave, deCodigo, proyectoDe, texto } from "../filas";
 import { verificarAprobacionCompleta } from "./aprobacion-completa";

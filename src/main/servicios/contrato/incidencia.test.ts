@@ -1,4 +1,4 @@
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { calcular, escribir, obraDeMil, obraVacia } from "../presupuesto-de-prueba";

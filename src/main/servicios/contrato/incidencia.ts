@@ -1,7 +1,7 @@
 // Cuánto cambian las modificaciones el contrato original, documento por documento y en total.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { rlceAnterior162 } from "../../../common/rlce";
+import { r2 } from "@marevia/shared/base/round";
+import { rlceAnterior162 } from "@marevia/shared/norma/rlce";
 import { clave, type Lectura, leerProyecto, numero, porResultado } from "../filas";
 import {
   type ConFilas,

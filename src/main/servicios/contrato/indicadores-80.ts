@@ -1,8 +1,8 @@
 // La regla del 80 %: lo valorizado acumulado frente a lo programado, por período.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { etiquetaImpuesto } from "../../../common/internacional";
+import { r2 } from "@marevia/shared/base/round";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
 import { leerSnapshot, reprogramadaDesde, versionesVigentes } from "./programa-versiones";
 

@@ -1,10 +1,10 @@
 // Lo que un cierre guardó de los mayores gastos y costos: se presentó así y nada posterior lo cambia.
 
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
 import { leerBase } from "@marevia/shared/cierres/bases";
-import { esRegistro } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { Fila } from "../../../common/schema/index";
 import { clave, type Lectura, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";
 

@@ -1,9 +1,8 @@
 // Lo que la Revisión y la pantalla dicen de los mayores gastos y costos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, regimenDe } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { cita, regimenDe } from "@marevia/shared/norma/regimen";
 import { type Lectura, porId, proyectoDe, texto } from "../filas";
-import { informar, revisar, sinGravedad } from "../item-control";
+import { type ItemControl, informar, revisar, sinGravedad } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 import { guardadosPorIdentidad } from "./mayores-cierre";
 import { mesTexto } from "./mayores-meses";

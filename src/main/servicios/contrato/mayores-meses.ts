@@ -1,8 +1,8 @@
 // El K que corresponde a un mes de calendario. Los meses se escriben "aaaa-mm".
 import { modoDeHoy } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { MESES } from "../../../common/formato-num";
-import { pad } from "../../../common/valores";
+import { MESES } from "@marevia/shared/texto/formato-num";
+import { pad } from "@marevia/shared/texto/valores";
 import { numero, type Proyecto } from "../filas";
 import { dia } from "./observar";
 

@@ -1,6 +1,7 @@
 // Cómo se reajustan los mayores gastos y costos, y cuándo los pierde el contratista.
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { fechaPe } from "../../../common/plazos-habiles";
+import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
+import { LISTAS } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import {
   type ConRegimen,
   cita,
@@ -9,10 +10,9 @@ import {
   noPublicoMin,
   regimenDe,
   rotuloNoPublico,
-} from "../../../common/regimen";
-import { LISTAS } from "../../../common/schema/index";
-import { ErrorReglaContrato } from "../../db/errores";
-import type { ObraDb } from "../../db/obra-db";
+} from "@marevia/shared/norma/regimen";
+import { ErrorReglaContrato } from "../../db/filas/errores";
+import type { ObraDb } from "../../db/filas/obra-db";
 import { type Leible, texto } from "../filas";
 import { dia } from "./observar";
 

@@ -2,12 +2,12 @@
 import { resultadoConParametrosDelCierre } from "@marevia/engine/compute";
 import { modoDeHoy } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { memorizar } from "@marevia/shared/memorizar";
-import { importeVisible } from "../../../common/centimos";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { ampliacionDe, estadoAmpliaciones } from "./ampliaciones-plazos";

@@ -1,7 +1,7 @@
 // Los mayores costos directos de una ampliación, acreditados con comprobantes.
-import { importeVisible } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { cita } from "../../../common/regimen";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { deCodigo, type Lectura, leerProyecto, numero, texto } from "../filas";
 import { ampliacionDe, estadoAmpliaciones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";

@@ -1,6 +1,7 @@
 // Lo que se observa de un documento de mayores gastos generales.
-import { cita, enNoPublico, rotuloLista } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
+
+import type { Fila } from "@marevia/shared/catalogo";
+import { cita, enNoPublico, rotuloLista } from "@marevia/shared/norma/regimen";
 import { numero, type Proyecto, texto } from "../filas";
 import type { EstadoAmpliacion } from "./ampliaciones-plazos";
 import { APROBADAS, type ClaveDePlazos } from "./ampliaciones-tramite";

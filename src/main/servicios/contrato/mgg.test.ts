@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
+import type { Fila } from "@marevia/shared/catalogo";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { Fila } from "../../../common/schema/index";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { mayoresGuardados, proyectoEnPeriodo } from "./mayores-cierre";

@@ -1,10 +1,10 @@
 // Los mayores gastos generales: cuánto corresponde a cada documento según la regla de su régimen.
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { importeVisible } from "../../../common/centimos";
-import { diasEntre } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
+import { diasEntre } from "@marevia/shared/norma/plazos-habiles";
 import { clave, deCodigo, type Lectura, leer, leerProyecto, numero, texto } from "../filas";
 import {
   ampliacionDe,

@@ -1,9 +1,8 @@
 // Cómo se leen los datos de un documento del contrato y cómo se dice lo que les falta.
 import { normDate } from "@marevia/engine/entrada";
-import { esFecha } from "../../../common/plazos-habiles";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { esFecha } from "@marevia/shared/norma/plazos-habiles";
 import type { Lectura } from "../filas";
-import { informar, revisar, sinGravedad } from "../item-control";
+import { type ItemControl, informar, revisar, sinGravedad } from "../item-control";
 
 /** El día de una fecha guardada; vacío si no es una fecha. */
 export const dia = (valor: unknown): string => (esFecha(valor) ? valor.slice(0, 10) : "");

@@ -1,8 +1,9 @@
 // La oferta del postor, de un libro o de un texto: precios, análisis y gastos generales.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { normaliza } from "@marevia/shared/leer";
-import { centimos } from "../../../common/centimos";
-import { cifra } from "../../../common/formato-num";
+
+import { centimos } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { normaliza } from "@marevia/shared/base/leer";
+import { cifra } from "@marevia/shared/texto/formato-num";
 import { clave, texto } from "../filas";
 import { ErrorLibro, type HojaLibro, leerLibro } from "../leer-libro";
 import { leerLimitado } from "../leer-limitado";

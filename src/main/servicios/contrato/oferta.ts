@@ -1,16 +1,16 @@
 // La oferta del contratista frente a la cuantía y al contrato, y cómo se aplican sus precios.
 import { limitesOferta } from "@marevia/engine/compute/oferta";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { centimos } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { LISTAS } from "@marevia/shared/catalogo";
 import { permisoDeRegistro } from "@marevia/shared/cierres/anotaciones";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import { reglaOferta } from "@marevia/shared/regimen";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { centimos } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { LISTAS } from "../../../common/schema/index";
-import { periodosCerrados } from "../../db/reglas";
+import { reglaOferta } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import {
   clave,

@@ -1,13 +1,12 @@
 // Los indicadores contractuales del panel y las comprobaciones de una obra intervenida o suspendida.
 
 import type { DetallePenalidades, ResultadoMotor } from "@marevia/engine/tipos";
-import { TOPE_PENALIDADES } from "@marevia/shared/penalidades";
-import { cita } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { TOPE_PENALIDADES } from "@marevia/shared/norma/penalidades";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { type CuentaMancomunada, cuentaMancomunada } from "../cierre/cuenta-mancomunada";
 import { tramiteLiquidacion } from "../cierre/liquidacion-contrato";
@@ -15,7 +14,7 @@ import { cuadroF01 } from "../cierre/liquidacion-f01";
 import { estadoRecepcion } from "../cierre/recepcion";
 import { type Lectura, numero, proyectoDe } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
-import { informar, revisar } from "../item-control";
+import { type ItemControl, informar, revisar } from "../item-control";
 import { garantiasVigentes } from "./garantias-vigentes";
 import { incidenciaModificaciones } from "./incidencia";
 import { estaBajo80, indicadores80 } from "./indicadores-80";

@@ -1,16 +1,15 @@
 // Lo que se advierte de las penalidades: datos que faltan, topes alcanzados y lo que queda por descontar.
 
 import type { DetallePenalidades, FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { TOPE_ESCRITO } from "@marevia/shared/penalidades";
-import { enUnaNoPublica, regimenDe, rotuloNoPublico } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../common/formato-num";
-import { conImpuesto } from "../../../common/internacional";
-import { simboloMoneda } from "../../../common/moneda";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { r2 } from "@marevia/shared/base/round";
+import { TOPE_ESCRITO } from "@marevia/shared/norma/penalidades";
+import { enUnaNoPublica, regimenDe, rotuloNoPublico } from "@marevia/shared/norma/regimen";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { liquidada } from "../cierre/liquidacion-contrato";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
-import { informar, revisar, segun, sinGravedad } from "../item-control";
+import { type ItemControl, informar, revisar, segun, sinGravedad } from "../item-control";
 import {
   COMO_REFERENCIA,
   citaEnLiquidacion,

@@ -1,9 +1,9 @@
 import { rmSync } from "node:fs";
 import type { DetallePenalidades, FilaCalendario } from "@marevia/engine/tipos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { Fila } from "../../../common/schema/index";
-import { sesionDeFilas } from "../../db/lectura";
+import { sesionDeFilas } from "../../db/filas/lectura";
 import { cerrarObra } from "../../puente/obra-cerrada-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";

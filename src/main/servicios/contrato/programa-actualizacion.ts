@@ -1,8 +1,8 @@
 // En cuánto tiempo se actualiza el programa según el régimen, y la vista de sus versiones.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { uitDeFecha } from "../../../common/datos-anuales";
-import { aSoles } from "../../../common/moneda";
-import { type ConRegimen, cita, claveRegimen } from "../../../common/regimen";
+import { uitDeFecha } from "@marevia/shared/norma/datos-anuales";
+import { type ConRegimen, cita, claveRegimen } from "@marevia/shared/norma/regimen";
+import { aSoles } from "@marevia/shared/texto/moneda";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { base80De, estaBajo80, indicadores80, rotuloBase80 } from "./indicadores-80";
 import { dia } from "./observar";

@@ -1,9 +1,9 @@
 // Lo programado de cada partida del contrato, mes a mes, y el pie del calendario de avance de obra valorizado.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/memorizar";
-import { cuotasVisibles, importeVisible, sumaVisible } from "../../../common/centimos";
-import { repartirConSigno } from "../../../common/repartir";
-import type { Fila, NombreTabla } from "../../../common/schema/index";
+import { cuotasVisibles, importeVisible, sumaVisible } from "@marevia/shared/base/centimos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { repartirConSigno } from "@marevia/shared/base/repartir";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
 import { filasContratoSubp } from "../cierre/cierres-subpresupuesto";
 import { clave, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { resumenSubpresupuestos } from "../presupuesto/subpresupuestos-resumen";

@@ -1,19 +1,18 @@
 // Lo que la Revisión dice del programa: si está al día, con qué versión se controla y la regla del 80 %.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import { esAcelerado, seAprobo, seReprogramaDesde } from "@marevia/shared/cierres/versiones-programa";
-import { r2 } from "@marevia/shared/round";
-import { cifra, f2 } from "../../../common/formato-num";
-import { fechaPe, Habiles, venceCalendario } from "../../../common/plazos-habiles";
-import { cita, claveRegimen, esPublico, ordenAcelerado } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe, Habiles, venceCalendario } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen, esPublico, ordenAcelerado } from "@marevia/shared/norma/regimen";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
 import { resolucionDe } from "../cierre/constatacion";
 import { liquidada } from "../cierre/liquidacion-contrato";
 import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { periodosDelReporte, topeHorizonte } from "../horizonte";
 import { sumar } from "../indices/regularizaciones";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 import { estadoAmpliaciones, estadoSuspensiones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";

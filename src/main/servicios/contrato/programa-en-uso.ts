@@ -1,10 +1,10 @@
 // Con qué programa se compara la obra: el de la versión aprobada, o uno que cambió después y nadie aprobó.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import { actualizaElPrograma } from "@marevia/shared/cierres/versiones-programa";
-import { memorizar } from "@marevia/shared/memorizar";
-import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import type { Fila } from "../../../common/schema/index";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { type Lectura, numero, texto } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";
 import {

@@ -2,7 +2,7 @@
 import { rmSync } from "node:fs";
 import { compute } from "@marevia/engine/compute";
 import { closePeriod } from "@marevia/engine/ops/cierres";
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ObraSesion } from "../../db/sesion";

@@ -1,14 +1,14 @@
 // Guardar, aprobar y restaurar versiones del programa sin tocar lo que registraron los cierres.
 import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { r2 } from "@marevia/shared/base/round";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { r2 } from "@marevia/shared/round";
-import { cifra } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { type ConRegimen, cita } from "../../../common/regimen";
-import { conIdComun } from "../../db/id-comun";
-import { conPermisoAcotado } from "../../db/permisos";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { type ConRegimen, cita } from "@marevia/shared/norma/regimen";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { conPermisoAcotado } from "../../db/edicion/permisos";
+import { conIdComun } from "../../db/filas/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
 import { clave, numero, porId, proyectoDe, texto } from "../filas";

@@ -1,17 +1,17 @@
 // Las versiones del programa: qué guardó cada una y cuál rige.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { NP_MAX } from "@marevia/shared/base/periodos";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import {
   esAcelerado,
   reprograma,
   reprogramaciones,
   reprogramadoDesde,
 } from "@marevia/shared/cierres/versiones-programa";
-import { esRegistro } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import { NP_MAX } from "@marevia/shared/periodos";
-import { r2 } from "@marevia/shared/round";
-import type { Fila } from "../../../common/schema/index";
-import { ACUMULADO_REPROGRAMADO } from "../../../common/titulos-periodo";
+import { ACUMULADO_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import { clave, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { horizonte, topeHorizonte } from "../horizonte";
 

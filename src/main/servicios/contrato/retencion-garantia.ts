@@ -1,13 +1,13 @@
 // La retención que hace de garantía de fiel cumplimiento: cuánto falta retener y si el régimen la admite.
 import { garantiaTodosLosPagos } from "@marevia/engine/entrada";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { claveRegimen } from "@marevia/shared/regimen";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { centimos } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
-import { aSoles, enSoles, simboloMoneda } from "../../../common/moneda";
-import { esFecha } from "../../../common/plazos-habiles";
-import { type Fila, RET_MODO_GARANTIA } from "../../../common/schema/index";
+import { centimos } from "@marevia/shared/base/centimos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { type Fila, RET_MODO_GARANTIA } from "@marevia/shared/catalogo";
+import { esFecha } from "@marevia/shared/norma/plazos-habiles";
+import { claveRegimen } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { aSoles, enSoles, simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, numero, proyectoDe } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";
 

@@ -1,7 +1,7 @@
 // Cómo dicen los informes qué hicieron con el término los días de suspensión aplicados en Proyecto.
 import { suspensionesDelPlazo, tramosDeSuspension } from "@marevia/engine/compute/suspensiones";
-import { fechaPe, sumarDias } from "../../../common/plazos-habiles";
-import { cita } from "../../../common/regimen";
+import { fechaPe, sumarDias } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
 import { type Lectura, proyectoDe, texto } from "../filas";
 import { conMayuscula, dia, enDias, serieDe } from "./observar";
 

@@ -1,8 +1,8 @@
 // Las suspensiones del plazo: cuántos días duran, si corren el término y qué se observa de cada una.
 import { suspensionesDelPlazo, tramosDeSuspension } from "@marevia/engine/compute/suspensiones";
-import { diasEntre, fechaPe, sumarDias } from "../../../common/plazos-habiles";
-import { type ConRegimen, cita } from "../../../common/regimen";
-import type { Fila } from "../../../common/schema/index";
+import type { Fila } from "@marevia/shared/catalogo";
+import { diasEntre, fechaPe, sumarDias } from "@marevia/shared/norma/plazos-habiles";
+import { type ConRegimen, cita } from "@marevia/shared/norma/regimen";
 import { type Lectura, leerProyecto, texto } from "../filas";
 import { APROBADAS, claveDePlazos } from "./ampliaciones-tramite";
 import { dia, observar, serieDe } from "./observar";

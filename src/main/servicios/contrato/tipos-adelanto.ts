@@ -1,6 +1,6 @@
 // Los adelantos que puede recibir el contratista y dónde está cada dato de ellos.
 import type { FilaCalendario } from "@marevia/engine/tipos";
-import type { Fila, Opcion } from "../../../common/schema/index";
+import type { Fila, Opcion } from "@marevia/shared/catalogo";
 
 export interface TipoAdelanto {
   tipo: Opcion<"adelantos", "tipo">;

@@ -1,11 +1,10 @@
 // Los avances sin aprobar: no entran en ninguna valorización, y un cierre los deja atrás sin que se note.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
 import { avisosDeReajuste } from "../indices/reajuste-al-cerrar";
-import { revisar, segun } from "../item-control";
+import { type ItemControl, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
 type Avance = Readonly<Fila<"avances">>;

@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { Partida, type Persona } from "../../../../pruebas/avances-entre-varios";
 import { MESES, mesDe } from "../../../../pruebas/memoria-avances";
 import { componer } from "../../composicion";
-import { cargarSql } from "../../db/sqlite";
+import { cargarSql } from "../../db/filas/sqlite";
 import { leerGestion, ponerGestion } from "../gestion/servicio";
 import { escribir } from "../presupuesto-de-prueba";
 import { operarSustento } from "./sustentos-operar";

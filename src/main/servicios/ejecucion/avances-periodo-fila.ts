@@ -3,7 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import type { PasoEdicion } from "../../db/ediciones";
-import { planillaDe } from "../../db/planilla-del-mes";
+import { planillaDe } from "../../db/filas/planilla-del-mes";
 import type { ObraSesion } from "../../db/sesion";
 import { porEscritura } from "../contrato/observar";
 import { leerGestion } from "../gestion/servicio";

@@ -1,11 +1,11 @@
 // Escribir y aprobar los avances de un período, partida por partida.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro, numero, soloTexto, texto } from "@marevia/shared/base/leer";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro, numero, soloTexto, texto } from "@marevia/shared/leer";
-import { idsAprobables } from "../../../common/aprobar-avances";
-import { hoyIso } from "../../../common/hora-local";
-import type { FilaParcial } from "../../db/filas-db";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
+import { idsAprobables } from "@marevia/shared/valorizacion/aprobar-avances";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { periodoDeLaObra } from "../horizonte";
 import type { Pedido } from "../operaciones";

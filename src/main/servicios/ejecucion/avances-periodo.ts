@@ -1,8 +1,8 @@
 // Hoja de avances del período de corte: lo registrado en cada partida frente a lo vigente.
 import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import type { Fila } from "../../../common/schema/index";
-import type { SesionLectura } from "../../db/lectura";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import type { Fila } from "@marevia/shared/catalogo";
+import type { SesionLectura } from "../../db/filas/lectura";
 import { clave, numero, porResultado, texto } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
 import { subpPorCod } from "../presupuesto/titulos-periodo";

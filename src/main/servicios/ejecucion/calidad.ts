@@ -1,14 +1,13 @@
 // Ensayos y protocolos, y las fotos que acompañan a cada valorización.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
-import { memorizar } from "@marevia/shared/memorizar";
-import { esFecha, fechaPe } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { esFecha, fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, type Lectura, type Leible, proyectoDe, texto } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 
 type Ensayo = Readonly<Fila<"ensayos">>;
 

@@ -1,15 +1,15 @@
 // Los costos que ya están en Operación y campo: el material que sale del almacén y lo pagado a subcontratistas.
 import { createHash } from "node:crypto";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDelCosto, REF_ALMACEN, REF_SUBCONTRATO } from "@marevia/shared/cierres/costos";
 import { periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
-import { r2 } from "@marevia/shared/round";
-import { f2, MESES } from "../../../common/formato-num";
-import type { Fila } from "../../../common/schema/index";
-import { conIdComun } from "../../db/id-comun";
-import { lectorDe } from "../../db/permisos";
+import { f2, MESES } from "@marevia/shared/texto/formato-num";
+import { lectorDe } from "../../db/edicion/permisos";
+import { conIdComun } from "../../db/filas/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, texto } from "../filas";
 import { listaCorta } from "../item-control";

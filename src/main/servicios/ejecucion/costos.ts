@@ -1,14 +1,13 @@
 // Lo que la obra cuesta frente a lo que valoriza, y lo cobrado frente a lo que se debía pagar.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import { diasEntre, fechaPe } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { diasEntre, fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo, leerProyecto, numero, texto } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
-import { informar, revisar } from "../item-control";
+import { type ItemControl, informar, revisar } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 import { estadoValorizaciones, pagoDelPeriodo } from "./valorizacion-tramite";
 

@@ -1,9 +1,9 @@
 // Los asientos que la norma pide anotar en el cuaderno, propuestos como borradores.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { LISTAS } from "@marevia/shared/catalogo/listas";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import { cifra } from "../../../common/formato-num";
-import { conIdComun } from "../../db/id-comun";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { conIdComun } from "../../db/filas/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { estaBajo80, indicadores80 } from "../contrato/indicadores-80";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";

@@ -1,11 +1,11 @@
 // La Bitácora como espejo del cuaderno de obra: su numeración, sus fechas y sus enlaces.
+
+import type { Fila } from "@marevia/shared/catalogo";
 import type { LISTAS } from "@marevia/shared/catalogo/listas";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import { esFecha, fechaPe } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { esFecha, fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
 import { clave, deCodigo, type Lectura, leerProyecto, numero, texto } from "../filas";
-import { informar, revisar } from "../item-control";
+import { type ItemControl, informar, revisar } from "../item-control";
 
 type TipoAsiento = (typeof LISTAS.tipoCdi)[number];
 const TIPO_MM = "l. Ejecución de mayores metrados" satisfies TipoAsiento;

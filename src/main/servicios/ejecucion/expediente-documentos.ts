@@ -1,9 +1,10 @@
 // Los documentos que lleva el expediente de cada valorización y cuáles ya están.
+
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
+import type { Fila } from "@marevia/shared/catalogo";
 import { LISTAS } from "@marevia/shared/catalogo/listas";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
-import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, deCodigo, type Lectura, leerProyecto, texto } from "../filas";
 

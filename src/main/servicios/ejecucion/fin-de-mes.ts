@@ -1,4 +1,4 @@
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
 
 /** El mes que sigue al de una fecha o un mes: "aaaa-mm". */
 export const mesSiguiente = (fecha: string): string => addDays(`${fecha.slice(0, 7)}-01`, 31).slice(0, 7);

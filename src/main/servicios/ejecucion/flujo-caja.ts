@@ -1,7 +1,7 @@
 // El dinero que entra y sale de la obra en cada período, previsto y real.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { esFecha } from "../../../common/plazos-habiles";
+import { r2 } from "@marevia/shared/base/round";
+import { esFecha } from "@marevia/shared/norma/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
 import { leerProyecto, numero, type ProyectoLeido, porResultado, texto } from "../filas";
 import { periodoDeLaObra, periodosDelReporte } from "../horizonte";

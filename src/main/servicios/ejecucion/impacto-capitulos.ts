@@ -1,10 +1,10 @@
 // Qué capítulos adelantan o atrasan la obra frente a su programa.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { mismosCampos } from "@marevia/engine/util/memoria";
-import { memorizar } from "@marevia/shared/memorizar";
-import { r2 } from "@marevia/shared/round";
-import type { Fila } from "../../../common/schema/index";
-import type { ObraDb } from "../../db/obra-db";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import type { ObraDb } from "../../db/filas/obra-db";
 import type { ObraSesion } from "../../db/sesion";
 import { subpDeDetalle, subpDelContrato } from "../cierre/cierres-subpresupuesto";
 import { alineadas, clave, type Lectura, numero, texto } from "../filas";

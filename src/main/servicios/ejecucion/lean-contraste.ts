@@ -3,12 +3,11 @@ import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
-import { cifra } from "../../../common/formato-num";
-import type { ItemControl } from "../../../common/tipos-vistas";
-import { periodosCerrados } from "../../db/reglas";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, numero, proyectoDe, texto } from "../filas";
-import { informar, revisar } from "../item-control";
+import { type ItemControl, informar, revisar } from "../item-control";
 
 /** Una partida y un período en que lo aprobado y lo registrado en campo no coinciden. */
 export interface ContrasteParte {

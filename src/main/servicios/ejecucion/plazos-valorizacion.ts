@@ -1,14 +1,14 @@
 // Los plazos de una valorización ante la entidad, y cuándo vencía el cobro que no lo dice.
-import { memorizar } from "@marevia/shared/memorizar";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
 import {
   esFecha,
   Habiles,
   masMeses,
   primerHabilDelMes,
   venceCalendario,
-} from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
-import type { FilasQueSiguen } from "../../db/seguir-codigos";
+} from "@marevia/shared/norma/plazos-habiles";
+import type { FilasQueSiguen } from "../../db/edicion/seguir-codigos";
 import { type Lectura, type Leible, texto } from "../filas";
 import { finDeMes, mesSiguiente } from "./fin-de-mes";
 

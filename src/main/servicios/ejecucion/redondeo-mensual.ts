@@ -1,8 +1,8 @@
 // Lo que deja redondear cada valorización por separado.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { esRedondeo } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
+import { esRedondeo } from "@marevia/shared/base/centimos";
+import { r2 } from "@marevia/shared/base/round";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { numero } from "../filas";
 
 const monto = (v: unknown): number => numero(v) ?? 0;

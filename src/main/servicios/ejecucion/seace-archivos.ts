@@ -1,5 +1,5 @@
 // Los archivos del expediente para el SEACE, con la ficha de la que se copia el formulario.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { ExpedienteSeace, PdfSeace } from "./seace";
 
 const MAX_PDF = 3;

@@ -1,10 +1,10 @@
 // Los valores que se escriben en el formulario del SEACE.
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/base/round";
 import { NOMBRE_TIPO_VALORIZACION } from "@marevia/shared/catalogo/rotulos";
-import { r2 } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { mesDelPeriodo, mesTexto } from "../contrato/mayores-meses";
 import type { ValorizacionMayor } from "../contrato/mayores-valorizaciones";
 import { type Lectura, numero, proyectoDe } from "../filas";

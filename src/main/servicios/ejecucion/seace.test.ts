@@ -1,5 +1,5 @@
 import { rmSync } from "node:fs";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../../db/apertura";

@@ -1,8 +1,8 @@
 // El expediente de cada valorización para el SEACE: qué documentos lleva y qué falta.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { NOMBRE_TIPO_VALORIZACION } from "@marevia/shared/catalogo/rotulos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { avisoSoloPublico, motivoSoloPublico } from "@marevia/shared/regimen";
+import { avisoSoloPublico, motivoSoloPublico } from "@marevia/shared/norma/regimen";
 import { type ValorizacionMayor, valorizacionesMayores } from "../contrato/mayores-valorizaciones";
 import { clave, deCodigo, type Lectura, leerProyecto, numero, texto } from "../filas";
 import { sinGravedad } from "../item-control";

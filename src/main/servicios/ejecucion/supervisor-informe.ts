@@ -1,10 +1,10 @@
 // El informe del supervisor sobre una valorización. Un período puede tener varias filas, de equipos distintos:
 // se leen como un solo informe y se juntan al guardarlo.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
-import { NP_MAX } from "@marevia/shared/periodos";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { type Fila, fieldOf } from "../../../common/schema/index";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
+import { type Fila, fieldOf } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo, type Lectura, numero, texto } from "../filas";
 

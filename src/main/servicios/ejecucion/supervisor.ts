@@ -1,17 +1,16 @@
 // La revisión del supervisor: lo que verificó de cada partida valorizada y el monto que observa.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { estadoDeValorizacion } from "@marevia/shared/estado-tramite";
-import { cita, esPublico } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { estadoDeValorizacion } from "@marevia/shared/norma/estado-tramite";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { indicadores80 } from "../contrato/indicadores-80";
 import { clave, deCodigo, type Lectura, leerProyecto, numero, type Registro, texto } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import {
   hecho,
   operacionDesconocida,

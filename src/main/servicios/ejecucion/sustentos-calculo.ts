@@ -1,15 +1,15 @@
 // Cuánto suma la planilla que sustenta un avance o una modificación.
-import { texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
+import { texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import type { FilaObra, ValorFila } from "@marevia/shared/base/tipos";
+import type { Fila } from "@marevia/shared/catalogo";
 import {
   type FilaMetrado,
   type FormaPlanilla,
   formaPartida,
   METODO_FORMA,
   metradoClasico,
-} from "../../../common/metrados-planilla";
-import type { Fila } from "../../../common/schema/index";
+} from "@marevia/shared/metrados/metrados-planilla";
 import { deCodigo, type Lectura } from "../filas";
 import { adaptarMetrados } from "../metrados/metrados-motor";
 import { type PlanillaPartida, type ValorMotorFila, vistaPlanilla } from "../metrados/metrados-vista";

@@ -1,12 +1,12 @@
 // Editar una planilla de sustento: sus filas y la cantidad que sustentan cambian en un solo paso.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro, soloTexto, texto, vacio } from "@marevia/shared/leer";
-import { cifra } from "../../../common/formato-num";
-import { normalizarDiam } from "../../../common/metrados-acero";
-import { esNoNegativo } from "../../../common/metrados-planilla";
-import { sustentadaPor } from "../../../common/schema/index";
-import type { FilaParcial } from "../../db/filas-db";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro, soloTexto, texto, vacio } from "@marevia/shared/base/leer";
+import { sustentadaPor } from "@marevia/shared/catalogo";
+import { normalizarDiam } from "@marevia/shared/metrados/metrados-acero";
+import { esNoNegativo } from "@marevia/shared/metrados/metrados-planilla";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../filas";
 import { numeroEscrito } from "../metrados/metrados-operar";

@@ -1,4 +1,4 @@
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
 import { expect, it } from "vitest";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { verificarSustentos } from "./sustentos-reglas";

@@ -1,9 +1,9 @@
 // La cantidad de un avance o de una modificación con planilla es siempre el total de su planilla.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { texto } from "@marevia/shared/leer";
-import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { cifra } from "../../../common/formato-num";
-import type { ObraDb } from "../../db/obra-db";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { texto } from "@marevia/shared/base/leer";
+import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import type { ObraDb } from "../../db/filas/obra-db";
 import { type AmbitoSustento, ambitoDe, refDe, TABLA_SUSTENTO, valeComoCantidad } from "./sustentos-ambito";
 import { calcularSustento, mismaCantidad, partidaDe } from "./sustentos-calculo";
 

@@ -1,13 +1,13 @@
 // La planilla de un avance o de una modificación como se muestra: sus filas, su total y qué cambió desde que
 // se llenó.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { texto } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
 import { conFilaDeCierre, periodoDeFecha } from "@marevia/shared/cierres/politica";
-import { texto } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import { tablaAcero } from "../../../common/metrados-acero";
-import type { FormaPlanilla } from "../../../common/metrados-planilla";
-import type { Fila } from "../../../common/schema/index";
-import type { SesionLectura } from "../../db/lectura";
+import { tablaAcero } from "@marevia/shared/metrados/metrados-acero";
+import type { FormaPlanilla } from "@marevia/shared/metrados/metrados-planilla";
+import type { SesionLectura } from "../../db/filas/lectura";
 import { proyectoDe } from "../filas";
 import { type AmbitoSustento, DUENO_SUSTENTO, refDe, TABLA_SUSTENTO } from "./sustentos-ambito";
 import {

@@ -1,17 +1,16 @@
 // El trámite de cada valorización ante la entidad: sus plazos, lo pagado y lo que está vencido.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { estadoDeValorizacion } from "@marevia/shared/estado-tramite";
-import { cita } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { cifra } from "../../../common/formato-num";
-import { esFecha, fechaPe, Habiles } from "../../../common/plazos-habiles";
-import type { Fila } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { estadoDeValorizacion } from "@marevia/shared/norma/estado-tramite";
+import { esFecha, fechaPe, Habiles } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
+import { cifra } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { controlesMayores } from "../contrato/mayores-controles";
 import { deCodigo, type Lectura, type Leible, leerProyecto, numero, porResultado, texto } from "../filas";
-import { informar, plural, revisar, sinGravedad } from "../item-control";
+import { type ItemControl, informar, plural, revisar, sinGravedad } from "../item-control";
 import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "../operaciones";
 import { cierresCerrados } from "../periodos-cerrados";
 import { marcarDocumento, tramiteDelPeriodo } from "./expediente-documentos";

@@ -1,8 +1,8 @@
 // Lo que cada valorización independiente se lleva de las partidas del período, para que sus papeles digan solo eso.
 import { leerPartesCierre } from "@marevia/engine/compute/bases-cierre";
 import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { esRedondeo } from "../../../common/centimos";
+import { esRedondeo } from "@marevia/shared/base/centimos";
+import { r2 } from "@marevia/shared/base/round";
 import { clave, type Lectura, numero } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";
 import { valorizacionesIndependientes } from "./valorizaciones-independientes";

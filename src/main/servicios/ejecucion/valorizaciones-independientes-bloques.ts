@@ -1,7 +1,7 @@
 // Lo valorizado en el período de corte, separado en obra principal, adicionales y mayores metrados.
 import type { FilaCalendario, ParteValorizada, ResultadoMotor } from "@marevia/engine/tipos";
-import { claveRegimen } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
+import { claveRegimen } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, leerProyecto, numero, texto } from "../filas";
 import { tasasContrato } from "../presupuesto/presupuesto-adicional-entrada";
 import { cantidad, type PartidaPorTipo, partidasPorTipo } from "./valorizaciones-independientes-contrato";

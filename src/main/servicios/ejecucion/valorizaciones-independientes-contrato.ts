@@ -1,8 +1,8 @@
 // A qué valorización va cada partida del contrato, y qué parte de lo ejecutado es mayor metrado.
 
-import { memorizar } from "@marevia/shared/memorizar";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import type { Fila } from "../../../common/schema/index";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import { clave, type Lectura, numero, texto } from "../filas";
 
 export interface PartidaPorTipo {

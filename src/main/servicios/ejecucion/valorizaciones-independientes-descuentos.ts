@@ -1,6 +1,6 @@
 // Lo que se descuenta en un período va en la obra principal; lo que ella no alcanza a cubrir pasa a las demás.
 import type { FilaCalendario } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
 import { numero } from "../filas";
 import type { BloqueValorizacion } from "./valorizaciones-independientes-tipos";
 

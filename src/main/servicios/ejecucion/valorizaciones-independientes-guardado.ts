@@ -1,7 +1,8 @@
 // Las valorizaciones independientes como las guarda el cierre. Lo guardado vale para siempre: los períodos
 // siguientes se numeran y se reparten con ello.
+
+import { clave, esRegistro, numero, texto } from "@marevia/shared/base/leer";
 import { leerBase } from "@marevia/shared/cierres/bases";
-import { clave, esRegistro, numero, texto } from "@marevia/shared/leer";
 import {
   type BloqueValorizacion,
   CIFRAS,

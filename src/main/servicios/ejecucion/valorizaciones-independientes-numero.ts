@@ -1,7 +1,7 @@
 // El número de cada valorización: cuántas veces se valorizó antes la obra principal, cada adicional y los
 // mayores metrados.
 import { leerPartesCierre } from "@marevia/engine/compute/bases-cierre";
-import type { Fila } from "../../../common/schema/index";
+import type { Fila } from "@marevia/shared/catalogo";
 import { clave, deCodigo, type Lectura, numero } from "../filas";
 import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
 import { cantidad, partidasPorTipo } from "./valorizaciones-independientes-contrato";

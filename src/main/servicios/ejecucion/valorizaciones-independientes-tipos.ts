@@ -1,5 +1,5 @@
 // Las valorizaciones en que se presenta un período cuando sus modificaciones van por separado.
-import { etiquetaImpuesto } from "../../../common/internacional";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 
 /** El orden en que el cierre las guarda: no cambia nunca. */
 export const CIFRAS = [

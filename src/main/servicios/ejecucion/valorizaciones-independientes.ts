@@ -1,8 +1,8 @@
 // Las valorizaciones en que se presenta el período de corte: una de la obra principal, una por adicional y una
 // de los mayores metrados. Juntas suman lo que el calendario paga.
 import { MODIF_INDEPENDIENTE } from "@marevia/engine/compute/modo-cierre";
-import { cita, mayoresConGastos } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
+import { cita, mayoresConGastos } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, leerProyecto, numero, type Proyecto, porResultado, texto } from "../filas";
 import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
 import { segunElMotor, segunLasLineas } from "./valorizaciones-independientes-bloques";

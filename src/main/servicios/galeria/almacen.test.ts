@@ -1,8 +1,8 @@
 import { rmSync } from "node:fs";
+import type { DestinoFoto } from "@marevia/shared/programa/galeria";
 import sharp from "sharp";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { DestinoFoto } from "../../../common/galeria";
 import { ObraSesion } from "../../db/sesion";
 import { codecImagen } from "../../escritorio/imagen";
 import {

@@ -1,19 +1,19 @@
 // Las fotos de la obra, guardadas dentro de su archivo.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave, texto } from "@marevia/shared/leer";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, texto } from "@marevia/shared/base/leer";
+import type { Fila } from "@marevia/shared/catalogo";
 import {
   LARGOS,
   MAX_BYTES_GALERIA,
   MAX_ELEGIDAS,
   MAX_FOTO_ORIGINAL,
   MAX_FOTOS_GALERIA,
-} from "../../../common/galeria";
-import type { Fila } from "../../../common/schema/index";
-import { parseFecha } from "../../../common/valores";
-import { sha256 } from "../../db/archivos";
-import type { FilaParcial } from "../../db/filas-db";
-import { periodosCerrados } from "../../db/reglas";
+} from "@marevia/shared/programa/galeria";
+import { parseFecha } from "@marevia/shared/texto/valores";
+import { sha256 } from "../../db/archivo/archivos";
+import { periodosCerrados } from "../../db/edicion/reglas";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import type { CodecImagen } from "../../escritorio/contrato";
 import { COPIA, filasFoto, nombreFoto, REF } from "./filas-foto";

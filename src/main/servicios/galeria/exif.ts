@@ -1,5 +1,5 @@
 // Cuándo se tomó una foto, según la cámara.
-import { isIsoDate } from "@marevia/shared/dates";
+import { isIsoDate } from "@marevia/shared/base/dates";
 import { esJpeg, esPng } from "./imagen";
 
 export interface Captura {

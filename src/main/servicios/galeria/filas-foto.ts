@@ -1,5 +1,5 @@
 // Cómo se guarda una foto: su ficha y, como adjuntos, la copia ligera y el original en trozos.
-import { sha256, sinVedados } from "../../db/archivos";
+import { sha256, sinVedados } from "../../db/archivo/archivos";
 import { capturaExif } from "./exif";
 import type { FotoGuardada } from "./imagen";
 

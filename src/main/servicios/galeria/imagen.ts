@@ -1,7 +1,7 @@
 // De la foto de una cámara a la que se guarda en la obra.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { CALIDAD_FOTO, LADO_FOTO, MAX_FOTO_ORIGINAL, MAX_PIXELES } from "../../../common/galeria";
-import { MAX_ADJUNTO } from "../../../common/schema/index";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { CALIDAD_FOTO, LADO_FOTO, MAX_FOTO_ORIGINAL, MAX_PIXELES } from "@marevia/shared/programa/galeria";
+import { MAX_BYTES_ADJUNTO } from "@marevia/shared/sync/tablas";
 import type { CodecImagen, OpcionesJpeg, Tamano } from "../../escritorio/contrato";
 
 export class ErrorFoto extends ErrorUsuario {
@@ -90,7 +90,7 @@ export async function comprimirFoto(
   const foto = await codec.jpeg(bytes, { lado: LADO_FOTO, calidad: CALIDAD_FOTO, ...opciones }).catch(() => {
     throw new ErrorFoto("No se pudo leer la imagen (archivo dañado o incompleto).");
   });
-  if (foto.bytes.length > MAX_ADJUNTO) throw new ErrorFoto("La foto comprimida supera 10 MB.");
+  if (foto.bytes.length > MAX_BYTES_ADJUNTO) throw new ErrorFoto("La foto comprimida supera 10 MB.");
   return foto;
 }
 

@@ -6,10 +6,10 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo, Socket } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { MAX_FOTO_ORIGINAL } from "../../../common/galeria";
-import { borrarArchivo, intentar, sha256, sinEspacio } from "../../db/archivos";
-import { procesoVive } from "../../db/lock";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { MAX_FOTO_ORIGINAL } from "@marevia/shared/programa/galeria";
+import { borrarArchivo, intentar, sha256, sinEspacio } from "../../db/archivo/archivos";
+import { procesoVive } from "../../db/archivo/lock";
 import { dimensionesSeguras, ErrorFoto, esFoto } from "./imagen";
 import guion from "./telefono/guion.js?raw";
 import pagina from "./telefono/pagina.html?raw";

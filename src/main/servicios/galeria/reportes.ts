@@ -1,7 +1,7 @@
 // Las fotos de un panel, con lo que se lee bajo cada una.
-import { texto } from "@marevia/shared/leer";
-import { type DestinoFoto, MAX_FOTOS_DOCUMENTO } from "../../../common/galeria";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { texto } from "@marevia/shared/base/leer";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { type DestinoFoto, MAX_FOTOS_DOCUMENTO } from "@marevia/shared/programa/galeria";
 import type { ObraSesion } from "../../db/sesion";
 import { porId } from "../filas";
 import { bytesGaleria, ErrorGaleria, type FotoGaleria } from "./almacen";

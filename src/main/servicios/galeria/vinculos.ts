@@ -1,7 +1,9 @@
 // Las fotos de cada documento del mes: un vínculo guarda su propia leyenda, su fecha y su lugar.
 import { randomUUID } from "node:crypto";
+import { soloTexto, texto } from "@marevia/shared/base/leer";
+import { NP_MAX } from "@marevia/shared/base/periodos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
-import { soloTexto, texto } from "@marevia/shared/leer";
 import {
   type DestinoFoto,
   DOCUMENTOS,
@@ -10,9 +12,8 @@ import {
   MAX_LEYENDA,
   mismoDocumento,
   type TipoDocumento,
-} from "../../../common/galeria";
-import { type Fila, NP } from "../../../common/schema/index";
-import { periodosCerrados } from "../../db/reglas";
+} from "@marevia/shared/programa/galeria";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { porId, proyectoDe } from "../filas";
 import {
@@ -68,7 +69,7 @@ export function destinoValido(sesion: ObraSesion, pedido: unknown, paraEditar = 
     if (!asiento) throw new ErrorGaleria("Seleccione un registro de Bitácora guardado.");
     per = periodoDeFecha(proyectoDe(sesion)?.inicio, asiento.fecha) ?? 0;
   }
-  if (!Number.isInteger(per) || per < 1 || per > NP)
+  if (!Number.isInteger(per) || per < 1 || per > NP_MAX)
     throw new ErrorGaleria("El período no es válido. Revise la fecha de inicio y la fecha del registro.");
   if (paraEditar) exigirAbierto(sesion, per);
   return { documento, per, registro: documento === "bitacora" ? registro : "" };

@@ -1,12 +1,12 @@
 // El balance de los materiales del almacén. Un mes cerrado conserva el que tenía, aunque algo llegue o vuelva tarde.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { leerBase } from "@marevia/shared/cierres/bases";
-import { ErrorUsuario } from "@marevia/shared/errores";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import { inventario } from "@marevia/shared/gestion/modelo-almacen";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
-import { importeVisible } from "../../../common/centimos";
 import type { ObraSesion } from "../../db/sesion";
 import { calendarioAdquisicion } from "../contrato/adquisicion";
 import { type Lectura, numero, texto } from "../filas";

@@ -1,8 +1,8 @@
 // Cuánto va la obra por encima de cada uno de sus planes.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { calcularCurvaSemanal } from "../../../common/gestion/curva-semanal";
-import type { DosPlanes } from "../../../common/gestion/dos-planes";
+import { r2 } from "@marevia/shared/base/round";
+import { calcularCurvaSemanal } from "@marevia/shared/gestion/curva-semanal";
+import type { DosPlanes } from "@marevia/shared/gestion/dos-planes";
 import type { ObraSesion } from "../../db/sesion";
 import { numero } from "../filas";
 import { memoriaDe } from "./memoria";

@@ -2,11 +2,11 @@
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import { type ResumenGestion, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
-import { hoyGestion } from "../../../common/hora-local";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import { COPIA_DEL, conFechaDeCopia } from "../../db/apertura";
-import { EXT } from "../../db/carpetas-respaldo";
-import { exigirSoloDatos } from "../../db/solo-datos";
-import type { MotorSql } from "../../db/sqlite";
+import { EXT } from "../../db/archivo/carpetas-respaldo";
+import { exigirSoloDatos } from "../../db/filas/solo-datos";
+import type { MotorSql } from "../../db/filas/sqlite";
 import { texto } from "../filas";
 import { leerDocumento } from "./servicio";
 import { contextoDemo } from "./vista";

@@ -2,10 +2,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { readFileSync, statSync } from "node:fs";
 import { basename, extname } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { buscar } from "@marevia/shared/gestion/modelo";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
-import { sinVedados } from "../../db/archivos";
+import { sinVedados } from "../../db/archivo/archivos";
 import type { ObraSesion } from "../../db/sesion";
 import { dimensionesSeguras } from "../galeria/imagen";
 import { ejecutarGestion, leerGestion } from "./servicio";

@@ -1,8 +1,8 @@
 // Lo que el presupuesto ya sabe del trabajo: cuánto ejecutar de cada partida y con cuántas horas.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { fijar } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
-import type { Fila } from "../../../common/schema/index";
 import { EQUIPOS_HM } from "../../db/apertura";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, numero, texto } from "../filas";

@@ -2,7 +2,7 @@
 import { conservarLista, Memoria } from "@marevia/engine/util/memoria";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
-import type { ObraDb } from "../../db/obra-db";
+import type { ObraDb } from "../../db/filas/obra-db";
 
 const memorias = new WeakMap<ObraDb, Memoria>();
 

@@ -1,6 +1,6 @@
 // Con qué habla con su servidor la gestión de una obra compartida.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import type { ObraSesion } from "../../db/sesion";
 

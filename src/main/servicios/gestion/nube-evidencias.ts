@@ -1,13 +1,13 @@
 // Las fotos y los documentos de la gestión, entre este equipo y el servidor.
-import { base64Decode, base64Encode } from "@marevia/shared/codec";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { base64Decode, base64Encode } from "@marevia/shared/base/codec";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { soloTexto } from "@marevia/shared/base/leer";
 import { type DocumentoGestion, deId } from "@marevia/shared/gestion/modelo";
 import { esTablaG, NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
-import { soloTexto } from "@marevia/shared/leer";
 import { ApiError } from "@marevia/shared/nube/cliente";
-import { sinVedados } from "../../db/archivos";
+import { sinVedados } from "../../db/archivo/archivos";
 import {
   guardarEvidencia,
   MAX_ARCHIVO,

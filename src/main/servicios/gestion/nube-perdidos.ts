@@ -1,6 +1,7 @@
 // Lo que la gestión de este equipo tenía y no quedó en la de la nube: va a Conflictos, y de ahí se recupera.
 import { randomUUID } from "node:crypto";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import type { ValorFila } from "@marevia/shared/base/tipos";
 import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { colisionesCodigos } from "@marevia/shared/gestion/modelo-codigos";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
@@ -16,9 +17,8 @@ import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borra
 import { motivoSinGuardar } from "@marevia/shared/gestion/operaciones-registro";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
-import type { ValorFila } from "@marevia/shared/tipos";
-import type { ObraDb } from "../../db/obra-db";
-import type { FilaConflicto } from "../../db/remotas";
+import type { ObraDb } from "../../db/filas/obra-db";
+import type { FilaConflicto } from "../../db/filas/remotas";
 
 const LISTAS = [...TABLAS_G, "movimientos", "reservas", "lineasBase"] as const;
 export const MOTIVO_DE_NUBE = "Quedó la gestión de obra de la nube.";

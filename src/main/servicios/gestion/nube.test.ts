@@ -8,7 +8,7 @@ import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { FilaConflicto } from "../../db/remotas";
+import type { FilaConflicto } from "../../db/filas/remotas";
 import { ObraSesion } from "../../db/sesion";
 import { adjuntarEvidencia, guardarEvidencia, listarEvidencias, sha256DeBytes } from "./evidencias";
 import { gestionNube } from "./nube";

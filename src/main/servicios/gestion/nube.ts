@@ -1,7 +1,8 @@
 // La gestión de una obra compartida: el servidor tiene la que vale, aplica cada operación y aquí queda una copia.
 import { randomUUID } from "node:crypto";
-import { base64Encode } from "@marevia/shared/codec";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { base64Encode } from "@marevia/shared/base/codec";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { soloTexto } from "@marevia/shared/base/leer";
 import {
   consultaDe,
   juntar,
@@ -25,7 +26,6 @@ import { reponeGestion } from "@marevia/shared/gestion/permisos";
 import { type PlanPropuesto, sobrePlanDeHoy } from "@marevia/shared/gestion/plan-de-dos";
 import { sembradosDeMas } from "@marevia/shared/gestion/sembrados";
 import { vinculoAvance } from "@marevia/shared/gestion/vinculos";
-import { soloTexto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { leerArchivoElegido, sha256DeBytes } from "./evidencias";
 import { campo, type Enlace, enlazar, MSG_SIN_GESTION } from "./nube-enlace";

@@ -1,7 +1,7 @@
 // Las actividades del cronograma que se quedan con el código que tenía su partida del contrato.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import type { AvisoCampo } from "../../db/edicion/validar-filas";
 import type { ObraSesion } from "../../db/sesion";
-import type { AvisoCampo } from "../../db/validar-filas";
 import { texto } from "../filas";
 import { listaCorta } from "../item-control";
 import { leerGestion } from "./servicio";

@@ -1,6 +1,6 @@
 // El calendario de un archivo de MS Project: días que se trabajan, horario y feriados.
-import { addDays, diffDays } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { addDays, diffDays } from "@marevia/shared/base/dates";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { Turno } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { leerHora } from "./project-xml-formatos";

@@ -1,5 +1,5 @@
 // Lo que el XML de MS Project escribe con números: duraciones, horas, enlaces y restricciones.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { ConfigGestion, Turno } from "@marevia/shared/gestion/modelo";
 
 export const ESPACIO_XML = "http://schemas.microsoft.com/project";

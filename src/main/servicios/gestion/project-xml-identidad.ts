@@ -1,10 +1,10 @@
 // Qué tareas trae un archivo de MS Project y a qué actividad de la obra corresponde cada una.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
-import { esRegistro } from "@marevia/shared/leer";
 import { uidsProject } from "./project-xml";
 import { MARCA_NEUTRA, MARCA_PROPIA } from "./project-xml-formatos";
 import { type Elemento, hijo, hijosDe, marcado, valor } from "./project-xml-leer";

@@ -1,5 +1,5 @@
 // Un plan propuesto a partir de un archivo XML de MS Project. No escribe nada en la obra.
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import { enlacesActividad, textoEnlace } from "@marevia/shared/gestion/cronograma-enlaces";
@@ -14,7 +14,7 @@ import {
 } from "@marevia/shared/gestion/modelo";
 import { esFecha, redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { leerCalendario } from "./project-xml-calendario";
 import {
   claseDuracion,

@@ -1,5 +1,5 @@
 // Del texto XML a un árbol de elementos, con límites: el archivo puede venir de cualquiera.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { SaxesParser } from "saxes";
 import { ESPACIO_XML } from "./project-xml-formatos";
 

@@ -1,6 +1,6 @@
 // El cronograma como archivo XML de MS Project.
 import { createHash } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { jornada } from "@marevia/shared/gestion/cronograma-calendario";
 import { enlacesActividad, esResumen } from "@marevia/shared/gestion/cronograma-enlaces";

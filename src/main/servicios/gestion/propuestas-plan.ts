@@ -3,16 +3,16 @@
 import { compute } from "@marevia/engine/compute";
 import type { FilaEntrada } from "@marevia/engine/entrada";
 import type { FilaCalendario, ObraInput, ResultadoMotor, Salida } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { addDays } from "@marevia/shared/base/dates";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { seReprogramaDesde } from "@marevia/shared/cierres/versiones-programa";
-import { addDays } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan } from "@marevia/shared/gestion/cronograma-calendario";
 import { type DocumentoGestion, type FilaCronograma, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
-import { fechaPe } from "../../../common/plazos-habiles";
-import { esNumeroFinito } from "../../../common/valor-motivo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { numero, texto } from "../filas";
 
 /** Una fila de la tabla del programa. */

@@ -1,7 +1,8 @@
 // La primera gestión de una obra, a partir de su presupuesto: personas, equipos, frentes, actividades y una semana.
 import { randomUUID } from "node:crypto";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
+import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import { type Entrada, esFecha, redondear } from "@marevia/shared/gestion/modelo-lectores";
@@ -9,8 +10,7 @@ import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { idSembrado, TRAIDAS } from "@marevia/shared/gestion/sembrados";
-import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
-import { hoyGestion } from "../../../common/hora-local";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, leerProyecto, texto } from "../filas";
 import { leerEquiposHm } from "../presupuesto/equipos-hm-guardado";

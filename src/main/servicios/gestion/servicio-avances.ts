@@ -1,4 +1,6 @@
 // Los vínculos entre los partes de campo y sus filas de Avances, como los muestra la pantalla.
+
+import { texto } from "@marevia/shared/base/leer";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, fijar, porId } from "@marevia/shared/gestion/modelo";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
@@ -8,8 +10,7 @@ import {
   type VinculoAvance,
   vinculoAvance,
 } from "@marevia/shared/gestion/vinculos";
-import { texto } from "@marevia/shared/leer";
-import { avanceProtegido, periodosCerrados } from "../../db/reglas";
+import { avanceProtegido, periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { memoriaDe, partesExportados, partidasDe } from "./memoria";
 

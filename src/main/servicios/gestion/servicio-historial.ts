@@ -1,6 +1,6 @@
 // Deshacer y rehacer los cambios del cronograma de una sesión. Las copias del plan comparten lo que no cambió.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import {
   type DocumentoGestion,
   huellaPlan,

@@ -1,7 +1,7 @@
 // La versión del programa contractual a la que corresponde una línea base.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, esRegistro, soloTexto, texto } from "@marevia/shared/base/leer";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
-import { clave, esRegistro, soloTexto, texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { versionesVigentes } from "../contrato/programa-versiones";
 

@@ -1,6 +1,7 @@
 // La gestión de la obra abierta: su documento vive en memoria y se escribe cuando sale la imagen de la obra.
 import { createHash } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
 import { CON_AVANCES, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import {
   type DocumentoGestion,
@@ -14,10 +15,9 @@ import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { TABLAS_G } from "@marevia/shared/gestion/modelo-tablas";
 import { anotarTamano, aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { ContextoGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
-import { esRegistro } from "@marevia/shared/leer";
-import { hoyGestion } from "../../../common/hora-local";
-import type { ObraDb } from "../../db/obra-db";
-import { lectorDe } from "../../db/permisos";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
+import { lectorDe } from "../../db/edicion/permisos";
+import type { ObraDb } from "../../db/filas/obra-db";
 import type { ObraSesion } from "../../db/sesion";
 import { conVersionPrograma } from "./servicio-programa";
 

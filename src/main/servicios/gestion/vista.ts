@@ -1,16 +1,16 @@
 // Lo que las pantallas de gestión reciben tras leer u operar: el documento y las cifras que lo acompañan.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { inventario, type SaldoInventario } from "@marevia/shared/gestion/modelo-almacen";
 import { type ResumenGestion, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { referenciaDe } from "@marevia/shared/gestion/vinculos";
-import { memorizar } from "@marevia/shared/memorizar";
-import { hoyGestion } from "../../../common/hora-local";
-import type { Fila } from "../../../common/schema/index";
-import { tablaExiste } from "../../db/esquema";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
+import { tablaExiste } from "../../db/filas/esquema";
+import type { BaseSql } from "../../db/filas/sqlite";
 import type { ObraSesion } from "../../db/sesion";
-import type { BaseSql } from "../../db/sqlite";
 import { partesVsAvances } from "../ejecucion/lean-contraste";
 import { clave, numero, proyectoDe, texto } from "../filas";
 import { memoriaDe, partesExportados } from "./memoria";

@@ -1,6 +1,6 @@
 // Los códigos que inventa una importación (P-01.01, S10-P0101, 210101-2) se repiten de un presupuesto a otro y
 // no nombran lo mismo: los que ya son de otra cosa toman el siguiente sufijo libre.
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/base/leer";
 import type { Registro } from "../filas";
 
 type ConCodigo = Registro & { readonly cod?: unknown };

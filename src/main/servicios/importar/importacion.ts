@@ -1,11 +1,11 @@
 // Un libro de la edición anterior pasa a ser una obra nueva.
 import { controlDeImportados } from "@marevia/engine/compute/control/cierres";
 import { TABLA_DE_CLAVE } from "@marevia/engine/entrada";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import type { FilaObra } from "@marevia/shared/tipos";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { type NombreTabla, TABLES } from "@marevia/shared/catalogo";
 import { type Lectura050, readWorkbook050 } from "@marevia/xlsx050/index";
 import type { Fila050, Input050 } from "@marevia/xlsx050/input";
-import { type NombreTabla, TABLES } from "../../../common/schema/index";
 import type { ContextoSesion } from "../../db/apertura";
 import { ObraSesion } from "../../db/sesion";
 import { leerLibro } from "../leer-libro";

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { deCorrido } from "../../db/en-tramos";
+import { deCorrido } from "../../db/filas/en-tramos";
 import type { ObraSesion } from "../../db/sesion";
 import { type CeldaDePrueba, hojaDePrueba } from "../libro-de-prueba";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";

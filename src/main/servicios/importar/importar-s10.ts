@@ -1,10 +1,10 @@
 // Un presupuesto leído de S10 entra a una obra en un solo paso, que se puede deshacer.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { type BaseIu, REAGRUPADOS_2025 } from "@marevia/shared/iu";
-import { cifra, f2 } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { type BaseIu, REAGRUPADOS_2025 } from "@marevia/shared/indices/iu";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { Adelantar, PasoEdicion } from "../../db/ediciones";
-import { completarCatalogoIu } from "../../db/lista-iu";
+import { completarCatalogoIu } from "../../db/filas/lista-iu";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, proyectoDe, type Registro, texto } from "../filas";
 import { subpDeImportacion } from "../metrados/importar-metrados-revisar";

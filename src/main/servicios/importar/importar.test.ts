@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { type Celdas050, libro050 } from "@marevia/xlsx050/libro-de-prueba";
 import ExcelJS from "exceljs";
 import { afterAll, beforeAll, expect, it } from "vitest";

@@ -1,13 +1,13 @@
 // Catálogos de precios que se leen de una obra o de un libro.
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { esLibro050 } from "@marevia/xlsx050/index";
 import type { ContextoSesion } from "../../db/apertura";
-import { EXT } from "../../db/carpetas-respaldo";
-import { enTramos } from "../../db/en-tramos";
-import { ErrorArchivo, ErrorVersion } from "../../db/errores";
-import { ObraDb } from "../../db/obra-db";
+import { EXT } from "../../db/archivo/carpetas-respaldo";
+import { enTramos } from "../../db/filas/en-tramos";
+import { ErrorArchivo, ErrorVersion } from "../../db/filas/errores";
+import { ObraDb } from "../../db/filas/obra-db";
 import type { LotePartidas } from "../biblioteca/biblioteca-lote";
 import { type Registro, texto } from "../filas";
 import type { HojaLibro } from "../leer-libro";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { deCorrido } from "../../db/en-tramos";
+import { deCorrido } from "../../db/filas/en-tramos";
 import { rearmarPresupuesto } from "./s10-analisis";
 import type { BloqueApuS10, FilaPresupuestoS10, LineaApuS10 } from "./s10-tipos";
 

@@ -1,6 +1,7 @@
 // Los recursos que salen de un libro de S10, sin códigos repetidos.
-import { IU_MANO_DE_OBRA } from "@marevia/shared/iu";
-import { clave, normaliza } from "@marevia/shared/leer";
+
+import { clave, normaliza } from "@marevia/shared/base/leer";
+import { IU_MANO_DE_OBRA } from "@marevia/shared/indices/iu";
 import { R4 } from "./s10-celdas";
 import { type EsquemaCodigosS10, extraerIuDesdeCodigoS10, type TipoRecurso } from "./s10-codigos";
 

@@ -1,8 +1,8 @@
 // Las celdas de un libro de S10. Las fórmulas que llegan sin resultado guardado se calculan aquí, solo en las
 // pocas formas que S10 escribe.
-import { texto } from "@marevia/shared/leer";
-import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
-import { parseNumero } from "../../../common/valores";
+import { texto } from "@marevia/shared/base/leer";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import { parseNumero } from "@marevia/shared/texto/valores";
 import type { HojaLibro, ValorCelda } from "../leer-libro";
 
 export interface LectorS10 {

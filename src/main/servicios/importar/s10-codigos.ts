@@ -1,8 +1,9 @@
 // Lo que dice el código de un insumo de S10. Según la versión, el índice unificado va en sus dos primeras cifras,
 // detrás de un prefijo que dice la clase de insumo, o no va.
+
+import { normaliza } from "@marevia/shared/base/leer";
 import { LISTAS } from "@marevia/shared/catalogo";
-import { CATALOGO_IU_1992, CATALOGO_IU_2025 } from "@marevia/shared/iu";
-import { normaliza } from "@marevia/shared/leer";
+import { CATALOGO_IU_1992, CATALOGO_IU_2025 } from "@marevia/shared/indices/iu";
 
 const ESQUEMAS = ["clasico", "prefijado", "sin_indice"] as const;
 export type EsquemaCodigosS10 = (typeof ESQUEMAS)[number];

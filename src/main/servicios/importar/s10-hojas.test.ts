@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { deCorrido } from "../../db/en-tramos";
+import { deCorrido } from "../../db/filas/en-tramos";
 import { type CeldaDePrueba, hojaDePrueba } from "../libro-de-prueba";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { type LibroDePrueba, libroS10 } from "./s10-de-prueba";

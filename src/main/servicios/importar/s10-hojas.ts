@@ -2,11 +2,11 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { SOLES } from "@marevia/shared/texto/moneda";
 import { esLibro050 } from "@marevia/xlsx050/index";
-import { f2 } from "../../../common/formato-num";
-import { SOLES } from "../../../common/moneda";
-import { enTramos, LARGO } from "../../db/en-tramos";
+import { enTramos, LARGO } from "../../db/filas/en-tramos";
 import { segun } from "../item-control";
 import { type HojaLibro, leerLibro } from "../leer-libro";
 import { type HojasS10, type PresupuestoRearmado, rearmarPresupuesto } from "./s10-analisis";

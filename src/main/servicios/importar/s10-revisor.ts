@@ -1,6 +1,6 @@
 // Un valor que la obra no admite no impide importar el presupuesto: queda vacío y se dice dónde está.
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
-import { MAX_TEXTO_LINEA, parseNumero, validarValorTipado } from "../../../common/valores";
+import { MAX_TEXTO_LINEA, parseNumero, validarValorTipado } from "@marevia/shared/texto/valores";
 import type { HojaLibro } from "../leer-libro";
 import type { LectorS10 } from "./s10-celdas";
 

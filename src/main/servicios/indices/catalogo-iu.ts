@@ -1,4 +1,4 @@
-import { estadoIu } from "../../db/lista-iu";
+import { estadoIu } from "../../db/filas/lista-iu";
 import type { ObraSesion } from "../../db/sesion";
 
 /** El estado de cada índice de la obra, para la pantalla que los lista. */

@@ -1,11 +1,11 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { FilaObra } from "@marevia/shared/tipos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import ExcelJS from "exceljs";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { leerAparte } from "../../db/leer-aparte";
-import { concederPermiso } from "../../db/permisos";
+import { leerAparte } from "../../db/archivo/leer-aparte";
+import { concederPermiso } from "../../db/edicion/permisos";
 import { ObraSesion } from "../../db/sesion";
 import { aplicarFactoresInei, leerFactoresInei } from "./importar-inei";
 import { type FactorInei, mesInei, numeroInei } from "./inei-factores";

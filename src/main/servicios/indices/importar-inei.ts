@@ -1,7 +1,7 @@
 // Factores de reajuste del INEI: de su resolución o de una tabla a la obra.
 import { basename, extname } from "node:path";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { factorIneiProtegido } from "../../db/permisos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { factorIneiProtegido } from "../../db/edicion/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { texto } from "../filas";
 import { segun } from "../item-control";

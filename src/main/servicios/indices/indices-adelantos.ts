@@ -1,11 +1,11 @@
 // El índice del elemento a la fecha en que se pagó un adelanto para materiales.
 
+import { positivo } from "@marevia/shared/base/leer";
 import { datoDelAdelantoFijo } from "@marevia/shared/cierres/adelantos";
-import { positivo } from "@marevia/shared/leer";
-import { f2 } from "../../../common/formato-num";
-import type { FilaParcial } from "../../db/filas-db";
-import { lectorDe } from "../../db/permisos";
-import { periodosCerrados } from "../../db/reglas";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { lectorDe } from "../../db/edicion/permisos";
+import { periodosCerrados } from "../../db/edicion/reglas";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro, texto } from "../filas";
 import {

@@ -1,10 +1,10 @@
 // Con qué código, en qué base y en qué mes se busca el índice de un monomio.
 
 import { MESES } from "@marevia/engine/util/textos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { areaIuValida, type BaseIu, baseIuDeMes, reagrupadoEn2025 } from "@marevia/shared/iu";
-import { positivo } from "@marevia/shared/leer";
-import type { Fila } from "../../../common/schema/index";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { positivo } from "@marevia/shared/base/leer";
+import type { Fila } from "@marevia/shared/catalogo";
+import { areaIuValida, type BaseIu, baseIuDeMes, reagrupadoEn2025 } from "@marevia/shared/indices/iu";
 import type { Biblioteca } from "../biblioteca/biblioteca";
 import { type Lectura, numero, type Registro, texto } from "../filas";
 

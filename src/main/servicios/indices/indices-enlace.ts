@@ -1,11 +1,11 @@
 // El enlace de una fórmula en base julio de 1992 con los índices que se publican desde enero de 2026.
 
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { claveFormula, formulasUsadas } from "@marevia/shared/cierres/formulas";
 import { hayCierres } from "@marevia/shared/cierres/politica";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { areaIuValida } from "@marevia/shared/iu";
-import { cifra } from "../../../common/formato-num";
-import { lectorDe, permisoVigente } from "../../db/permisos";
+import { areaIuValida } from "@marevia/shared/indices/iu";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { lectorDe, permisoVigente } from "../../db/edicion/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, texto } from "../filas";
 import { segun } from "../item-control";

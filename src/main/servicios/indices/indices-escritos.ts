@@ -1,11 +1,10 @@
 // Un índice es uno solo en cada mes: lo que la obra ya tiene en una fórmula vale para las demás.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { nombreFormula } from "@marevia/shared/cierres/formulas";
-import { type BaseIu, baseIuDeMes } from "@marevia/shared/iu";
-import { f2 } from "../../../common/formato-num";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { type BaseIu, baseIuDeMes } from "@marevia/shared/indices/iu";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { clave, type Lectura, leerProyecto, numero, texto } from "../filas";
-import { revisar } from "../item-control";
+import { type ItemControl, revisar } from "../item-control";
 import {
   codigoDe,
   INDICES_MONOMIO,

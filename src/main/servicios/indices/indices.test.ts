@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { compute } from "@marevia/engine/compute";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { concederPermiso } from "../../db/permisos";
+import { concederPermiso } from "../../db/edicion/permisos";
 import { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
 import { completarIndices, type OpcionesCompletar } from "./indices";

@@ -1,11 +1,11 @@
 // Los índices de reajuste de la obra, completados con los publicados que tiene la biblioteca.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { tituloFormula } from "@marevia/shared/cierres/formulas";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { baseIuDeMes } from "@marevia/shared/iu";
-import type { FilaObra } from "@marevia/shared/tipos";
-import type { FilaParcial } from "../../db/filas-db";
-import { indiceProtegido } from "../../db/permisos";
+import { baseIuDeMes } from "@marevia/shared/indices/iu";
+import { indiceProtegido } from "../../db/edicion/permisos";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro, texto } from "../filas";
 import { periodosDelReporte } from "../horizonte";

@@ -1,7 +1,7 @@
 // Un factor de reajuste del INEI y cómo se leen el mes y los números que lo escriben.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { MESES } from "../../../common/formato-num";
-import { normaliza, pad } from "../../../common/valores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { MESES } from "@marevia/shared/texto/formato-num";
+import { normaliza, pad } from "@marevia/shared/texto/valores";
 import { texto } from "../filas";
 
 export interface FactorInei {

@@ -1,6 +1,6 @@
 // El cuadro de factores de una resolución jefatural del INEI: uno por tipo de edificación y área.
-import { LISTAS } from "../../../common/schema/index";
-import { pad } from "../../../common/valores";
+import { LISTAS } from "@marevia/shared/catalogo";
+import { pad } from "@marevia/shared/texto/valores";
 import { texto } from "../filas";
 import { errorInei, esFactor, type FactorInei, numeroDeMes, numeroInei } from "./inei-factores";
 

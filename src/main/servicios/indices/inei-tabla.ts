@@ -1,5 +1,5 @@
 // Una tabla de factores mensuales: mes, factor, factor de mano de obra y resolución.
-import { normaliza } from "../../../common/valores";
+import { normaliza } from "@marevia/shared/texto/valores";
 import { texto } from "../filas";
 import { celdasDe, lineasDe } from "../texto-delimitado";
 import { errorInei, esFactor, type FactorInei, mesInei, numeroInei } from "./inei-factores";

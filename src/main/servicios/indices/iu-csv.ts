@@ -1,5 +1,5 @@
 // Valores de índices unificados de un archivo delimitado: área; código; mes; valor; tipo.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import {
   areaIuValida,
   type BaseIu,
@@ -7,8 +7,8 @@ import {
   esMesIu,
   NOMBRES_IU,
   reagrupadoEn2025,
-} from "@marevia/shared/iu";
-import { normaliza } from "../../../common/valores";
+} from "@marevia/shared/indices/iu";
+import { normaliza } from "@marevia/shared/texto/valores";
 import type { ValorIndiceIu } from "../biblioteca/biblioteca-iu";
 import { celdasDe, lineasDe } from "../texto-delimitado";
 

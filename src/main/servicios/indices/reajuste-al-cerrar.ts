@@ -1,8 +1,8 @@
 // Lo que el reajuste hace por su cuenta al cerrar un período, si nadie eligió otra cosa.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
-import { LISTAS } from "../../../common/schema/index";
+import { LISTAS } from "@marevia/shared/catalogo";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
 import { notable } from "./regularizaciones";
 

@@ -1,10 +1,12 @@
 // Los factores del INEI de edificación, con que se reajustan las obras privadas.
-import { positivo } from "@marevia/shared/leer";
-import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../../common/amortizacion-materiales";
-import { esPublico } from "../../../common/regimen";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { positivo } from "@marevia/shared/base/leer";
+import { esPublico } from "@marevia/shared/norma/regimen";
+import {
+  AMORT_MAT_UTILIZADO,
+  AVISO_MATERIAL_INEI,
+} from "@marevia/shared/valorizacion/amortizacion-materiales";
 import { type Lectura, type ProyectoLeido, texto } from "../filas";
-import { informar, revisar } from "../item-control";
+import { type ItemControl, informar, revisar } from "../item-control";
 
 /** El mes de un factor como aaaamm; null si no es un mes. */
 export function mesDe(valor: unknown): number | null {

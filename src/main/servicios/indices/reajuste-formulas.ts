@@ -1,14 +1,14 @@
 // Lo que reajusta cada fórmula en un mes: la del contrato y las de subpresupuestos y adicionales.
 import type { FilaCalendario, ResultadoMotor, Salida } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import {
   esFormulaDeSubpresupuestos,
   FORMULA_CONTRATO,
   nombreFormula,
   tituloFormula,
 } from "@marevia/shared/cierres/formulas";
-import { importeVisible } from "../../../common/centimos";
-import { cifra } from "../../../common/formato-num";
-import type { LineaRotulo } from "../../../common/valor-motivo";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import type { LineaRotulo } from "@marevia/shared/texto/valor-motivo";
 import { numero } from "../filas";
 
 export interface ParteReajustada {

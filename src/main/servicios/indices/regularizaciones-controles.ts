@@ -1,9 +1,8 @@
 // Lo que Regularizaciones y el Calendario dicen distinto: puede impedir el cierre del período de corte.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { type Lectura, leerProyecto, numero } from "../filas";
-import { revisar } from "../item-control";
+import { type ItemControl, revisar } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 import {
   esDeMas,

@@ -1,8 +1,8 @@
 // De qué período cerrado viene cada regularización del reajuste y en cuáles se cobra.
 import { MEDIO_CENTIMO } from "@marevia/engine/compute/regularizaciones";
 import type { FilaCalendario, ResultadoMotor, Salida } from "@marevia/engine/tipos";
-import { importeVisible as r2 } from "../../../common/centimos";
-import type { Fila } from "../../../common/schema/index";
+import { importeVisible as r2 } from "@marevia/shared/base/centimos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { type Lectura, leerProyecto, numero, porResultado, texto } from "../filas";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { partesReajustadas } from "./reajuste-formulas";

@@ -4,8 +4,8 @@ import {
   normalizarDiam,
   normalizarTablaAcero,
   tablaAcero,
-} from "../../../common/metrados-acero";
-import type { FilaMetrado } from "../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-acero";
+import type { FilaMetrado } from "@marevia/shared/metrados/metrados-planilla";
 
 const LONGITUDES = ["gancho", "ganchoEstribo", "empalme"] as const;
 

@@ -1,22 +1,22 @@
 // Las partidas elegidas de una fuente, como la edición que las lleva a la obra.
 import { randomUUID } from "node:crypto";
-import { clave, numero, texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { compararItem } from "../../../common/agrupar";
+import { clave, numero, texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
 import {
   type FilaImportada,
   type PartidaImportada,
   type TituloImportado,
   vecesDe,
-} from "../../../common/metrados-importar";
-import { normalizarDesc } from "../../../common/metrados-importar-destinos";
-import { unaVez } from "../../../common/metrados-importar-recalculo";
+} from "@marevia/shared/metrados/metrados-importar";
+import { normalizarDesc } from "@marevia/shared/metrados/metrados-importar-destinos";
+import { unaVez } from "@marevia/shared/metrados/metrados-importar-recalculo";
 import {
   dimsLlenas,
   type FilaMetrado,
   type FilaPartida,
   formaPartida,
-} from "../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";

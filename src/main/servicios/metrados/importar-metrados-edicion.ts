@@ -1,12 +1,12 @@
 // La edición que arma una importación de metrados: partidas y títulos nuevos, filas nuevas y las que reemplazan.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave, esRegistro, numero, texto, vacio } from "@marevia/shared/leer";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, esRegistro, numero, texto, vacio } from "@marevia/shared/base/leer";
 import {
   type DestinoImportado,
   diametroResumido,
   type FilaImportada,
-} from "../../../common/metrados-importar";
+} from "@marevia/shared/metrados/metrados-importar";
 import {
   esPartida,
   type FilaMetrado,
@@ -16,9 +16,9 @@ import {
   plantillaAFijar,
   siguienteCodigo,
   siguienteItem,
-} from "../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-planilla";
 import type { PasoEdicion } from "../../db/ediciones";
-import type { FilaParcial } from "../../db/filas-db";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";

@@ -1,12 +1,12 @@
 // De dónde se traen metrados: un libro, un texto delimitado, un rango pegado u otra obra.
 import { basename, extname } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { leerTexto } from "../../../common/metrados-importar";
-import type { Celda } from "../../../common/metrados-importar-numeros";
-import { ErrorArchivo } from "../../db/errores";
-import { exigirSoloDatos } from "../../db/solo-datos";
-import type { BaseSql, MotorSql } from "../../db/sqlite";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { leerTexto } from "@marevia/shared/metrados/metrados-importar";
+import type { Celda } from "@marevia/shared/metrados/metrados-importar-numeros";
+import { ErrorArchivo } from "../../db/filas/errores";
+import { exigirSoloDatos } from "../../db/filas/solo-datos";
+import type { BaseSql, MotorSql } from "../../db/filas/sqlite";
 import { ErrorLibro, type HojaLibro, leerLibro, type ValorCelda } from "../leer-libro";
 import { leerLimitado } from "../leer-limitado";
 

@@ -1,10 +1,10 @@
 // Qué se importaría de una fuente, antes de escribir nada.
 
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave, texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { compararItem } from "../../../common/agrupar";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
 import {
   type ClasificacionPlanilla,
   COLUMNAS_PLANILLA,
@@ -12,19 +12,19 @@ import {
   type DestinoImportado,
   type MapeoColumnas,
   rotuloSubpresupuesto,
-} from "../../../common/metrados-importar";
+} from "@marevia/shared/metrados/metrados-importar";
 import {
   emparejar,
   normalizarDesc,
   titulosDe,
   ubicarPartidas,
-} from "../../../common/metrados-importar-destinos";
+} from "@marevia/shared/metrados/metrados-importar-destinos";
 import {
   esPartida,
   type FilaPartida,
   type FormaPlanilla,
   formaPartida,
-} from "../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo, type Registro } from "../filas";
 import type { Pedido } from "../operaciones";

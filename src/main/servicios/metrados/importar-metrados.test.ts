@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { cargarSql } from "../../db/filas/sqlite";
 import type { ObraSesion } from "../../db/sesion";
-import { cargarSql } from "../../db/sqlite";
 import { calcular, obraVacia } from "../presupuesto-de-prueba";
 import { aplicar, leer, revisar } from "./importar-metrados";
 

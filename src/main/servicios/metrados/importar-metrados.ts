@@ -1,10 +1,10 @@
 // Metrados traídos de otra planilla u otra obra: se leen una vez, se revisan y se aplican en un solo paso.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { detectarEncabezado, type EncabezadoDetectado } from "../../../common/metrados-importar";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { detectarEncabezado, type EncabezadoDetectado } from "@marevia/shared/metrados/metrados-importar";
 import type { Adelantar } from "../../db/ediciones";
+import type { MotorSql } from "../../db/filas/sqlite";
 import type { ObraSesion } from "../../db/sesion";
-import type { MotorSql } from "../../db/sqlite";
 import type { Pedido } from "../operaciones";
 import { armarObra, armarPlanilla } from "./importar-metrados-aplicar";
 import type { ResultadoImportacion } from "./importar-metrados-edicion";

@@ -1,13 +1,13 @@
 // Una planilla de metrado y las filas que el motor lee en su lugar.
-import { vacio } from "@marevia/shared/leer";
-import type { FilaObra } from "@marevia/shared/tipos";
-import type { TablaAcero } from "../../../common/metrados-acero";
+import { vacio } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import type { TablaAcero } from "@marevia/shared/metrados/metrados-acero";
 import {
   esNoNegativo,
   type FilaMetrado,
   type FilaPartida,
   type FormaPlanilla,
-} from "../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-planilla";
 
 /** Lo que se calculó de una fila, además de su cantidad. */
 export interface DerivadoFila {

@@ -1,17 +1,17 @@
 // El árbol de títulos y partidas de las planillas, con el metrado de cada una y los lugares que la usan.
 import type { PartidaCalculada } from "@marevia/engine/tipos";
-import { clave, numero, texto, vacio } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { compararItem } from "../../../common/agrupar";
+import { clave, numero, texto, vacio } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import type { NombreTabla } from "@marevia/shared/catalogo";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
 import {
   esPartida,
   especialidades,
   type FilaPartida,
   type FormaPlanilla,
   formaPartida,
-} from "../../../common/metrados-planilla";
-import type { NombreTabla } from "../../../common/schema/index";
+} from "@marevia/shared/metrados/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, porId } from "../filas";
 import { conPropios, type MotorMetrados } from "./metrados-propios";

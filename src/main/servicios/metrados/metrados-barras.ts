@@ -1,9 +1,19 @@
 // El acero de una planilla: las barras de cada diámetro se juntan en una fila y se pesan una sola vez.
-import { numero, texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { DIAM_OTRO, esDiametro, etiquetaDiam, idAcero, normalizarDiam } from "../../../common/metrados-acero";
-import { esNoNegativo, type FilaMetrado, factorUnidadAcero } from "../../../common/metrados-planilla";
+import { numero, texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import {
+  DIAM_OTRO,
+  esDiametro,
+  etiquetaDiam,
+  idAcero,
+  normalizarDiam,
+} from "@marevia/shared/metrados/metrados-acero";
+import {
+  esNoNegativo,
+  type FilaMetrado,
+  factorUnidadAcero,
+} from "@marevia/shared/metrados/metrados-planilla";
 import {
   type AcumuladoAcero,
   type Adaptada,

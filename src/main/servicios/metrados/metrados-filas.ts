@@ -1,6 +1,6 @@
 // Las filas de la planilla de una partida, como las entiende el motor: una fila, un método, una cantidad.
-import { numero, texto, vacio } from "@marevia/shared/leer";
-import type { FilaObra } from "@marevia/shared/tipos";
+import { numero, texto, vacio } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import {
   type Dimension,
   dimsLlenas,
@@ -12,7 +12,7 @@ import {
   medidasSobrantes,
   metradoClasico,
   NOMBRE_FORMA_CORTO,
-} from "../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-planilla";
 import {
   type Adaptada,
   clasica,

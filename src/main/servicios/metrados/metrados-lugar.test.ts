@@ -1,5 +1,5 @@
+import type { FilaMetrado } from "@marevia/shared/metrados/metrados-planilla";
 import { expect, it } from "vitest";
-import type { FilaMetrado } from "../../../common/metrados-planilla";
 import { lugarFila } from "./metrados-lugar";
 import { referenciasNuevas } from "./metrados-refs";
 

@@ -1,6 +1,6 @@
 // Dónde va una fila nueva: su `ord` entre las que la rodean.
-import { clave, texto } from "@marevia/shared/leer";
-import type { FilaMetrado, FilaPartida } from "../../../common/metrados-planilla";
+import { clave, texto } from "@marevia/shared/base/leer";
+import type { FilaMetrado, FilaPartida } from "@marevia/shared/metrados/metrados-planilla";
 
 const mayor = (ordenes: readonly number[], sinNinguno: number): number =>
   ordenes.reduce((a, b) => Math.max(a, b), sinNinguno);

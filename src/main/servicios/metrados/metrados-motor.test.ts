@@ -1,6 +1,6 @@
-import type { FilaObra } from "@marevia/shared/tipos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { metradoClasico } from "@marevia/shared/metrados/metrados-planilla";
 import { describe, expect, it } from "vitest";
-import { metradoClasico } from "../../../common/metrados-planilla";
 import { AdaptadorMetrados, adaptarMetrados } from "./metrados-motor";
 import { partidas, planillas } from "./planillas-de-prueba";
 

@@ -1,11 +1,11 @@
 // Las planillas de metrado como las entiende el motor. Corre antes de cada cálculo: solo rehace las partidas
 // cuyas filas, plantilla, unidad, tabla de acero o vínculos cambiaron.
 import { tramoCambiado } from "@marevia/engine/util/memoria";
-import { clave } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { type TablaAcero, tablaAcero } from "../../../common/metrados-acero";
-import { esPartida, type FilaMetrado, type FilaPartida } from "../../../common/metrados-planilla";
+import { clave } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { type TablaAcero, tablaAcero } from "@marevia/shared/metrados/metrados-acero";
+import { esPartida, type FilaMetrado, type FilaPartida } from "@marevia/shared/metrados/metrados-planilla";
 import type { AcumuladoAcero, DerivadoFila, PlanillaAdaptada } from "./metrados-adaptada";
 import { adaptarPlanilla, metradoDe } from "./metrados-filas";
 

@@ -1,17 +1,17 @@
 // Las filas de una planilla: agregarlas, agruparlas, vincularlas, convertirlas y guardarlas.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave, esRegistro, numero, texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { DIAM_OTRO, diamDePeso } from "../../../common/metrados-acero";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, esRegistro, numero, texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import { DIAM_OTRO, diamDePeso } from "@marevia/shared/metrados/metrados-acero";
 import {
   esNoNegativo,
   type FilaMetrado,
   type FilaPartida,
   plantillaAFijar,
-} from "../../../common/metrados-planilla";
-import type { FilaParcial } from "../../db/filas-db";
-import { conIdComun } from "../../db/id-comun";
+} from "@marevia/shared/metrados/metrados-planilla";
+import type { FilaParcial } from "../../db/filas/filas-db";
+import { conIdComun } from "../../db/filas/id-comun";
 import { proyectoDe } from "../filas";
 import type { Pedido } from "../operaciones";
 import { metradoDe } from "./metrados-filas";

@@ -1,10 +1,15 @@
 // Títulos y partidas desde las planillas: crearlos, quitarlos y moverlos.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave, texto, vacio } from "@marevia/shared/leer";
-import { compararItem } from "../../../common/agrupar";
-import { type FilaPartida, padreDe, siguienteCodigo, siguienteItem } from "../../../common/metrados-planilla";
-import type { FilaParcial } from "../../db/filas-db";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, texto, vacio } from "@marevia/shared/base/leer";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
+import {
+  type FilaPartida,
+  padreDe,
+  siguienteCodigo,
+  siguienteItem,
+} from "@marevia/shared/metrados/metrados-planilla";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { Pedido } from "../operaciones";
 import { enOrden, referencias } from "./metrados-arbol";
 import { ordTrasTitulo } from "./metrados-lugar";

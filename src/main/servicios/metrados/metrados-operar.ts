@@ -1,7 +1,7 @@
 // Lo que se hace desde las planillas de metrado. Cada operación es un solo paso para deshacer.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave, texto } from "@marevia/shared/leer";
-import type { FilaMetrado, FilaPartida } from "../../../common/metrados-planilla";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, texto } from "@marevia/shared/base/leer";
+import type { FilaMetrado, FilaPartida } from "@marevia/shared/metrados/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
 import type { Biblioteca } from "../biblioteca/biblioteca";
 import { conContrato } from "../filas";

@@ -1,10 +1,10 @@
 // Lo calculado de cada partida y de cada fila de planilla, también en los presupuestos propios de los adicionales.
 import type { MetradoCalculado, PartidaCalculada, ResultadoMotor } from "@marevia/engine/tipos";
 import { tramoCambiado } from "@marevia/engine/util/memoria";
-import { clave, numero, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { esPartida, metradoClasico } from "../../../common/metrados-planilla";
+import { clave, numero, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { esPartida, metradoClasico } from "@marevia/shared/metrados/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
 import { porId } from "../filas";
 import { calculoPropios } from "../presupuesto/presupuesto-adicional";

@@ -1,5 +1,5 @@
 // La referencia de las filas de metrado nuevas: sigue la numeración que la obra ya usa.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 
 interface Serie {
   prefijo: string;

@@ -1,22 +1,22 @@
 // La planilla de una partida como se muestra: cada fila con lo que aporta y lo que le falta, sus grupos y el
 // resumen de su acero.
 import type { MetradoCalculado } from "@marevia/engine/tipos";
-import { numero, texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
+import { numero, texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import {
   DIAM_OTRO,
   diamDePeso,
   etiquetaDiam,
   kgmVisible,
   ordenDiametro,
-} from "../../../common/metrados-acero";
+} from "@marevia/shared/metrados/metrados-acero";
 import {
   type FilaMetrado,
   type FilaPartida,
   type FormaPlanilla,
   formaPartida,
   legadoCompatible,
-} from "../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-planilla";
 import type { FilaAdaptada, PlanillaAdaptada } from "./metrados-adaptada";
 import type { AdaptacionMetrados } from "./metrados-motor";
 

@@ -1,8 +1,12 @@
 // Planillas de metrados del presupuesto: lo que muestran y lo que se hace en ellas.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave, esRegistro, texto, vacio } from "@marevia/shared/leer";
-import { type AceroDiametro, normalizarTablaAcero, tablaAcero } from "../../../common/metrados-acero";
-import { leerFirmas, leerSectores, MAX_CLAVE_FIRMA } from "../../../common/metrados-planilla";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave, esRegistro, texto, vacio } from "@marevia/shared/base/leer";
+import {
+  type AceroDiametro,
+  normalizarTablaAcero,
+  tablaAcero,
+} from "@marevia/shared/metrados/metrados-acero";
+import { leerFirmas, leerSectores, MAX_CLAVE_FIRMA } from "@marevia/shared/metrados/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
 import type { Biblioteca } from "../biblioteca/biblioteca";
 import { conContrato, proyectoDe } from "../filas";

@@ -1,5 +1,5 @@
 // Planillas pequeñas para las pruebas, escritas solo con lo que importa de cada fila.
-import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
+import type { FilaObra, ValorFila } from "@marevia/shared/base/tipos";
 
 type Dada = { readonly id: string; readonly [campo: string]: ValorFila };
 

@@ -2,10 +2,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { esRegistro } from "@marevia/shared/leer";
-import { escribirSuelto } from "../../db/archivos";
-import { leerAparte } from "../../db/leer-aparte";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { esRegistro } from "@marevia/shared/base/leer";
+import { escribirSuelto } from "../../db/archivo/archivos";
+import { leerAparte } from "../../db/archivo/leer-aparte";
 import { type Hallazgo, IndiceNormas } from "./busqueda";
 import { NORMAS_BASE, type NormaBase } from "./catalogo";
 

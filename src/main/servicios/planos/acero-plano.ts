@@ -1,5 +1,5 @@
 // El peso y el nombre de una barra por su diámetro, que cada modelo escribe con su propia precisión.
-import { DB_MM, DIAMETROS, type Diametro } from "../../../common/metrados-acero";
+import { DB_MM, DIAMETROS, type Diametro } from "@marevia/shared/metrados/metrados-acero";
 
 const POR_CLAVE = new Map(DIAMETROS.map(d => [d.k, d]));
 /** Las barras gruesas tienen dos diámetros nominales en uso. */

@@ -1,9 +1,9 @@
 // Lo que una importación escribe y borra en la planilla, y cuánto tendrá después cada partida.
-import { clave as claveCodigo } from "@marevia/shared/leer";
-import type { ValorFila } from "@marevia/shared/tipos";
-import { esPartida } from "../../../common/metrados-planilla";
-import { claveDecisiones, type DecisionesPlano } from "../../../common/planos";
-import type { FilaParcial } from "../../db/filas-db";
+import { clave as claveCodigo } from "@marevia/shared/base/leer";
+import type { ValorFila } from "@marevia/shared/base/tipos";
+import { esPartida } from "@marevia/shared/metrados/metrados-planilla";
+import { claveDecisiones, type DecisionesPlano } from "@marevia/shared/metrados/planos";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../filas";
 import { metradoEnFuente } from "../metrados/importar-metrados-revisar";

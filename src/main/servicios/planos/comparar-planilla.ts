@@ -1,7 +1,7 @@
 // Lo asignado de un plano frente a lo que la planilla de cada partida ya tiene.
-import { clave as claveCodigo, numero, texto } from "@marevia/shared/leer";
-import { esPartida } from "../../../common/metrados-planilla";
-import type { AsignacionGrupo, OpcionesImportarPlano } from "../../../common/planos";
+import { clave as claveCodigo, numero, texto } from "@marevia/shared/base/leer";
+import { esPartida } from "@marevia/shared/metrados/metrados-planilla";
+import type { AsignacionGrupo, OpcionesImportarPlano } from "@marevia/shared/metrados/planos";
 import type { ObraSesion } from "../../db/sesion";
 import { type ComparacionPlano, comparar, type FilaExistente, leerExistente, mapaGrupos } from "./comparar";
 import { type IdentidadPlano, identidad } from "./identidad";

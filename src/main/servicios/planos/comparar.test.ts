@@ -1,6 +1,6 @@
+import type { FilaMetrado } from "@marevia/shared/metrados/metrados-planilla";
+import type { OpcionesImportarPlano } from "@marevia/shared/metrados/planos";
 import { describe, expect, it } from "vitest";
-import type { FilaMetrado } from "../../../common/metrados-planilla";
-import type { OpcionesImportarPlano } from "../../../common/planos";
 import { type ContextoComparacion, comparar, leerExistente, ordenesNuevas } from "./comparar";
 import type { FilaPlano } from "./filas";
 import { identidad } from "./identidad";

@@ -1,8 +1,8 @@
 // Qué cambia en la planilla al importar otra vez un plano: cada fila nueva busca a la que ya salió del mismo
 // elemento.
-import { clave as claveCodigo, texto } from "@marevia/shared/leer";
-import type { ValorFila } from "@marevia/shared/tipos";
-import type { FilaMetrado } from "../../../common/metrados-planilla";
+import { clave as claveCodigo, texto } from "@marevia/shared/base/leer";
+import type { ValorFila } from "@marevia/shared/base/tipos";
+import type { FilaMetrado } from "@marevia/shared/metrados/metrados-planilla";
 import type { FilaPlano } from "./filas";
 import { idGrupo } from "./grupos";
 import { resumenMedidas } from "./medidas-dadas";

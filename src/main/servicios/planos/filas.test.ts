@@ -1,6 +1,6 @@
+import type { MedidaPlano } from "@marevia/shared/texto/unidades";
 import { describe, expect, it } from "vitest";
-import type { MedidaPlano } from "../../../common/unidades";
-import { deCorrido } from "../../db/en-tramos";
+import { deCorrido } from "../../db/filas/en-tramos";
 import { kgPorMetro, nombreDiametro } from "./acero-plano";
 import { type Asignacion, filasDeAsignacion, filasDeVanos } from "./filas";
 import { type GrupoPlano, gruposEnMetros, gruposIfc } from "./grupos";

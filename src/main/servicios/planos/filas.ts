@@ -1,6 +1,6 @@
 // Las filas de metrado que salen de asignar un grupo del plano a una partida.
-import { r2 } from "@marevia/shared/round";
-import type { AsignacionGrupo } from "../../../common/planos";
+import { r2 } from "@marevia/shared/base/round";
+import type { AsignacionGrupo } from "@marevia/shared/metrados/planos";
 import { type ElementoPlano, type GrupoPlano, idGrupo } from "./grupos";
 import type { PlanoLeido } from "./plano-leido";
 import { sustento, textoFila } from "./sustento";

@@ -1,6 +1,6 @@
 // Junta lo que se midió en un plano en grupos de elementos iguales, que es lo que se asigna a las partidas.
 import { createHash } from "node:crypto";
-import { MEDIDAS_PLANO, type MedidaPlano } from "../../../common/unidades";
+import { MEDIDAS_PLANO, type MedidaPlano } from "@marevia/shared/texto/unidades";
 import { kgPorMetro, nombreDiametro } from "./acero-plano";
 import type { LecturaDxf } from "./dxf";
 import type { EntidadDxf } from "./dxf-medir";

@@ -1,5 +1,5 @@
 // Con qué nombre se anotan las filas de un plano, para que la próxima revisión las encuentre.
-import type { OpcionesImportarPlano } from "../../../common/planos";
+import type { OpcionesImportarPlano } from "@marevia/shared/metrados/planos";
 import type { FilaExistente } from "./comparar";
 import type { PlanoLeido } from "./plano-leido";
 import { nombreDistinto, nombreId } from "./sustento";

@@ -1,5 +1,5 @@
 // Lee un modelo IFC como una lista de elementos de obra con lo que el modelo dice que miden.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { type MedidoIfc, medirElemento } from "./ifc-cantidades";
 import { AMBIENTE, CLASES_IFC, NIVEL } from "./ifc-clases";
 import { type Ficha, leerRegistros, type ModeloIfc } from "./ifc-registros";

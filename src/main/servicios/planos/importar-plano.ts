@@ -1,14 +1,18 @@
 // Lleva a las planillas de metrados lo que el usuario asignó de un plano, en un solo paso que se deshace.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { texto } from "@marevia/shared/leer";
-import { cifra } from "../../../common/formato-num";
-import type { FilaMetrado } from "../../../common/metrados-planilla";
-import type { AsignacionGrupo, DecisionesPlano, OpcionesImportarPlano } from "../../../common/planos";
-import { AVISO_PLANOS_SIN_VALIDAR } from "../../../common/planos-ia";
-import { TABLES } from "../../../common/schema/index";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { texto } from "@marevia/shared/base/leer";
+import { TABLES } from "@marevia/shared/catalogo";
+import type { FilaMetrado } from "@marevia/shared/metrados/metrados-planilla";
+import type {
+  AsignacionGrupo,
+  DecisionesPlano,
+  OpcionesImportarPlano,
+} from "@marevia/shared/metrados/planos";
+import { AVISO_PLANOS_SIN_VALIDAR } from "@marevia/shared/metrados/planos-ia";
+import { cifra } from "@marevia/shared/texto/formato-num";
 import type { PasoEdicion } from "../../db/ediciones";
-import { ErrorValidacion } from "../../db/errores";
-import { mensajeUsuario } from "../../db/mensaje-usuario";
+import { ErrorValidacion } from "../../db/filas/errores";
+import { mensajeUsuario } from "../../db/filas/mensaje-usuario";
 import type { ObraSesion } from "../../db/sesion";
 import { listaCorta } from "../item-control";
 import { cambiosDe, conMetrados, type PartidaPrevia } from "./cambios-planilla";

@@ -1,9 +1,9 @@
 // Las medidas que los planos dieron a cada elemento: lo que en la planilla no coincide con ninguna lo corrigió
 // alguien. De cada una se guarda solo su resumen.
 import { createHash } from "node:crypto";
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import { MEDIDAS_PLANOS } from "../../db/apertura";
-import type { ObraDb } from "../../db/obra-db";
+import type { ObraDb } from "../../db/filas/obra-db";
 
 const LARGO = 10;
 /** Las más viejas se olvidan: sus filas se tratan como corregidas. */

@@ -1,11 +1,11 @@
 // Comprueba lo que el usuario asignó y arma las filas que iría a tener cada partida.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave as claveCodigo, numero, texto, vacio } from "@marevia/shared/leer";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { cifra, f2 } from "../../../common/formato-num";
-import { esPartida } from "../../../common/metrados-planilla";
-import type { AsignacionGrupo } from "../../../common/planos";
-import { esMedidaPlano, unidadNormal, unidadResultado } from "../../../common/unidades";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { clave as claveCodigo, numero, texto, vacio } from "@marevia/shared/base/leer";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { esPartida } from "@marevia/shared/metrados/metrados-planilla";
+import type { AsignacionGrupo } from "@marevia/shared/metrados/planos";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
+import { esMedidaPlano, unidadNormal, unidadResultado } from "@marevia/shared/texto/unidades";
 import type { ObraSesion } from "../../db/sesion";
 import { type FilaPlano, filasDeAsignacion, filasDeVanos } from "./filas";
 import type { GrupoPlano } from "./grupos";

@@ -1,5 +1,5 @@
 // El sustento de una fila importada: el único lazo entre la planilla y el plano del que salió.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import { resumenCorto } from "./grupos";
 
 export const MARCA_ACERO = " · longitud con ganchos, dobleces y traslapes (confirmado)";

@@ -6,10 +6,9 @@ import {
   reagrupadoEn2025,
   SIN_INDICE_1992,
   SIN_INDICE_2025,
-} from "@marevia/shared/iu";
-import type { ItemControl } from "../../../common/tipos-vistas";
+} from "@marevia/shared/indices/iu";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
-import { informar, listaCorta, revisar } from "../item-control";
+import { type ItemControl, informar, listaCorta, revisar } from "../item-control";
 
 const EN_1992 = NOMBRES_IU["1992"];
 const EN_2025 = NOMBRES_IU["2025"];

@@ -1,8 +1,8 @@
 import { rmSync } from "node:fs";
+import { masMeses } from "@marevia/shared/norma/plazos-habiles";
+import { unidadCanonica } from "@marevia/shared/texto/unidades";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { masMeses } from "../../../common/plazos-habiles";
-import { unidadCanonica } from "../../../common/unidades";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { antiguedadPresupuesto, controlesIndicesMetrados } from "./controles-indices-metrados";

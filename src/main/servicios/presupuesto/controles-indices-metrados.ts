@@ -1,13 +1,12 @@
 // Los índices unificados, la antigüedad de los precios y las partidas frente a la Norma de Metrados.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { monthsBetween } from "@marevia/shared/base/dates";
 import { diaDe } from "@marevia/shared/cierres/calendario";
-import { monthsBetween } from "@marevia/shared/dates";
-import { hoyIso } from "../../../common/hora-local";
-import { fechaPe, masMeses } from "../../../common/plazos-habiles";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { fechaPe, masMeses } from "@marevia/shared/norma/plazos-habiles";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
 import type { ObraSesion } from "../../db/sesion";
 import { type Leible, leer, leerProyecto } from "../filas";
-import { informar, segun } from "../item-control";
+import { type ItemControl, informar, segun } from "../item-control";
 import { controlesCodigosIu } from "./controles-codigos-iu";
 import { controlesPartidas, partidasGlobales } from "./controles-norma-metrados";
 

@@ -1,13 +1,12 @@
 // Las partidas frente a la Norma Técnica de Metrados: su unidad, su código, los globales y el acero.
-import { memorizar } from "@marevia/shared/memorizar";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import { cifra } from "../../../common/formato-num";
-import { cita } from "../../../common/regimen";
-import type { Fila, NombreTabla } from "../../../common/schema/index";
-import type { ItemControl } from "../../../common/tipos-vistas";
-import { unidadCanonica } from "../../../common/unidades";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
+import { cita } from "@marevia/shared/norma/regimen";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { unidadCanonica } from "@marevia/shared/texto/unidades";
 import { clave, type Lectura, type Leible, texto } from "../filas";
-import { informar, listaCorta, revisar, segun } from "../item-control";
+import { type ItemControl, informar, listaCorta, revisar, segun } from "../item-control";
 
 const ACERO = /\bacero\b.*(refuerzo|corrugad|fy|grado)|\barmadura\b/i;
 

@@ -1,13 +1,12 @@
 // Lo que conviene corregir en los recursos, sus precios y los análisis antes de usar el presupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { IU_MANO_DE_OBRA } from "@marevia/shared/iu";
-import { memorizar } from "@marevia/shared/memorizar";
-import { esPublico } from "@marevia/shared/regimen";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { fechaPe } from "../../../common/plazos-habiles";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { IU_MANO_DE_OBRA } from "@marevia/shared/indices/iu";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { esPublico } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, porId, proyectoDe, type Registro, texto } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { resumenCotizaciones } from "./cotizaciones";
 import { fechaFueraDe2026, PRECIO_REFERENCIAL } from "./mano-obra-avisos";
 import { calcularManoObra, horaPorCategoria } from "./mano-obra-calculo";

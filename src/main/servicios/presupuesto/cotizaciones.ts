@@ -1,8 +1,8 @@
 // Cotizaciones de los recursos y el precio que cada uno adopta de ellas.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { centimos } from "../../../common/centimos";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { centimos } from "@marevia/shared/base/centimos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import type { ObraSesion } from "../../db/sesion";
 import {
   clave,

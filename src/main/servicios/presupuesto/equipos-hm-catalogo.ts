@@ -1,5 +1,5 @@
 // Máquinas de referencia para empezar: sus precios se ajustan a la zona y a la fecha.
-import { centimos } from "../../../common/centimos";
+import { centimos } from "@marevia/shared/base/centimos";
 import type { Registro } from "../filas";
 
 const HORA_OPERADOR = 29.5;

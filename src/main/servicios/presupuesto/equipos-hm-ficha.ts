@@ -1,8 +1,8 @@
 // La ficha de una máquina y su tarifa horaria: posesión más operación, sin IGV.
 import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { centimos } from "../../../common/centimos";
-import { parseNumero } from "../../../common/valores";
+import { centimos } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { parseNumero } from "@marevia/shared/texto/valores";
 import { type Registro, texto } from "../filas";
 
 const COMBUSTIBLES = ["Diésel B5", "Gasolina 90", "Eléctrico / Otro"] as const;

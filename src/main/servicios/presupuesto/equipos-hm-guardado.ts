@@ -1,6 +1,6 @@
 // Las fichas de equipos en el archivo de la obra: un documento aparte de las tablas, que no sale a la nube.
 
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { EQUIPOS_HM, EQUIPOS_HM_DANADO } from "../../db/apertura";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, type Registro, texto } from "../filas";

@@ -1,8 +1,8 @@
 // Lo que se hace con las fichas de equipos. Solo crear un recurso y llevar precios a Recursos se deshace.
 
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { centimos } from "../../../common/centimos";
-import { f2 } from "../../../common/formato-num";
+import { centimos } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Registro, texto } from "../filas";
 import { segun } from "../item-control";

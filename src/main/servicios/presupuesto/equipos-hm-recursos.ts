@@ -1,5 +1,5 @@
 // Lo que las fichas de equipos toman de otras tablas: los recursos de tipo Equipo y la hora del operador.
-import { normaliza } from "../../../common/valores";
+import { normaliza } from "@marevia/shared/texto/valores";
 import { clave, type Lectura, numero, texto } from "../filas";
 import type { FichaHm } from "./equipos-hm-ficha";
 import { calcularManoObra } from "./mano-obra-calculo";

@@ -1,7 +1,7 @@
 // Costo horario de los equipos y los recursos a los que da precio.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "../../../common/centimos";
-import { simboloMoneda } from "../../../common/moneda";
+import { centimos } from "@marevia/shared/base/centimos";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, proyectoDe } from "../filas";
 import { plural } from "../item-control";

@@ -1,5 +1,5 @@
 // De dónde tomó el programa el precio de un recurso.
-import type { FilaParcial } from "../../db/filas-db";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 
 export const PROMEDIO = "Promedio de cotizaciones";

@@ -1,8 +1,9 @@
 // Los rubros con que se empieza el desagregado de gastos generales. Ninguno trae precio.
-import { cita } from "@marevia/shared/regimen";
-import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
-import { porcentaje } from "../../../common/formato-num";
-import type { Fila } from "../../../common/schema/index";
+
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { cita } from "@marevia/shared/norma/regimen";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
 import type { Proyecto } from "../filas";
 
 export type LineaGg = Partial<Omit<Fila<"gg_desagregado">, "id">>;

@@ -1,8 +1,8 @@
 // Los gastos generales de cada subpresupuesto y de cada adicional, con su desagregado.
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
+import { r2 } from "@marevia/shared/base/round";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";

@@ -1,12 +1,12 @@
 // Desagregado de los gastos generales: sus líneas, su resumen y el paso entre porcentaje y desagregado.
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { cifra, f2, porcentaje } from "../../../common/formato-num";
-import { simboloMoneda } from "../../../common/moneda";
-import { conIdComun } from "../../db/id-comun";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { cifra, f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { conIdComun } from "../../db/filas/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { conContrato, numero, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
 import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "../operaciones";

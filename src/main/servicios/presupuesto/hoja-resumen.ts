@@ -1,8 +1,8 @@
 // La hoja resumen del presupuesto y quién firma sus documentos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { porcentaje } from "../../../common/formato-num";
-import { esModoInternacional, etiquetaImpuesto, IGV_VIGENTE } from "../../../common/internacional";
+import { r2 } from "@marevia/shared/base/round";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import { esModoInternacional, etiquetaImpuesto, IGV_VIGENTE } from "@marevia/shared/texto/internacional";
 import { type Lectura, numero, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
 import { partesPorSubpresupuesto } from "./gastos-generales-presupuestos";
 import { resumenSubpresupuestos } from "./subpresupuestos-resumen";

@@ -1,11 +1,11 @@
 // Cuándo los jornales cargados pueden no corresponder a la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "../../../common/centimos";
-import { uitDeFecha } from "../../../common/datos-anuales";
-import { f2 } from "../../../common/formato-num";
-import { esModoInternacional } from "../../../common/internacional";
-import { enDolares, enSoles, simboloMoneda, tipoCambioDe } from "../../../common/moneda";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { centimos } from "@marevia/shared/base/centimos";
+import { uitDeFecha } from "@marevia/shared/norma/datos-anuales";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { esModoInternacional } from "@marevia/shared/texto/internacional";
+import { enDolares, enSoles, simboloMoneda, tipoCambioDe } from "@marevia/shared/texto/moneda";
 import { numero, type Proyecto, type Registro, texto } from "../filas";
 import { plural } from "../item-control";
 import { FUENTE_2026, VIGENCIA_2026 } from "./mano-obra-tablas";

@@ -1,5 +1,5 @@
 // El costo de una hora-hombre desde el jornal básico, con cada beneficio y aporte redondeado por día.
-import { centimos } from "../../../common/centimos";
+import { centimos } from "@marevia/shared/base/centimos";
 import { numero, type Registro, texto } from "../filas";
 import { BASE_JORNAL_BUC, BASE_POR_DIA, DIA_EJEMPLO, VIGENCIA_2026 } from "./mano-obra-tablas";
 

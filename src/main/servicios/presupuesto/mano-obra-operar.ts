@@ -1,8 +1,8 @@
 // Cargar las tablas de mano de obra, completar sus aportes y llevar la hora-hombre a los recursos.
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { f2 } from "../../../common/formato-num";
-import { conIdComun } from "../../db/id-comun";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conIdComun } from "../../db/filas/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { notaDelContrato, numero, proyectoDe, texto } from "../filas";
 import { plural, segun } from "../item-control";

@@ -1,5 +1,5 @@
 // Las tablas con que se empieza el costo de la hora-hombre. Las tasas por póliza o por obra se ajustan.
-import { type Fila, LISTAS } from "../../../common/schema/index";
+import { type Fila, LISTAS } from "@marevia/shared/catalogo";
 
 export type CategoriaMo = Omit<Fila<"mo_categorias">, "id" | "ord">;
 export type ComponenteMo = Omit<Fila<"mo_componentes">, "id" | "ord">;

@@ -1,6 +1,6 @@
+import { uitDeFecha } from "@marevia/shared/norma/datos-anuales";
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { afterEach, describe, expect, it } from "vitest";
-import { uitDeFecha } from "../../../common/datos-anuales";
-import { fijarContextoInternacional } from "../../../common/internacional";
 import type { ObraSesion } from "../../db/sesion";
 import { calcular, escribir, obraDeMil, obraVacia } from "../presupuesto-de-prueba";
 import { vistaManoObra } from "./mano-obra";

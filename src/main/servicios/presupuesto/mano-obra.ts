@@ -1,9 +1,9 @@
 // Costo de la hora-hombre de cada categoría y los recursos que lo usan.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { centimos } from "../../../common/centimos";
-import { esModoInternacional } from "../../../common/internacional";
-import { enDolares } from "../../../common/moneda";
+import { centimos } from "@marevia/shared/base/centimos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { esModoInternacional } from "@marevia/shared/texto/internacional";
+import { enDolares } from "@marevia/shared/texto/moneda";
 import { conContrato, type Lectura, numero, proyectoDe, texto } from "../filas";
 import { avisosManoObra } from "./mano-obra-avisos";
 import {

@@ -1,10 +1,10 @@
 // El orden en que se lee el presupuesto: el de sus ítems, como el contrato, los metrados y los calendarios. En la
 // lista, la partida que cambia de ítem o de subpresupuesto se queda donde se escribió.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { clave, texto } from "@marevia/shared/leer";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { compararItem } from "../../../common/agrupar";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave, texto } from "@marevia/shared/base/leer";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
 import type { Lectura } from "../filas";
 
 /** Solo números, o con las siglas de la norma de metrados. */

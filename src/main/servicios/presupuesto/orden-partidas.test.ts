@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { FilaParcial } from "../../db/filas-db";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import { ObraSesion } from "../../db/sesion";
 import { enSuLugar } from "./orden-partidas";
 

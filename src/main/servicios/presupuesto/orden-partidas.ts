@@ -1,7 +1,7 @@
 // Dónde va en la lista una partida nueva. Sin esto quedaría al final, lejos de su capítulo.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { compararItem } from "../../../common/agrupar";
-import type { FilaParcial } from "../../db/filas-db";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { compararItem } from "@marevia/shared/metrados/agrupar";
+import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, porId, type Registro } from "../filas";
 

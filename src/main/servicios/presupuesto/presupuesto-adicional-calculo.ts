@@ -1,8 +1,8 @@
 // El presupuesto propio de un adicional o de un deductivo vinculado, calculado aparte del expediente.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { claveRegimen } from "@marevia/shared/regimen";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { centimos } from "../../../common/centimos";
+import { centimos } from "@marevia/shared/base/centimos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { claveRegimen } from "@marevia/shared/norma/regimen";
 import { incidenciaModificaciones } from "../contrato/incidencia";
 import { clave, deCodigo, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { correrPropio, tasasContrato } from "./presupuesto-adicional-entrada";

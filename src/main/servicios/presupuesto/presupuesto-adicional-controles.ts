@@ -1,13 +1,12 @@
 // Lo observado en los presupuestos propios, también en los adicionales de versiones anteriores.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { fechaPe } from "../../../common/plazos-habiles";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
 import { incidenciaModificaciones } from "../contrato/incidencia";
 import { docDeFila } from "../contrato/incidencia-documentos";
 import { clave, deCodigo, proyectoDe, texto } from "../filas";
-import { informar, revisar, sinGravedad } from "../item-control";
+import { type ItemControl, informar, revisar, sinGravedad } from "../item-control";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import { listaDePrecios, recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";
 import { subpresupuestosPropios, TIPO_SUBP_ADICIONAL, TIPO_SUBP_DV } from "./subpresupuestos-filas";

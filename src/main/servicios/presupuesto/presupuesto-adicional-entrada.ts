@@ -3,8 +3,8 @@
 import { compute } from "@marevia/engine/compute";
 import { type ClaveLista, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
-import type { FilaObra } from "@marevia/shared/tipos";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
 import { adaptarMetrados } from "../metrados/metrados-motor";
 

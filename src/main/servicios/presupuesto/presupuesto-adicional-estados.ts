@@ -1,9 +1,9 @@
 // Lo que falta o no cuadra en el presupuesto propio de un adicional.
 import { FALTA_EL_PLAZO } from "@marevia/engine/compute/gastos-generales";
-import { cita, claveRegimen } from "@marevia/shared/regimen";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { f2, porcentaje } from "../../../common/formato-num";
-import { fechaPe } from "../../../common/plazos-habiles";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen } from "@marevia/shared/norma/regimen";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
 import { sinGravedad } from "../item-control";
 import { listaDePrecios, recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";

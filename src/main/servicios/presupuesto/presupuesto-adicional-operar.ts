@@ -2,18 +2,18 @@
 
 import { copyPolinomicaToReajuste, LA_PROPUESTA } from "@marevia/engine/ops/polinomica";
 import type { FilaSalida, ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { LISTAS } from "@marevia/shared/catalogo";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { cita, claveRegimen } from "@marevia/shared/regimen";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { f2, porcentaje } from "../../../common/formato-num";
-import { ahoraLocalIso } from "../../../common/hora-local";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen } from "@marevia/shared/norma/regimen";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { ahoraLocalIso } from "@marevia/shared/texto/hora-local";
 import type { PasoEdicion } from "../../db/ediciones";
-import type { FilaParcial } from "../../db/filas-db";
-import { conIdComun } from "../../db/id-comun";
+import type { FilaParcial } from "../../db/filas/filas-db";
+import { conIdComun } from "../../db/filas/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Lectura, numero, proyectoDe, type Registro, texto } from "../filas";
 import { INDICES_MONOMIO } from "../indices/indices-codigos";

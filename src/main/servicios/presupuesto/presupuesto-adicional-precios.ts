@@ -1,9 +1,9 @@
 // Precios pactados después del presupuesto base: llevados a su mes, el reajuste no se paga dos veces.
 
-import { isIsoDate } from "@marevia/shared/dates";
-import { claveRegimen } from "@marevia/shared/regimen";
-import { centimos } from "../../../common/centimos";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { centimos } from "@marevia/shared/base/centimos";
+import { isIsoDate } from "@marevia/shared/base/dates";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { claveRegimen } from "@marevia/shared/norma/regimen";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, type Registro, texto } from "../filas";
 
 /** Primer mes de los índices con base en diciembre de 2025. */

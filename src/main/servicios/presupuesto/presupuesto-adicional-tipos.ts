@@ -1,6 +1,6 @@
 // El presupuesto propio de un adicional o de un deductivo vinculado.
 import type { DesagregadoGg, ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
-import type { FilaObra } from "@marevia/shared/tipos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 
 export interface PartidaPropia {
   id: string;

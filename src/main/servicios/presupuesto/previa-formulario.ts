@@ -1,12 +1,12 @@
 // Qué daría una fila que el usuario todavía no guarda. No escribe nada ni toca lo que muestran las pantallas.
 import { compute } from "@marevia/engine/compute";
 import type { FilaEntrada, ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { hoyIso } from "../../../common/hora-local";
-import { type DefCampo, TABLES } from "../../../common/schema/index";
-import { validarValorTipado } from "../../../common/valores";
-import { codigosDeFuente } from "../../db/fuentes";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { type DefCampo, TABLES } from "@marevia/shared/catalogo";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
+import { validarValorTipado } from "@marevia/shared/texto/valores";
+import { codigosDeFuente } from "../../db/filas/fuentes";
 import type { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
 import { clave, type Registro } from "../filas";

@@ -1,6 +1,7 @@
 // La numeración de los ítems al dividir un presupuesto por especialidades, cada una desde 01, y al volver a unirlo.
+
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { CODIGO_ESPECIALIDAD } from "@marevia/shared/catalogo";
-import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, type Registro, texto } from "../filas";
 
 type Fila = Registro & { readonly id: string };

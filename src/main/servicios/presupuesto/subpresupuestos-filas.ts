@@ -1,9 +1,9 @@
 // Qué subpresupuestos son del expediente y cuáles de un adicional o deductivo. Lo lee la entrada del motor:
 // no importa ningún servicio.
 import type { ObraInput } from "@marevia/engine/tipos";
-import { clave, texto } from "@marevia/shared/leer";
-import { repartirConSigno } from "../../../common/repartir";
-import type { Fila } from "../../../common/schema/index";
+import { clave, texto } from "@marevia/shared/base/leer";
+import { repartirConSigno } from "@marevia/shared/base/repartir";
+import type { Fila } from "@marevia/shared/catalogo";
 import type { Lectura, Registro } from "../filas";
 
 type FilaSubp = Readonly<Fila<"subpresupuestos">>;

@@ -1,6 +1,6 @@
 // El pie del presupuesto repartido entre sus subpresupuestos, al céntimo.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../common/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { numero, type Proyecto } from "../filas";
 import { prorratear } from "./subpresupuestos-filas";
 

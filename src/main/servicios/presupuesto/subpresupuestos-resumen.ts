@@ -1,10 +1,10 @@
 // El costo de cada subpresupuesto y el pie del presupuesto repartido entre ellos.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo";
 import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { importeVisible } from "../../../common/centimos";
 import {
   clave,
   type Lectura,

@@ -1,10 +1,10 @@
 // Los subpresupuestos del expediente para las vistas e informes: sus insumos, el de cada partida y su programa.
 
 import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible, sumaVisible } from "@marevia/shared/base/centimos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { formulaDe } from "@marevia/shared/cierres/partidas";
-import { importeVisible, sumaVisible } from "../../../common/centimos";
-import { periodosCerrados } from "../../db/reglas";
+import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Lectura, numero, porId, porResultado, texto } from "../filas";
 import { type ResumenPropio, resumenPropio } from "./presupuesto-adicional";

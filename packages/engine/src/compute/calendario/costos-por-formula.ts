@@ -1,5 +1,5 @@
 // Lo programado y lo ejecutado de las partidas de cada fórmula adicional. El atraso se juzga fórmula por fórmula.
-import { clave } from "@marevia/shared/leer";
+import { clave } from "@marevia/shared/base/leer";
 import type { Celda, FormulaAdicional } from "../../tipos";
 import { R2 } from "../../util/round";
 import { iferror, isErr, isnum, NAE, num2 } from "../../util/xl";

@@ -1,8 +1,8 @@
 // El adelanto para materiales: cuánto se amortiza por el material utilizado y a qué adelanto se imputa cuando
 // hay varios.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave } from "@marevia/shared/base/leer";
 import { amortizadoDelCierre } from "@marevia/shared/cierres/bases";
-import { clave } from "@marevia/shared/leer";
 import type { Celda, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
 import { R2 } from "../../util/round";
 import { eq, exigir, isnum, NAE, num2, siNumero } from "../../util/xl";

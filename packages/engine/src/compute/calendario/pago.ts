@@ -1,5 +1,5 @@
 // De la valorización a lo que se paga: subtotal, penalidades, IGV, retención de garantía y abono.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import { garantiaTodosLosPagos } from "../../entrada";
 import type { Celda, FilaCal } from "../../tipos";
 import { add, blank, EOMONTH, eq, isnum, NAE, num2, ROUND, sub } from "../../util/xl";

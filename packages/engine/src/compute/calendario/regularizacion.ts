@@ -1,5 +1,5 @@
 // Qué habría que regularizar de cada período cerrado con los índices de hoy, y qué cambió desde su cierre.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import type { Celda, ColumnaCal, FilaCal } from "../../tipos";
 import { eq, iferror, isErr, isnum, num2, ROUND, siNumero } from "../../util/xl";
 import { seDeduceAvance } from "../ctx";

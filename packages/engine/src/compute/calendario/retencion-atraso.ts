@@ -1,8 +1,9 @@
 // El reajuste que no se cobra mientras la obra está atrasada: lo que excede del que habría dado el programa. Se
 // devuelve cuando la obra se pone al día.
+
+import { clave, texto } from "@marevia/shared/base/leer";
 import { usadoDelCierre } from "@marevia/shared/cierres/bases";
-import { clave, texto } from "@marevia/shared/leer";
-import { esPublico } from "@marevia/shared/regimen";
+import { esPublico } from "@marevia/shared/norma/regimen";
 import type { Celda, FilaCal, FormulaAdicional } from "../../tipos";
 import { R2 } from "../../util/round";
 import { add, blank, eq, iferror, isnum, NAE, nb, num2, ROUND } from "../../util/xl";

@@ -1,5 +1,5 @@
 // Última parte del cálculo: la valorización del corte y las hojas de control que la leen.
-import { soloTexto } from "@marevia/shared/leer";
+import { soloTexto } from "@marevia/shared/base/leer";
 import type {
   CalcCierre,
   CalcInforme,

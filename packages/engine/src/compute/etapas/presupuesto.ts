@@ -1,5 +1,5 @@
 // Primera parte del cálculo: el presupuesto con sus análisis, sus insumos y la fórmula que se propone.
-import { clave, soloTexto } from "@marevia/shared/leer";
+import { clave, soloTexto } from "@marevia/shared/base/leer";
 import { CAP } from "../../entrada";
 import type {
   CalcInsumo,

@@ -1,5 +1,5 @@
 // El cuadro de una valorización por documento, que cuadra con la fila del calendario.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import type { Celda, FilaCal, LineaParte, ParteValorizada } from "../../tipos";
 import { R2 } from "../../util/round";
 import { exigir } from "../../util/xl";

@@ -1,7 +1,7 @@
 // Lo que los cierres ya atribuyeron a cada documento. Lo cerrado nunca se vuelve a repartir.
 
+import { clave, esRegistro } from "@marevia/shared/base/leer";
 import { leerBase } from "@marevia/shared/cierres/bases";
-import { clave, esRegistro } from "@marevia/shared/leer";
 import type { FilaEntrada, ParteValorizada } from "../../tipos";
 import { eq, isnum } from "../../util/xl";
 import { leerPartesCierre } from "../bases-cierre";

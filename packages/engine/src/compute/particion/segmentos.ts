@@ -1,7 +1,7 @@
 // A qué documentos se debe cada partida: la obra principal, los adicionales y los mayores metrados. Cada
 // tramo lleva sus propias tasas y su fórmula de reajuste.
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { clave, texto } from "@marevia/shared/leer";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave, texto } from "@marevia/shared/base/leer";
 import type {
   CalcContrato,
   CalcModificacion,

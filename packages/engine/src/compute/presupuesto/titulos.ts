@@ -1,5 +1,5 @@
 // A qué títulos se suma cada partida: los que tiene por encima en su numeración.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import type { CalcPartidaBase, FilaPartida } from "../../tipos";
 import { porValor } from "../../util/memoria";
 import { crit, empty, esEspecial } from "../../util/xl";

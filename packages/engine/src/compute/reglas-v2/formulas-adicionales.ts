@@ -1,6 +1,6 @@
 // Las fórmulas de reajuste que no son la del contrato: las de un adicional o de un subpresupuesto. Cada una
 // reajusta su propia parte de la valorización.
-import { clave, texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/base/leer";
 import { normText } from "../../entrada";
 import type { FilaContrato, FormulaAdicional, ResultadoReajuste } from "../../tipos";
 import { blank, eq, isnum, NAE, num2 } from "../../util/xl";

@@ -1,6 +1,7 @@
 // El pie del presupuesto cuando cada subpresupuesto lleva sus propias tasas.
+
+import { clave } from "@marevia/shared/base/leer";
 import { PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo/rotulos";
-import { clave } from "@marevia/shared/leer";
 import { eligio } from "../../entrada";
 import type { Celda, ColumnaPresupuesto } from "../../tipos";
 import { R2 } from "../../util/round";

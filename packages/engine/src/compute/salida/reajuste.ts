@@ -1,5 +1,5 @@
 // La hoja de reajuste: los monomios, sus términos y el K de cada período.
-import { clave } from "@marevia/shared/leer";
+import { clave } from "@marevia/shared/base/leer";
 import type {
   Celda,
   FormulaAdicional,

@@ -1,8 +1,8 @@
 // Lo que se pregunta para cerrar el período y para reabrir el último cerrado.
 
-import { simboloMoneda } from "../../../../common/moneda";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
-import { parseFecha } from "../../../../common/valores";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
+import { parseFecha } from "@marevia/shared/texto/valores";
 import { operarConPermiso, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { navegarA } from "../../../nucleo/estado";

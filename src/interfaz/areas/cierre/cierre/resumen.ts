@@ -1,10 +1,10 @@
 // Lo que el cierre conserva del período, y lo que se lee antes de cerrarlo.
 
-import { etiquetasValorizacion } from "../../../../common/ka";
-import { rotuloDetraccion } from "../../../../common/moneda";
-import { lineasPenalidad } from "../../../../common/penalidad-periodo";
-import { type LineaResumen, lineasResumenMes } from "../../../../common/resumen-mes";
-import { esNumeroFinito, type LineaRotulo } from "../../../../common/valor-motivo";
+import { etiquetasValorizacion } from "@marevia/shared/indices/ka";
+import { rotuloDetraccion } from "@marevia/shared/texto/moneda";
+import { esNumeroFinito, type LineaRotulo } from "@marevia/shared/texto/valor-motivo";
+import { lineasPenalidad } from "@marevia/shared/valorizacion/penalidad-periodo";
+import { type LineaResumen, lineasResumenMes } from "@marevia/shared/valorizacion/resumen-mes";
 import type { DatosCierre } from "./datos";
 
 export function lineasCierre({

@@ -1,5 +1,5 @@
+import { conCliente } from "@marevia/shared/norma/regimen";
 import { useMemo } from "react";
-import { conCliente } from "../../../../common/regimen";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion } from "../../../kit/dialogos";

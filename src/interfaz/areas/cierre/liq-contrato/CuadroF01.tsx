@@ -1,7 +1,7 @@
 // El F-01: lo que corresponde por cada concepto, lo reconocido y lo cobrado, y su saldo.
 
-import { conImpuesto } from "../../../../common/internacional";
-import { simboloMoneda } from "../../../../common/moneda";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

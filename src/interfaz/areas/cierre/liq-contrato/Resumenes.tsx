@@ -1,7 +1,7 @@
 // El saldo del F-01 por subpresupuesto, y cómo se llega a él desde el que calcula el motor.
 
-import { conImpuesto } from "../../../../common/internacional";
-import { simboloMoneda } from "../../../../common/moneda";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";

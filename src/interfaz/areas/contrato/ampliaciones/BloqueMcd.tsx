@@ -1,4 +1,4 @@
-import { conImpuesto } from "../../../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { textoCadena } from "../../../nucleo/formato";
 import { useRegimen } from "../../../nucleo/permisos";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";

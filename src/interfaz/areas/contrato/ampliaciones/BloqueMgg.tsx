@@ -1,4 +1,4 @@
-import { rotuloNoPublico } from "../../../../common/regimen";
+import { rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { operarConConfirmacion } from "../../../kit/dialogos";
 import { textoCadena } from "../../../nucleo/formato";

@@ -1,4 +1,4 @@
-import { rotuloNoPublico } from "../../../../common/regimen";
+import { rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { useRegimen, useTextoRegimen } from "../../../nucleo/permisos";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import type { DatosAmpliaciones } from "./PlazoVigente";

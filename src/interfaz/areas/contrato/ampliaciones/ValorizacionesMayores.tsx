@@ -1,4 +1,4 @@
-import { conImpuesto } from "../../../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";

@@ -1,6 +1,6 @@
 // El documento que aprobó el contrato principal, una vez para todas sus partidas.
 
-import { numeroContrato } from "../../../../common/numero-contrato";
+import { numeroContrato } from "@marevia/shared/valorizacion/numero-contrato";
 import { Boton } from "../../../kit/Boton";
 import { pedirDatos } from "../../../kit/dialogos";
 import { Insignia } from "../../../kit/Insignia";

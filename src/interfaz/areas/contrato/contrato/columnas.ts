@@ -1,6 +1,6 @@
 // El documento del contrato principal va una vez, sobre la grilla: sus columnas solo se muestran si hacen falta.
 
-import { claveRegimen } from "../../../../common/regimen";
+import { claveRegimen } from "@marevia/shared/norma/regimen";
 import type { Vistas } from "../../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import type { ColumnaGrilla } from "../../../grilla/tipos";

@@ -1,4 +1,4 @@
-import { conImpuesto } from "../../../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

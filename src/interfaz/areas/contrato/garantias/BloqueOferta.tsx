@@ -1,6 +1,6 @@
 // La oferta del contratista frente a la cuantía y al contrato que se calcula con ella.
 
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import type { Vistas } from "../../../../main/puente/vistas";
 import { Acciones } from "../../../kit/Acciones";
 import { Bloque } from "../../../kit/Bloque";

@@ -1,8 +1,8 @@
 // Las modificaciones bajo el documento que las aprueba, y lo que cada documento pesa en el contrato.
 
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave } from "@marevia/shared/base/leer";
 import { estadoModifGuardado } from "@marevia/shared/catalogo";
-import { clave } from "@marevia/shared/leer";
 import type { Vistas } from "../../../../main/puente/vistas";
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { textoCadena, textoConteo, unirPuntos } from "../../../nucleo/formato";

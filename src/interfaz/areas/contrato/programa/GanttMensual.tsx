@@ -1,8 +1,8 @@
 // Lo programado de cada partida, mes a mes.
 
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { useEffect, useMemo, useState } from "react";
-import { simboloMoneda } from "../../../../common/moneda";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { formatoNumero, formatoPorcentaje } from "../../../nucleo/formato";

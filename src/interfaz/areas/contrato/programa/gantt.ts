@@ -1,9 +1,9 @@
 // El programa por meses: una fila por partida, con la suma de sus tramos, bajo los títulos del presupuesto.
 
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { memorizar } from "@marevia/shared/memorizar";
-import { conTitulos, esSintetica, type Titulo } from "../../../../common/agrupar";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { conTitulos, esSintetica, type Titulo } from "@marevia/shared/metrados/agrupar";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import type { Vistas } from "../../../../main/puente/vistas";
 
 export type DatosPrograma = Vistas["programa"];

@@ -1,7 +1,10 @@
 // Las columnas del calendario según lo que la obra descuenta y paga.
 
-import { decimalesKDelPeriodo, rotuloKDePeriodos } from "../../../../common/ka";
-import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../../common/penalidad-periodo";
+import { decimalesKDelPeriodo, rotuloKDePeriodos } from "@marevia/shared/indices/ka";
+import {
+  baseImponiblePeriodo,
+  columnasPenalidadPeriodos,
+} from "@marevia/shared/valorizacion/penalidad-periodo";
 import type { Vistas } from "../../../../main/puente/vistas";
 import {
   COLUMNAS_AJUSTES_V2,

@@ -1,7 +1,7 @@
 // Cuánto suman las penalidades, con su tope, y dónde se descontó cada una.
 
-import { conImpuesto } from "../../../../common/internacional";
-import { esPublico, rotuloNoPublico } from "../../../../common/regimen";
+import { esPublico, rotuloNoPublico } from "@marevia/shared/norma/regimen";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import type { Vistas } from "../../../../main/puente/vistas";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";

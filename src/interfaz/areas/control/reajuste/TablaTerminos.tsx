@@ -1,7 +1,7 @@
 // Cómo se llega al K de cada período: el término de cada monomio.
 
+import { decimalesK, usaKaMateriales } from "@marevia/shared/indices/ka";
 import { useMemo } from "react";
-import { decimalesK, usaKaMateriales } from "../../../../common/ka";
 import { Bloque } from "../../../kit/Bloque";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { formatoK, textoNumeroAplica } from "../../../textos/k";

@@ -1,4 +1,4 @@
-import { conImpuesto } from "../../../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { TextoOk } from "../../../kit/Insignia";
 import { leerEstado } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";

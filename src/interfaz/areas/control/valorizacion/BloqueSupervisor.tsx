@@ -1,7 +1,7 @@
 // Lo que el supervisor o inspector verifica e informa de la valorización del período.
 
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useId } from "react";
-import { etiquetaImpuesto } from "../../../../common/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";

@@ -1,7 +1,7 @@
 // El trámite de las valorizaciones ante la entidad, el expediente del período para el SEACE y las
 // valorizaciones independientes.
 
-import { motivoSoloPublico } from "../../../../common/regimen";
+import { motivoSoloPublico } from "@marevia/shared/norma/regimen";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { operarConConfirmacion } from "../../../kit/dialogos";
 import { useEstado } from "../../../nucleo/estado";

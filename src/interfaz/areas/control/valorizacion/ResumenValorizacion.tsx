@@ -1,10 +1,14 @@
 // Del costo directo del período al neto a pagar. Cada rótulo lleva a donde nace su dato.
 
-import { etiquetasValorizacion } from "../../../../common/ka";
-import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendiente";
-import { rotuloDetraccion, simboloMoneda } from "../../../../common/moneda";
-import { type LineaResumen, lineasResumenMes, NOTA_REAJ_DIFERIDO } from "../../../../common/resumen-mes";
-import { motivoFila } from "../../../../common/valor-motivo";
+import { etiquetasValorizacion } from "@marevia/shared/indices/ka";
+import { rotuloDetraccion, simboloMoneda } from "@marevia/shared/texto/moneda";
+import { motivoFila } from "@marevia/shared/texto/valor-motivo";
+import { lineaMmPendiente, notasMmPendiente } from "@marevia/shared/valorizacion/mm-pendiente";
+import {
+  type LineaResumen,
+  lineasResumenMes,
+  NOTA_REAJ_DIFERIDO,
+} from "@marevia/shared/valorizacion/resumen-mes";
 import { Bloque } from "../../../kit/Bloque";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { LineasImporte } from "../../../kit/LineasImporte";

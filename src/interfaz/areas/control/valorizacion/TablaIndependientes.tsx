@@ -1,6 +1,6 @@
 // El período dividido en las valorizaciones que se presentan por separado.
 
-import { conImpuesto } from "../../../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";

@@ -1,8 +1,8 @@
 // Lo valorizado de cada partida, bajo los títulos del presupuesto.
 
+import { conTitulos, type Titulo } from "@marevia/shared/metrados/agrupar";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { useMemo } from "react";
-import { conTitulos, type Titulo } from "../../../../common/agrupar";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { COLUMNAS_FIJAS, columnasPartida } from "../../../kit/columnas-partida";
 import { EstadoVacio } from "../../../kit/Insignia";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";

@@ -1,7 +1,7 @@
 // Los avances de la partida elegida y, al abrirla, la planilla de metrado ejecutado de uno de ellos.
 
+import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
 import { useState } from "react";
-import { refAvanceVisible } from "../../../../common/ref-avance";
 import { Boton } from "../../../kit/Boton";
 import { fechaCorta, itemYCodigo, numeroOGuion, unirPuntos } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";

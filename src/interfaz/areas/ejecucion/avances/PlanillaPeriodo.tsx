@@ -1,7 +1,7 @@
 // Lo ejecutado en el período de corte, partida por partida: el residente escribe y el supervisor aprueba.
 
+import { esSintetica, type Titulo } from "@marevia/shared/metrados/agrupar";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { esSintetica, type Titulo } from "../../../../common/agrupar";
 import { Grilla } from "../../../grilla/Grilla";
 import type { FilaGrilla, GuardarFilas } from "../../../grilla/tipos";
 import { useElegirPeriodo } from "../../../kit/BarraPeriodo";

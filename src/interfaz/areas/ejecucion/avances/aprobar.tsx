@@ -1,7 +1,7 @@
 // Aprobar el período entero: la puerta antes de valorizarlo.
 
+import { observadasAlAprobar } from "@marevia/shared/valorizacion/aprobar-avances";
 import type { ReactNode } from "react";
-import { observadasAlAprobar } from "../../../../common/aprobar-avances";
 import { abrirDialogo, type BotonDialogo, PREGUNTA_CAMBIADA, pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";

@@ -1,7 +1,7 @@
 // La planilla del período bajo los títulos del presupuesto, y lo que cada celda admite.
 
-import { conTitulos, esSintetica, type Titulo } from "../../../../common/agrupar";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { conTitulos, esSintetica, type Titulo } from "@marevia/shared/metrados/agrupar";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { columnaSimple } from "../../../columnas/base";
 import { soloEstado } from "../../../columnas/ejecucion";
 import { columnaDeCampo } from "../../../grilla/campos";

@@ -1,7 +1,7 @@
 // Del formulario del asistente al asiento: el texto que se copia y la fila que se guarda.
 
 import type { Fila } from "@marevia/shared/catalogo";
-import { hoyGestion } from "../../../../common/hora-local";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import type { FilaParcial } from "../../../grilla/tipos";
 import { fechaCorta } from "../../../nucleo/formato";
 import { PLANTILLAS_CDI, type PlantillaCdi } from "./plantillas";

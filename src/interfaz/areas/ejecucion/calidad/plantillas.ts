@@ -1,7 +1,7 @@
 // Los ensayos más comunes de la obra, listos para completar con lo que diga el laboratorio.
 
-import { hoyGestion } from "../../../../common/hora-local";
-import type { CabeceraVista } from "../../../../common/tipos-vistas";
+import type { CabeceraVista } from "@marevia/shared/programa/tipos-vistas";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import type { FilaParcial } from "../../../grilla/tipos";
 
 export interface PlantillaEnsayo {

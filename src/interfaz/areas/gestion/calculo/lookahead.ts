@@ -1,10 +1,10 @@
 // Las próximas semanas: qué actividades tocan y cuáles ya se pueden ejecutar.
-import { addDays, diffDays } from "@marevia/shared/dates";
+import { addDays, diffDays } from "@marevia/shared/base/dates";
+import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { actividadesEntre } from "@marevia/shared/gestion/modelo-lean";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { producidoActividad } from "@marevia/shared/gestion/modelo-partes";
-import { lunesDeFecha } from "../../../../common/gestion/lps-calculos";
 import { unirPuntos } from "../../../nucleo/formato";
 import { faltantesDe, impedimentosDe, restriccionesAbiertas } from "./preparacion";
 

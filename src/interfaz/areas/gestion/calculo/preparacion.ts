@@ -1,9 +1,9 @@
 // Lo que falta para empezar cada actividad, sin recorrer todo el documento por cada una.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { memorizar } from "@marevia/shared/base/memorizar";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type Faltante, faltantes, impedimentos } from "@marevia/shared/gestion/modelo-lean";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
-import { memorizar } from "@marevia/shared/memorizar";
 
 type ConActividad = { readonly actividad: string };
 const porActividad = memorizar((lista: readonly ConActividad[]) =>

@@ -1,8 +1,9 @@
 // El camino de un pedido: requerimiento, cotización, orden e ingreso al almacén.
+
+import { centimos } from "@marevia/shared/base/centimos";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
-import { centimos } from "../../../../common/centimos";
 
 const NADA = 0.000001;
 

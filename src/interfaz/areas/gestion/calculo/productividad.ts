@@ -1,5 +1,5 @@
 // Las horas que el presupuesto da para lo producido, frente a las que costó producirlo.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";

@@ -1,7 +1,8 @@
 // Cuánto se debe a cada subcontratista: lo conforme menos la garantía y lo pagado.
+
+import { centimos } from "@marevia/shared/base/centimos";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
-import { centimos } from "../../../../common/centimos";
 import { unirPuntos } from "../../../nucleo/formato";
 
 export type EstadoSubcontrato = "Conforme y al día" | "Saldo exigible" | "En ejecución" | "Por iniciar";

@@ -1,5 +1,5 @@
 // El editor del cronograma de obra: todo cambio se revisa antes de confirmarlo.
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { useMemo, useState } from "react";

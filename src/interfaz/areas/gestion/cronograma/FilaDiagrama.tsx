@@ -1,5 +1,5 @@
 // Una fila del cronograma: sus datos a la izquierda, siempre a la vista, y sus barras en el tiempo.
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
 import { type MouseEvent, memo, type PointerEvent } from "react";
 import { fechaCorta } from "../../../nucleo/formato";
 import { numeroGestion } from "../rotulos";

@@ -1,7 +1,8 @@
 // Las dos barras del cronograma y su leyenda.
+
+import { normaliza } from "@marevia/shared/base/leer";
 import { ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
-import { normaliza } from "@marevia/shared/leer";
 import { useState } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";

@@ -1,5 +1,5 @@
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { useEffect, useMemo, useRef, useState } from "react";
-import { simboloMoneda } from "../../../../common/moneda";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
 import { Boton } from "../../../kit/Boton";
 import { CampoCifra } from "../../../kit/CampoCifra";

@@ -1,6 +1,6 @@
 // Lo que el editor propone al plan. Ninguna función escribe: cada una da el plan como quedaría.
-import { addDays } from "@marevia/shared/dates";
-import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { addDays } from "@marevia/shared/base/dates";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
 import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import {

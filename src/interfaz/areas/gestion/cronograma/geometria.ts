@@ -1,5 +1,5 @@
 // Dónde va cada cosa en el diagrama: de fechas a píxeles.
-import { DAY, parseIso, toIso } from "@marevia/shared/dates";
+import { DAY, parseIso, toIso } from "@marevia/shared/base/dates";
 import type { TipoEnlace } from "@marevia/shared/gestion/cronograma-enlaces";
 
 /** La columna de los nombres, que quien mira ensancha. */

@@ -1,5 +1,5 @@
 // El estado del editor del cronograma y lo que se puede hacer en él.
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";

@@ -1,13 +1,14 @@
 // La curva S por semanas: el cronograma de obra frente a lo producido en campo.
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { type ReactNode, useMemo, useState } from "react";
+
 import {
   type AvanceFechado,
   calcularCurvaSemanal,
   type ResultadoCurvaSemanal,
   type SemanaCurva,
-} from "../../../../common/gestion/curva-semanal";
-import { notaDelPlan } from "../../../../common/gestion/dos-planes";
+} from "@marevia/shared/gestion/curva-semanal";
+import { notaDelPlan } from "@marevia/shared/gestion/dos-planes";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type ReactNode, useMemo, useState } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

@@ -4,8 +4,8 @@ import type { MovimientoAlmacen, ReservaMaterial, TipoMovimiento } from "@marevi
 import { porId } from "@marevia/shared/gestion/modelo";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useMemo } from "react";
-import { etiquetaImpuesto } from "../../../../common/internacional";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";

@@ -1,4 +1,4 @@
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { actividadesEntre } from "@marevia/shared/gestion/modelo-lean";
 import { useMemo } from "react";

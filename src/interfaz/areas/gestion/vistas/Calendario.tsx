@@ -1,6 +1,6 @@
+import { juntarListas } from "@marevia/shared/base/juntar-listas";
 import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
 import type { FormEvent } from "react";
-import { juntarListas } from "../../../../common/juntar-listas";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";

@@ -1,6 +1,7 @@
 // Personas, equipos y horas de trabajo frente a las del presupuesto.
+
+import { memorizar } from "@marevia/shared/base/memorizar";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { memorizar } from "@marevia/shared/memorizar";
 import { Boton } from "../../../kit/Boton";
 import { Grafico } from "../../../kit/Grafico";
 import { Insignia } from "../../../kit/Insignia";

@@ -1,6 +1,6 @@
 // Para quien dirige: cómo va la obra, las demás obras y quién cambió qué.
 
-import { mensajeDe } from "@marevia/shared/errores";
+import { mensajeDe } from "@marevia/shared/base/errores";
 import type { AuditoriaGestion } from "@marevia/shared/gestion/modelo";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useEffect, useMemo, useState } from "react";

@@ -1,5 +1,5 @@
 // La matriz de las próximas semanas: qué toca cada día y qué se puede ejecutar ya.
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";

@@ -1,9 +1,9 @@
-import { useMemo } from "react";
 import {
   type CompromisoIncumplido,
   calcularConsolidadoPpc,
   META_LEAN,
-} from "../../../../common/gestion/lps-calculos";
+} from "@marevia/shared/gestion/lps-calculos";
+import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Grafico } from "../../../kit/Grafico";
 import { Insignia } from "../../../kit/Insignia";

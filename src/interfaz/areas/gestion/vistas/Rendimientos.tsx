@@ -1,4 +1,4 @@
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";

@@ -1,4 +1,4 @@
-import { diffDays } from "@marevia/shared/dates";
+import { diffDays } from "@marevia/shared/base/dates";
 import { CAMPOS_G, type RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useMemo, useState } from "react";

@@ -1,8 +1,9 @@
 // El estado del plan semanal de un vistazo y, en una obra sin planificar, por dónde empezar.
+
+import { calcularConsolidadoPpc, META_LEAN } from "@marevia/shared/gestion/lps-calculos";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { ppc } from "@marevia/shared/gestion/modelo-lean";
 import { useMemo, useState } from "react";
-import { calcularConsolidadoPpc, META_LEAN } from "../../../../common/gestion/lps-calculos";
 import { Boton } from "../../../kit/Boton";
 import { navegarA } from "../../../nucleo/estado";
 import { formatoNumero, textoConteo } from "../../../nucleo/formato";

@@ -1,4 +1,4 @@
-import { addDays } from "@marevia/shared/dates";
+import { addDays } from "@marevia/shared/base/dates";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { cumplido, ppc } from "@marevia/shared/gestion/modelo-lean";
 import { producidoCompromiso } from "@marevia/shared/gestion/modelo-partes";

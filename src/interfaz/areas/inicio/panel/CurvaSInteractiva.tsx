@@ -1,7 +1,7 @@
 // La curva S con sus controles, el resumen del corte y la tira de desviaciones por período.
 
+import { type DosPlanes, notaDelPlan } from "@marevia/shared/gestion/dos-planes";
 import { type ReactNode, useMemo, useState } from "react";
-import { type DosPlanes, notaDelPlan } from "../../../../common/gestion/dos-planes";
 import { Boton } from "../../../kit/Boton";
 import { Grafico } from "../../../kit/Grafico";
 import { conSigno, formatoNumero } from "../../../nucleo/formato";

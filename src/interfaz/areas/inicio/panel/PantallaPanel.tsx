@@ -1,7 +1,7 @@
 // La obra al período de corte, en una pantalla; y, mientras no esté lista para valorizarse, qué le falta.
 
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type ReactNode, useMemo, useState } from "react";
-import { simboloMoneda } from "../../../../common/moneda";
 import { Boton } from "../../../kit/Boton";
 import { BotonIa } from "../../../kit/BotonIa";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";

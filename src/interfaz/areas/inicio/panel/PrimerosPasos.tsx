@@ -1,7 +1,7 @@
 // La lista con que una obra nueva llega a valorizarse, con el paso que toca resaltado.
 
-import { conImpuesto } from "../../../../common/internacional";
-import { disponibleInternacional } from "../../../../common/perfiles";
+import { disponibleInternacional } from "@marevia/shared/programa/perfiles";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { navegarA, useEstado } from "../../../nucleo/estado";

@@ -1,6 +1,6 @@
 // Las tarjetas del panel: la obra, el subpresupuesto elegido y el seguimiento del contrato.
 
-import { conImpuesto, esModoInternacional } from "../../../../common/internacional";
+import { conImpuesto, esModoInternacional } from "@marevia/shared/texto/internacional";
 import { MotivoKpi, TarjetaKpi } from "../../../kit/TarjetaKpi";
 import { fechaCorta, formatoMoneda, formatoPorcentaje, valorKpi } from "../../../nucleo/formato";
 import { useTextoRegimen } from "../../../nucleo/permisos";

@@ -1,9 +1,9 @@
 // Un parámetro de la obra: se guarda solo al terminar de escribirlo, junto con los que dependen de él.
 
 import type { DefCampo } from "@marevia/shared/catalogo";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
+import { validarEntrada } from "@marevia/shared/texto/valores";
 import { type KeyboardEvent, useState } from "react";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
-import { validarEntrada } from "../../../../common/valores";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { useBorrador } from "../../../nucleo/borrador";
 import { useEstado } from "../../../nucleo/estado";

@@ -1,6 +1,6 @@
 // Cambiar la moneda de la obra no convierte nada: quien ya escribió precios lo lee antes.
 
-import { simboloMoneda } from "../../../../common/moneda";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { formatoNumero } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";

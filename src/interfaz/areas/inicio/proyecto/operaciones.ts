@@ -1,7 +1,7 @@
 // Lo que cambia en una obra por decisión documentada: sus parámetros con períodos cerrados y las reglas
 // con que se calcula.
 
-import type { CanalInvoke } from "../../../../common/ipc";
+import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import { operarConPermiso, pedirDatos, type RespuestaOperacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { validadorFormulario } from "../../../textos/formularios";

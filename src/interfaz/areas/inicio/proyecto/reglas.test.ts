@@ -1,5 +1,5 @@
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { expect, it } from "vitest";
-import { fijarContextoInternacional } from "../../../../common/internacional";
 import { AYUDA_CAMPOS_PROYECTO } from "../../../textos/ayuda-proyecto";
 import { CAMPOS_ESENCIALES, campoDeMensaje, SECCIONES_PROYECTO } from "../../../textos/proyecto";
 import { ayudaDe, campoNoAplica, motivoFijo, type SituacionObra, seccionesVisibles } from "./reglas";

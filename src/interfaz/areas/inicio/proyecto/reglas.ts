@@ -8,7 +8,7 @@ import {
   REAJ_TIPO_INEI,
   RET_MODO_GARANTIA,
 } from "@marevia/shared/catalogo/rotulos";
-import { esPublico, reglaOferta } from "../../../../common/regimen";
+import { esPublico, reglaOferta } from "@marevia/shared/norma/regimen";
 import { textoCadena } from "../../../nucleo/formato";
 import { mismoValor } from "../../../nucleo/pendientes";
 import { AYUDA_CAMPOS_PROYECTO, AYUDA_INTERNACIONAL } from "../../../textos/ayuda-proyecto";

@@ -2,7 +2,7 @@
 
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { retModoVisible } from "@marevia/shared/catalogo/rotulos";
-import { monedaConSimbolo, textoEnMoneda } from "../../../../common/moneda";
+import { monedaConSimbolo, textoEnMoneda } from "@marevia/shared/texto/moneda";
 import { rotuloInternacional } from "../../../textos/regimen";
 
 export const OBLIGATORIOS: ReadonlySet<string> = new Set(

@@ -1,7 +1,7 @@
 // Crear títulos y partidas desde el árbol.
 
 import { LISTAS } from "@marevia/shared/catalogo/listas";
-import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
+import { SIN_ESPECIALIDAD } from "@marevia/shared/metrados/metrados-planilla";
 import { abrirDialogo, type CampoDialogo } from "../../../kit/dialogos";
 import { validadorFormulario } from "../../../textos/formularios";
 import { DialogoBibliotecaPartidas } from "../../presupuesto/DialogoBibliotecaPartidas";

@@ -1,5 +1,5 @@
+import { parseNumero } from "@marevia/shared/texto/valores";
 import { useState } from "react";
-import { parseNumero } from "../../../../common/valores";
 import { abrirDialogo } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { contarEstribos, leerDist, type ResultadoEstribos } from "./estribos";

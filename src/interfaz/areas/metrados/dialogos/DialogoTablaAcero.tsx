@@ -1,5 +1,9 @@
+import {
+  type AceroDiametro,
+  GANCHOS_E060,
+  normalizarTablaAcero,
+} from "@marevia/shared/metrados/metrados-acero";
 import { useState } from "react";
-import { type AceroDiametro, GANCHOS_E060, normalizarTablaAcero } from "../../../../common/metrados-acero";
 import { Boton } from "../../../kit/Boton";
 import { abrirDialogo } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";

@@ -1,6 +1,6 @@
 // Quién firma cada planilla y qué reporte se imprime.
 
-import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
+import { SIN_ESPECIALIDAD } from "@marevia/shared/metrados/metrados-planilla";
 import { loCambiado, mostrarInformacion, pedirDatos } from "../../../kit/dialogos";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { guardarViendo, versionVista } from "../../../nucleo/reemplazo";

@@ -1,4 +1,4 @@
-import type { ColumnaPlanilla, MapeoColumnas } from "../../../../common/metrados-importar";
+import type { ColumnaPlanilla, MapeoColumnas } from "@marevia/shared/metrados/metrados-importar";
 import { Boton } from "../../../kit/Boton";
 import { type FuentePlanilla, letraColumna } from "./destinos";
 

@@ -1,5 +1,5 @@
+import type { FilaImportada, PartidaImportada } from "@marevia/shared/metrados/metrados-importar";
 import { Fragment, useDeferredValue, useEffect, useRef, useState } from "react";
-import type { FilaImportada, PartidaImportada } from "../../../../common/metrados-importar";
 import { formatoNumero, textoConteo } from "../../../nucleo/formato";
 import { controlPartida, type RevisionPlanilla } from "./destinos";
 import { type PropsDestino, SelectorDestino } from "./SelectorDestino";

@@ -1,5 +1,5 @@
+import type { DestinoImportado, PartidaImportada } from "@marevia/shared/metrados/metrados-importar";
 import { expect, it } from "vitest";
-import type { DestinoImportado, PartidaImportada } from "../../../../common/metrados-importar";
 import type { NodoMetrados } from "../datos";
 import {
   controlPartida,

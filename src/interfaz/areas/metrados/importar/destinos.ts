@@ -1,8 +1,8 @@
 // A dónde va cada partida importada y cuánto se importará.
 
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import type { DestinoImportado, PartidaImportada } from "../../../../common/metrados-importar";
-import { unidadNormal } from "../../../../common/metrados-planilla";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import type { DestinoImportado, PartidaImportada } from "@marevia/shared/metrados/metrados-importar";
+import { unidadNormal } from "@marevia/shared/metrados/metrados-planilla";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
 import { esPartida } from "../arbol/nodos";
 import type { NodoMetrados } from "../datos";

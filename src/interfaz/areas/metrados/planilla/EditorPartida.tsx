@@ -1,7 +1,7 @@
 // La planilla de una partida: qué se mide, sus filas y su total.
 
+import type { FormaPlanilla } from "@marevia/shared/metrados/metrados-planilla";
 import { useRef, useState } from "react";
-import type { FormaPlanilla } from "../../../../common/metrados-planilla";
 import type { ApiGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
 import { BotonIa } from "../../../kit/BotonIa";

@@ -1,4 +1,4 @@
-import { factorUnidadAcero } from "../../../../common/metrados-planilla";
+import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";

@@ -1,8 +1,8 @@
 // Las columnas de una planilla: las pone la forma en que se mide la partida.
 
 import { CUALQUIER_SIGNO } from "@marevia/shared/catalogo/campos";
-import { DIAM_OTRO, DIAMETROS, etiquetaDiam, ordenDiametro } from "../../../../common/metrados-acero";
-import type { FormaPlanilla } from "../../../../common/metrados-planilla";
+import { DIAM_OTRO, DIAMETROS, etiquetaDiam, ordenDiametro } from "@marevia/shared/metrados/metrados-acero";
+import type { FormaPlanilla } from "@marevia/shared/metrados/metrados-planilla";
 import type { ColumnaGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { textoCadena } from "../../../nucleo/formato";
 import {

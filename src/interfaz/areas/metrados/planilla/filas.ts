@@ -1,8 +1,8 @@
 // Qué es cada fila de una planilla y cómo se lee.
 
-import { etiquetaDiam } from "../../../../common/metrados-acero";
-import type { FormaPlanilla } from "../../../../common/metrados-planilla";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { etiquetaDiam } from "@marevia/shared/metrados/metrados-acero";
+import type { FormaPlanilla } from "@marevia/shared/metrados/metrados-planilla";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { formatoNumero, type TextoCelda, textoCadena } from "../../../nucleo/formato";
 

@@ -1,7 +1,11 @@
 // De lo que se escribe o se pega en una planilla a lo que se guarda.
 
-import { DIAM_OTRO, DIAMETROS, normalizarDiam } from "../../../../common/metrados-acero";
-import { type FilaMetrado, type FormaPlanilla, legadoCompatible } from "../../../../common/metrados-planilla";
+import { DIAM_OTRO, DIAMETROS, normalizarDiam } from "@marevia/shared/metrados/metrados-acero";
+import {
+  type FilaMetrado,
+  type FormaPlanilla,
+  legadoCompatible,
+} from "@marevia/shared/metrados/metrados-planilla";
 import type { FilaParcial } from "../../../grilla/tipos";
 import { esAceroAnterior, esGrupo, estaVacio } from "./filas";
 

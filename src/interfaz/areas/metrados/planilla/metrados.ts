@@ -1,6 +1,6 @@
 // Cómo se guarda una planilla de metrados del presupuesto.
 
-import type { FormaPlanilla } from "../../../../common/metrados-planilla";
+import type { FormaPlanilla } from "@marevia/shared/metrados/metrados-planilla";
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { textoConteo } from "../../../nucleo/formato";
 import { operar } from "../datos";

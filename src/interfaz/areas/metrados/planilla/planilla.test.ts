@@ -1,5 +1,5 @@
+import type { FormaPlanilla } from "@marevia/shared/metrados/metrados-planilla";
 import { describe, expect, it } from "vitest";
-import type { FormaPlanilla } from "../../../../common/metrados-planilla";
 import { celdaEditable } from "../../../grilla/celda";
 import type { FilaParcial } from "../../../grilla/tipos";
 import { columnasPlanilla, diametrosConColumna } from "./columnas";

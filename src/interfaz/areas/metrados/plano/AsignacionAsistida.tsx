@@ -1,6 +1,6 @@
 // Lo que el asistente sugiere para los grupos del plano. El usuario acepta cada sugerencia.
 
-import { FACTORES_PLANO, type SugerenciaPlano } from "../../../../common/planos-ia";
+import { FACTORES_PLANO, type SugerenciaPlano } from "@marevia/shared/metrados/planos-ia";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { BotonIa } from "../../../kit/BotonIa";

@@ -1,7 +1,7 @@
 // Los grupos del plano y la partida a la que va cada uno.
 
+import type { MedidaPlano } from "@marevia/shared/texto/unidades";
 import { type CSSProperties, memo, useCallback, useDeferredValue, useMemo } from "react";
-import type { MedidaPlano } from "../../../../common/unidades";
 import { Boton } from "../../../kit/Boton";
 import { formatoNumero } from "../../../nucleo/formato";
 import { ListaLarga } from "../ListaLarga";

@@ -1,6 +1,6 @@
+import { claveDecisiones } from "@marevia/shared/metrados/planos";
+import { AVISO_PLANOS_SIN_VALIDAR } from "@marevia/shared/metrados/planos-ia";
 import { useEffect, useRef } from "react";
-import { claveDecisiones } from "../../../../common/planos";
-import { AVISO_PLANOS_SIN_VALIDAR } from "../../../../common/planos-ia";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { Opciones } from "../../../kit/Opciones";

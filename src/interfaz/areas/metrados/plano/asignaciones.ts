@@ -1,9 +1,9 @@
 // Los grupos de un plano llevados a partidas: cuánto da cada uno y qué falta para importarlo.
 
-import type { AsignacionGrupo } from "../../../../common/planos";
-import type { SugerenciaPlano } from "../../../../common/planos-ia";
-import { type MedidaPlano, unidadDeMedida, unidadNormal } from "../../../../common/unidades";
-import { parseNumero } from "../../../../common/valores";
+import type { AsignacionGrupo } from "@marevia/shared/metrados/planos";
+import type { SugerenciaPlano } from "@marevia/shared/metrados/planos-ia";
+import { type MedidaPlano, unidadDeMedida, unidadNormal } from "@marevia/shared/texto/unidades";
+import { parseNumero } from "@marevia/shared/texto/valores";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
 
 export type VistaPlano = NonNullable<Respuestas["planos:abrir"]>;

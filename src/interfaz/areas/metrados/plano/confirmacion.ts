@@ -1,6 +1,6 @@
 // Lo que se lee antes de escribir en la planilla lo que sale de un plano.
 
-import type { DecisionesPlano } from "../../../../common/planos";
+import type { DecisionesPlano } from "@marevia/shared/metrados/planos";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
 import { formatoNumero, textoConteo } from "../../../nucleo/formato";
 

@@ -1,6 +1,6 @@
 // Lo que la página recuerda de los planos de cada obra.
 
-import { esRegistro } from "@marevia/shared/leer";
+import { esRegistro } from "@marevia/shared/base/leer";
 import { leerEstado } from "../../../nucleo/estado";
 import { borrarLocal, escribirLocal, leerLocal } from "../../../nucleo/local";
 import type { Asignacion } from "./asignaciones";

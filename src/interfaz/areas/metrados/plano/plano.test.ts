@@ -1,5 +1,5 @@
+import type { SugerenciaPlano } from "@marevia/shared/metrados/planos-ia";
 import { describe, expect, it } from "vitest";
-import type { SugerenciaPlano } from "../../../../common/planos-ia";
 import {
   type Asignacion,
   aceptarSugerencia,

@@ -1,6 +1,6 @@
 // Qué relación tiene un plano con lo que ya se importó.
 
-import type { OpcionesImportarPlano } from "../../../../common/planos";
+import type { OpcionesImportarPlano } from "@marevia/shared/metrados/planos";
 import { textoConteo } from "../../../nucleo/formato";
 import type { VistaPlano } from "./asignaciones";
 

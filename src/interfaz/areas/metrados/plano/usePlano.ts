@@ -1,7 +1,7 @@
 // El plano abierto, sus asignaciones y su paso a las planillas.
 
+import type { SugerenciaPlano, SugerenciasPlano } from "@marevia/shared/metrados/planos-ia";
 import { useCallback, useRef, useState } from "react";
-import type { SugerenciaPlano, SugerenciasPlano } from "../../../../common/planos-ia";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";

@@ -1,5 +1,5 @@
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
-import { conImpuesto } from "../../../../common/internacional";
 import { Boton } from "../../../kit/Boton";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { Modal } from "../../../kit/Modal";

@@ -1,5 +1,5 @@
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { useState } from "react";
-import { conImpuesto } from "../../../../common/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { pedirConfirmacion } from "../../../kit/dialogos";

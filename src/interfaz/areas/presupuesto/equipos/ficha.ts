@@ -1,6 +1,6 @@
 // El formulario de la ficha de una máquina: sus campos, con qué empieza y qué no admite.
 
-import { pad, parseNumero } from "../../../../common/valores";
+import { pad, parseNumero } from "@marevia/shared/texto/valores";
 import type { DatosEquiposHm, FichaHm, RecursoEquipo } from "./datos";
 
 export type CampoFicha = Exclude<keyof FichaHm, "id">;

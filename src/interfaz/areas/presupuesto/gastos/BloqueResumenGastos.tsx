@@ -1,8 +1,8 @@
 // A cuánto llegan los gastos generales y qué parte son del costo directo.
 
-import { esModoInternacional, etiquetaImpuesto } from "../../../../common/internacional";
-import { simboloMoneda } from "../../../../common/moneda";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { esModoInternacional, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { Insignia } from "../../../kit/Insignia";
 import { NotaAyuda } from "../../../kit/NotaAyuda";

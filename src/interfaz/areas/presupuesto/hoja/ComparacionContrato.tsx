@@ -1,7 +1,7 @@
 // El presupuesto estimado frente al contrato, por concepto y por capítulo.
 
-import { ROTULO_SIN_CAPITULO } from "../../../../common/agrupar";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { ROTULO_SIN_CAPITULO } from "@marevia/shared/metrados/agrupar";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { unirPartes } from "../textos";

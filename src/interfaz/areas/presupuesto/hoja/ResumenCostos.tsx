@@ -1,7 +1,7 @@
 // Los totales del presupuesto y la partida elegida en el detalle.
 
-import { simboloMoneda } from "../../../../common/moneda";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { BarraReparto } from "../../../kit/BarraReparto";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { LineasImporte } from "../../../kit/LineasImporte";

@@ -1,5 +1,5 @@
-import { conImpuesto } from "../../../../common/internacional";
-import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { notaPiePropio } from "@marevia/shared/valorizacion/pie-subpresupuesto";
 import { Bloque } from "../../../kit/Bloque";
 import { CeldaNumero, Insignia } from "../../../kit/Insignia";
 import { pctOGuion } from "../../../nucleo/formato";

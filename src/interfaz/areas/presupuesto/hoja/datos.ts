@@ -1,6 +1,6 @@
 // Las partes de la vista del presupuesto estimado.
 
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import type { Vistas } from "../../../../main/puente/vistas";
 
 export type DatosPresupuesto = Vistas["presupuesto"];

@@ -1,6 +1,6 @@
+import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { renderToStaticMarkup } from "react-dom/server";
 import { afterEach, expect, it } from "vitest";
-import type { EstadoObra } from "../../../../common/ipc";
 import { fijarEstado, leerEstado } from "../../../nucleo/estado";
 import { BandaManoObra } from "./BandaManoObra";
 import type { DatosManoObra } from "./datos";

@@ -1,6 +1,6 @@
 // Las operaciones sobre las categorías y lo que conviene revisar antes de usar sus precios.
 
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion } from "../../../kit/dialogos";

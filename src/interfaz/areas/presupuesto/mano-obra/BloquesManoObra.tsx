@@ -1,6 +1,6 @@
 // Lo que va bajo las categorías: los aportes que forman su costo y los recursos que lo usan.
 
-import { simboloMoneda } from "../../../../common/moneda";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
 import { ALTO_FILAS } from "../../../grilla/tipos";

@@ -1,7 +1,7 @@
 // Las líneas del análisis de una partida, bajo su tipo de recurso.
 
+import { porTipoRecurso } from "@marevia/shared/metrados/agrupar";
 import { memo, type Ref, useMemo } from "react";
-import { porTipoRecurso } from "../../../../common/agrupar";
 import { COLUMNAS_APU_FICHA } from "../../../columnas/calendario";
 import { Grilla } from "../../../grilla/Grilla";
 import type { ApiGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";

@@ -1,7 +1,7 @@
 // El análisis de la partida elegida: su barra, sus líneas y su ficha.
 
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import type { Ref, RefObject } from "react";
-import { esSintetica } from "../../../../common/agrupar";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { useVista } from "../../../nucleo/vistas";

@@ -1,6 +1,6 @@
 // Eliminar partidas o líneas de un análisis, siempre tras preguntar.
 
-import { esSintetica } from "../../../../common/agrupar";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { AVISO_ELEGIR_FILAS, textoConfirmarBorrado } from "../../../grilla/borrado";
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { eliminarSiConfirma } from "../../../kit/dialogos";

@@ -1,7 +1,7 @@
 // La fórmula propuesta: cuál se muestra, cómo se leen sus índices y qué filas guarda cada cambio.
 
-import { importeVisible, sumaVisible } from "../../../../common/centimos";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { importeVisible, sumaVisible } from "@marevia/shared/base/centimos";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import type { Vistas } from "../../../../main/puente/vistas";
 import type { FilaParcial } from "../../../grilla/tipos";
 import { formatoPorcentaje } from "../../../nucleo/formato";

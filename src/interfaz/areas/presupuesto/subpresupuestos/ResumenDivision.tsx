@@ -1,6 +1,6 @@
 // Lo que va bajo la grilla: si las partes suman el presupuesto, y los adicionales que no entran en él.
 
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import { Insignia } from "../../../kit/Insignia";
 import { numeroOGuion, pctOGuion, textoConteo } from "../../../nucleo/formato";

@@ -1,12 +1,12 @@
 // Lo ejecutado frente a lo programado, en el total y por partida.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/memorizar";
-import { r2 } from "@marevia/shared/round";
-import { notaDelPlan } from "../../../../common/gestion/dos-planes";
-import { conImpuesto } from "../../../../common/internacional";
-import type { Fila } from "../../../../common/schema/index";
-import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { notaDelPlan } from "@marevia/shared/gestion/dos-planes";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { ACUMULADO_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import { reprogramadaDesde } from "../../../servicios/contrato/programa-versiones";
 import { avanceMensual } from "../../../servicios/ejecucion/infobras";
 import { clave, numero } from "../../../servicios/filas";

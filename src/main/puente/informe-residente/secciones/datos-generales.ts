@@ -1,7 +1,8 @@
 // Qué obra es, cuánto vale y en qué plazo.
-import { conImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { filasFicha } from "../../../../common/regimen";
+
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { filasFicha } from "@marevia/shared/norma/regimen";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { numero } from "../../../servicios/filas";

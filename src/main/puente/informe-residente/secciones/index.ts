@@ -1,7 +1,8 @@
 // Los bloques de cada sección: lo calculado, lo que se registró en la obra y lo que escribió el residente.
-import { type ClaveSeccion, SECCION } from "../../../../common/informe-residente";
-import { etiquetaColegiatura } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
+
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { type ClaveSeccion, SECCION } from "@marevia/shared/programa/informe-residente";
+import { etiquetaColegiatura } from "@marevia/shared/texto/internacional";
 import { filasCalidadInforme } from "../../../servicios/ejecucion/calidad";
 import { texto } from "../../../servicios/filas";
 import { fotoPanel } from "../../../servicios/galeria/reportes";

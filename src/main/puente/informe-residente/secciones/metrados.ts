@@ -1,10 +1,10 @@
 // Cuánto se hizo de cada partida en el período.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/memorizar";
-import { simboloMoneda } from "../../../../common/moneda";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { refAvanceVisible } from "../../../../common/ref-avance";
-import type { Fila } from "../../../../common/schema/index";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { Fila } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
 import { esDelPeriodo } from "../../../servicios/ejecucion/resultado-periodo";
 import { porId, texto } from "../../../servicios/filas";
 import { type BloqueInforme, num, pct, type TablaInforme } from "../bloques";

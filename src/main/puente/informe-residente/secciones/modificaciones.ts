@@ -1,9 +1,10 @@
 // Los adicionales, los deductivos y el plazo, a la fecha del informe.
-import { r2 } from "@marevia/shared/round";
-import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
-import { conImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita, esPublico } from "../../../../common/regimen";
+
+import { DIFERENCIA_REDONDEO, esRedondeo } from "@marevia/shared/base/centimos";
+import { r2 } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, esPublico } from "@marevia/shared/norma/regimen";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { plazoCalculado } from "../../../servicios/contrato/ampliaciones-plazos";
 import { incidenciaModificaciones } from "../../../servicios/contrato/incidencia";
 import { fmtPctIncidencia } from "../../../servicios/contrato/incidencia-tramos";

@@ -1,11 +1,11 @@
 // Cómo se llega a lo que se paga en el período, y lo que queda por valorizar, amortizar y devolver.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { etiquetasValorizacion } from "../../../../common/ka";
-import { rotuloDetraccion } from "../../../../common/moneda";
-import { lineasResumenMes } from "../../../../common/resumen-mes";
-import { motivoFila } from "../../../../common/valor-motivo";
+import { r2 } from "@marevia/shared/base/round";
+import { etiquetasValorizacion } from "@marevia/shared/indices/ka";
+import { rotuloDetraccion } from "@marevia/shared/texto/moneda";
+import { motivoFila } from "@marevia/shared/texto/valor-motivo";
+import { lineasResumenMes } from "@marevia/shared/valorizacion/resumen-mes";
 import { numero } from "../../../servicios/filas";
 import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
 import { notaValorizacion, textoApp } from "../../textos";

@@ -1,8 +1,8 @@
 // Lo que las comprobaciones del expediente leen de la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { FilaObra } from "@marevia/shared/tipos";
-import type { ItemControl } from "../../../../common/tipos-vistas";
+import type { FilaObra } from "@marevia/shared/base/tipos";
 import { type Lector, type Leible, leer, type ProyectoLeido } from "../../../servicios/filas";
+import type { ItemControl } from "../../../servicios/item-control";
 import type { GastosDeSubpresupuesto } from "../../../servicios/presupuesto/gastos-generales-presupuestos";
 import type { ResumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 

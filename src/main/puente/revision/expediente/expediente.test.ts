@@ -1,5 +1,5 @@
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { expect, test } from "vitest";
-import { fijarContextoInternacional } from "../../../../common/internacional";
 import { bloquear, revisar } from "../../../servicios/item-control";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
 import { controlesExpediente } from ".";

@@ -1,9 +1,8 @@
 // Las fórmulas polinómicas: las que propone el presupuesto y las que reajustan la obra.
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
-import type { ItemControl } from "../../../../common/tipos-vistas";
 import { clave } from "../../../servicios/filas";
 import { INDICES_MONOMIO } from "../../../servicios/indices/indices-codigos";
-import { informar, revisar, sinGravedad } from "../../../servicios/item-control";
+import { type ItemControl, informar, revisar, sinGravedad } from "../../../servicios/item-control";
 import type { Expediente } from "./datos";
 
 export const controlesDeFormulas = (e: Expediente): ItemControl[] => [

@@ -1,11 +1,10 @@
 // El expediente técnico frente a sus reglas, y lo que hallaron los servicios, como filas de la Revisión.
 import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/memorizar";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { cita } from "../../../../common/regimen";
-import type { ItemControl } from "../../../../common/tipos-vistas";
+import { memorizar } from "@marevia/shared/base/memorizar";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { cita } from "@marevia/shared/norma/regimen";
 import { type Leible, texto } from "../../../servicios/filas";
-import { revisar, segun } from "../../../servicios/item-control";
+import { type ItemControl, revisar, segun } from "../../../servicios/item-control";
 import { type DatosExpediente, leerExpediente } from "./datos";
 import { controlesDeFormulas } from "./formulas";
 import { controlesDeProyecto } from "./proyecto";

@@ -1,13 +1,12 @@
 // Los parámetros de la obra frente a su fecha, su régimen y su presupuesto.
-import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { esModoInternacional, IGV_VIGENTE } from "../../../../common/internacional";
-import { enSoles, simboloMoneda } from "../../../../common/moneda";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita, claveRegimen, esPublico } from "../../../../common/regimen";
-import type { ItemControl } from "../../../../common/tipos-vistas";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen, esPublico } from "@marevia/shared/norma/regimen";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { esModoInternacional, IGV_VIGENTE } from "@marevia/shared/texto/internacional";
+import { enSoles, simboloMoneda } from "@marevia/shared/texto/moneda";
 import { numero } from "../../../servicios/filas";
-import { informar, revisar } from "../../../servicios/item-control";
+import { type ItemControl, informar, revisar } from "../../../servicios/item-control";
 import type { Expediente } from "./datos";
 
 /** Primera convocatoria que se rige por la Ley 32069. */

@@ -1,9 +1,8 @@
 // Los subpresupuestos del expediente: sus códigos, sus partidas y el pie de cada uno.
 
-import { r2 } from "@marevia/shared/round";
-import { cifra } from "../../../../common/formato-num";
-import type { ItemControl } from "../../../../common/tipos-vistas";
-import { revisar, segun, sinGravedad } from "../../../servicios/item-control";
+import { r2 } from "@marevia/shared/base/round";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { type ItemControl, revisar, segun, sinGravedad } from "../../../servicios/item-control";
 import type { Expediente } from "./datos";
 
 export function controlesDeSubpresupuestos({ subp, gastosSubp, contrato }: Expediente): ItemControl[] {

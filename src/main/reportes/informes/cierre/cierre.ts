@@ -1,8 +1,8 @@
 // La hoja con que se cierra un período.
 
 import type { FilaDetalleCierre, ResultadoMotor } from "@marevia/engine/tipos";
-import { monedaDoc } from "../../../../common/moneda";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { monedaDoc } from "@marevia/shared/texto/moneda";
 import { cierrePresentado } from "../../../puente/cierre-presentacion";
 import { textosVista } from "../../../puente/textos";
 import { estadoCierre, revisionDe } from "../../../puente/vistas/comunes";

@@ -1,10 +1,10 @@
 // El acta de constatación física e inventario de un contrato resuelto.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { cifra, f2 } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita, claveRegimen, conCliente } from "../../../../common/regimen";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, claveRegimen, conCliente } from "@marevia/shared/norma/regimen";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
 import {
   inventarioValorizado,
   type ResumenInventario,

@@ -1,9 +1,9 @@
 // Los formatos que sustentan el F-01, y cómo se imprimen.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cifra, f2 } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cifra, f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { cuadroF01 } from "../../../servicios/cierre/liquidacion-f01";
 import type { LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
 import type { Lectura } from "../../../servicios/filas";

@@ -1,9 +1,7 @@
 // La liquidación del contrato: su ficha, el cuadro F-01, el trámite y el comparativo de las partes.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import {
   type ConRegimen,
   cita,
@@ -13,7 +11,9 @@ import {
   notaDevolucionRetencion,
   regimenDe,
   rotuloNoPublico,
-} from "../../../../common/regimen";
+} from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import {
   type EstadoResolucion,
   inventarioValorizado,

@@ -1,6 +1,6 @@
 // La conciliación de la liquidación y, aparte, el resultado económico del contratista.
 import type { HojaLiquidacion, ResultadoMotor } from "@marevia/engine/tipos";
-import { conImpuesto } from "../../../../common/internacional";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { firmas, firmasRoles } from "../../firmas";
 import { esc, n4 } from "../../pagina";
 import { celda, seccion } from "../../piezas";

@@ -1,7 +1,7 @@
 // Quiénes firman el cierre y hasta cuándo se presenta su valorización.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita } from "@marevia/shared/regimen";
-import { esFecha } from "../../../../common/plazos-habiles";
+import { esFecha } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
 import { tramiteDelPeriodo } from "../../../servicios/ejecucion/expediente-documentos";
 import { limitePresentacion } from "../../../servicios/ejecucion/plazos-valorizacion";
 import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";

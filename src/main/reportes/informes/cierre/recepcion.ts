@@ -1,12 +1,12 @@
 // El acta de recepción de la obra, o el pliego de sus observaciones, y el metrado final.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { sumaVisible } from "../../../../common/centimos";
-import { f2 } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { claveRegimen, conCliente, rotuloLista, rotuloNoPublico } from "../../../../common/regimen";
-import type { Fila } from "../../../../common/schema/index";
+import { sumaVisible } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { Fila } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { claveRegimen, conCliente, rotuloLista, rotuloNoPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { type LineaMetradoFinal, metradoFinal } from "../../../servicios/cierre/metrado-final";
 import { estadoRecepcion, hastaMora, type PlazosRecepcion } from "../../../servicios/cierre/recepcion";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";

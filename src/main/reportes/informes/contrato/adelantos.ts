@@ -1,12 +1,12 @@
 // Los adelantos con sus saldos y garantías, sus insumos, y la retención de garantía.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
-import { importeVisible } from "../../../../common/centimos";
-import { f2 } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita, notaDevolucionRetencion } from "../../../../common/regimen";
-import type { SesionLectura } from "../../../db/lectura";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, notaDevolucionRetencion } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { type SaldoAdelanto, saldosAdelantos } from "../../../servicios/contrato/adelantos";
 import { type AjusteCambioBase, ajusteCambioBase } from "../../../servicios/contrato/adelantos-amortizacion";
 import {

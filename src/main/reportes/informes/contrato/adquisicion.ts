@@ -1,8 +1,8 @@
 // El calendario de adquisición de materiales y de utilización de equipos.
 
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { f2 } from "../../../../common/formato-num";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../../db/sesion";
 import {
   calendarioAdquisicion,

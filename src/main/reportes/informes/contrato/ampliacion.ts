@@ -1,10 +1,10 @@
 // El expediente de una ampliación: su ficha, sus plazos, lo que suma y qué hace a la ruta crítica.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita, rotuloLista } from "../../../../common/regimen";
-import type { Fila } from "../../../../common/schema/index";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { Fila } from "@marevia/shared/catalogo";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, rotuloLista } from "@marevia/shared/norma/regimen";
 import type { ObraSesion } from "../../../db/sesion";
 import {
   delCodigo,

@@ -1,6 +1,6 @@
 import type { FilaCalendario } from "@marevia/engine/tipos";
+import { fijarContextoInternacional } from "@marevia/shared/texto/internacional";
 import { afterEach, expect, it } from "vitest";
-import { fijarContextoInternacional } from "../../../../common/internacional";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { calendario } from "./calendario";

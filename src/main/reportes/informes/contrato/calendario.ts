@@ -2,12 +2,15 @@
 
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../../common/centimos";
-import { conImpuesto } from "../../../../common/internacional";
-import { decimalesK } from "../../../../common/ka";
-import { muestraAbono } from "../../../../common/moneda";
-import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../../common/penalidad-periodo";
-import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "../../../../common/valor-motivo";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { decimalesK } from "@marevia/shared/indices/ka";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { muestraAbono } from "@marevia/shared/texto/moneda";
+import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "@marevia/shared/texto/valor-motivo";
+import {
+  baseImponiblePeriodo,
+  columnasPenalidadPeriodos,
+} from "@marevia/shared/valorizacion/penalidad-periodo";
 import type { Lectura } from "../../../servicios/filas";
 import { calendarioPorFormula } from "../../../servicios/presupuesto/subpresupuestos";
 import type { CtxDelMes } from "../../contexto";

@@ -1,13 +1,12 @@
 // El calendario de avance de obra valorizado, y el avance programado y valorizado de cada mes.
 
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { filasFicha } from "@marevia/shared/regimen";
-import { conTitulos, titulosDe } from "../../../../common/agrupar";
-import { importeVisible, sumaVisible } from "../../../../common/centimos";
-import { porcentaje } from "../../../../common/formato-num";
-import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita, ordenAcelerado } from "../../../../common/regimen";
+import { importeVisible, sumaVisible } from "@marevia/shared/base/centimos";
+import { conTitulos, titulosDe } from "@marevia/shared/metrados/agrupar";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, filasFicha, ordenAcelerado } from "@marevia/shared/norma/regimen";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import {
   base80De,
   estaBajo80,

@@ -1,9 +1,9 @@
 // Las secciones del expediente de un adicional que salen de su presupuesto.
 
-import { cita } from "@marevia/shared/regimen";
-import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
-import { cifra, f2, porcentaje } from "../../../../common/formato-num";
-import type { Fila } from "../../../../common/schema/index";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { cita } from "@marevia/shared/norma/regimen";
+import { cifra, f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import {
   type DatosExpedienteAdicional,
   delDocumento,

@@ -1,11 +1,12 @@
 // El expediente de un documento de modificación: un índice, sus nueve secciones y lo que comprueba la Contraloría.
+
+import { DIFERENCIA_REDONDEO, esRedondeo } from "@marevia/shared/base/centimos";
+import { r2 } from "@marevia/shared/base/round";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { cita, rotuloNoPublico } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
-import { f2 } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, rotuloNoPublico } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import {
   type DatosExpedienteAdicional,
   datosExpedienteAdicional,

@@ -1,7 +1,7 @@
 // F-12: el F-01 en un bloque por adicional y otro con el resto, que es del contrato principal.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { importeVisible } from "../../../../common/centimos";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { sumar } from "../../../servicios/cierre/liquidacion-contexto";
 import { type ConceptoPropio, GRAVADOS, partesF01 } from "../../../servicios/cierre/liquidacion-partes";
 import type { ClaveF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";

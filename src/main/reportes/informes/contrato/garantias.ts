@@ -1,8 +1,8 @@
 // El estado de las garantías y de la oferta.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita } from "../../../../common/regimen";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { type EstadoGarantia, vistaGarantias } from "../../../servicios/contrato/garantias";
 import { igvDelAdelanto } from "../../../servicios/contrato/garantias-adelantos";
 import type { AumentoGarantia } from "../../../servicios/contrato/garantias-aumentos";

@@ -1,9 +1,9 @@
 // Cómo va el contrato, para el informe del período: indicadores, garantías y lo que vence.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita } from "@marevia/shared/regimen";
-import { conImpuesto } from "../../../../common/internacional";
-import { muestraAbono } from "../../../../common/moneda";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { muestraAbono } from "@marevia/shared/texto/moneda";
 import { type EstadoGarantia, estadoGarantias } from "../../../servicios/contrato/garantias";
 import { incidenciaModificaciones } from "../../../servicios/contrato/incidencia";
 import { estaBajo80 } from "../../../servicios/contrato/indicadores-80";

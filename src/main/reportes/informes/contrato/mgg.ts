@@ -1,11 +1,11 @@
 // El cálculo de los mayores gastos generales: cada documento con sus comprobantes o su gasto diario.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { importeVisible } from "../../../../common/centimos";
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { rotuloLista } from "../../../../common/regimen";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { rotuloLista } from "@marevia/shared/norma/regimen";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { criterioReajusteMayores } from "../../../servicios/contrato/mayores-reglas";
 import { calculoMgg, esAcreditacion, type MggCalculado } from "../../../servicios/contrato/mgg";
 import { clave, type Lectura, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";

@@ -1,7 +1,7 @@
 // El cálculo de las penalidades y de los intereses por pagos tardíos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import {
   type LineaPenalidades,
   resumenPenalidades,

@@ -1,10 +1,10 @@
 // La valorización propia de cada mayor gasto general o costo directo aprobado.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { f2 } from "../../../../common/formato-num";
-import { decimalesK } from "../../../../common/ka";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { decimalesK } from "@marevia/shared/indices/ka";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { mesTexto } from "../../../servicios/contrato/mayores-meses";
 import {
   type ComprobanteValorizado,

@@ -1,7 +1,7 @@
 // El borrador de un asiento del cuaderno de obra.
 import type { DatosCuaderno } from "@marevia/engine/sheets/cuaderno";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { Fila } from "../../../../common/schema/index";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import type { Fila } from "@marevia/shared/catalogo";
 import { nombreCuaderno } from "../../../puente/revision/presentada";
 import { contarAdjuntos } from "../../../puente/vistas/filas";
 import { texto } from "../../../servicios/filas";

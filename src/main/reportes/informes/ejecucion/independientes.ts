@@ -1,6 +1,6 @@
 // Las valorizaciones independientes del período, como anexo de su valorización.
 
-import { f2 } from "../../../../common/formato-num";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import {
   type BloqueValorizacion,
   CIFRAS_BLOQUE,

@@ -1,9 +1,9 @@
 // Las hojas de trabajo para registrar la obra en INFOBRAS y en los Formatos 12-B y 08-A.
 
-import { r2 } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { r2 } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { suspensionDelTermino } from "../../../servicios/contrato/suspension-nota";
 import {

@@ -1,5 +1,5 @@
 // El cuerpo de un informe redactado por el asistente, con sus cifras a la vista.
-import { bloquesDe, celdasTabla } from "../../../../common/texto-ia";
+import { bloquesDe, celdasTabla } from "@marevia/shared/texto/texto-ia";
 import { MARCADA } from "../../marcas";
 import { esc } from "../../pagina";
 import { nota, seccion } from "../../piezas";

@@ -1,11 +1,11 @@
 // El informe del supervisor sobre la valorización del período de corte.
 
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { cita, filasFicha } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { etiquetaImpuesto, siglaColegiatura } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { r2 } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita, filasFicha } from "@marevia/shared/norma/regimen";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { etiquetaImpuesto, siglaColegiatura } from "@marevia/shared/texto/internacional";
 import { estaBajo80 } from "../../../servicios/contrato/indicadores-80";
 import { SIN_PERIODO, type VistaSupervisor, vistaSupervisor } from "../../../servicios/ejecucion/supervisor";
 import { CHECKLIST_SUPERVISOR } from "../../../servicios/ejecucion/supervisor-informe";

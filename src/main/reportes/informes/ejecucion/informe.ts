@@ -1,8 +1,8 @@
 // El informe del período: lo avanzado, lo valorizado y su lectura.
 import { reajusteDelPeriodoEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { conImpuesto } from "../../../../common/internacional";
-import { rotuloReajusteNeto } from "../../../../common/resumen-mes";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { rotuloReajusteNeto } from "@marevia/shared/valorizacion/resumen-mes";
 import { firmas } from "../../firmas";
 import { esc, pct3 } from "../../pagina";
 import { num, seccion } from "../../piezas";

@@ -1,12 +1,12 @@
 // El resumen de un período, del costo directo al abono: lo llevan la valorización y su cierre.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { type FilaAjustes, lineasAjustesV2 } from "../../../../common/ajustes-v2";
-import { conImpuesto } from "../../../../common/internacional";
-import { estadoKa, etiquetasValorizacion } from "../../../../common/ka";
-import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV } from "../../../../common/moneda";
-import { type FilaPenalidad, lineasPenalidad } from "../../../../common/penalidad-periodo";
-import { motivoFila } from "../../../../common/valor-motivo";
+import { estadoKa, etiquetasValorizacion } from "@marevia/shared/indices/ka";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV } from "@marevia/shared/texto/moneda";
+import { motivoFila } from "@marevia/shared/texto/valor-motivo";
+import { type FilaAjustes, lineasAjustesV2 } from "@marevia/shared/valorizacion/ajustes-v2";
+import { type FilaPenalidad, lineasPenalidad } from "@marevia/shared/valorizacion/penalidad-periodo";
 import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
 import { esc, n4 } from "../../pagina";
 import { conSigno } from "../../piezas";

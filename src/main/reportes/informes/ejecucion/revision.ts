@@ -1,9 +1,9 @@
 // La hoja de verificación: las mismas comprobaciones que la pantalla Revisión, para archivarlas.
 
 import type { HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
-import { cifra } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import type { ObraSesion } from "../../../db/sesion";
 import { NOMBRE_PANTALLA, textosVista } from "../../../puente/textos";
 import { revisionDe } from "../../../puente/vistas/comunes";

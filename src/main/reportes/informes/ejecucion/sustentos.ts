@@ -1,15 +1,15 @@
 // Las planillas que sustentan lo ejecutado en un período y lo que modifica el contrato.
 
-import { agruparPor } from "@marevia/shared/agrupar-por";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { DIFERENCIA_REDONDEO, esRedondeo } from "@marevia/shared/base/centimos";
+import { vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
 import { tipoModifVisible } from "@marevia/shared/catalogo";
-import { vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { conTitulos } from "../../../../common/agrupar";
-import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
-import { etiquetaDiam } from "../../../../common/metrados-acero";
-import { refAvanceVisible } from "../../../../common/ref-avance";
-import type { Fila } from "../../../../common/schema/index";
-import type { SesionLectura } from "../../../db/lectura";
+import { conTitulos } from "@marevia/shared/metrados/agrupar";
+import { etiquetaDiam } from "@marevia/shared/metrados/metrados-acero";
+import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import type { ObraSesion } from "../../../db/sesion";
 import { type LineaAvancesPeriodo, periodoAvances } from "../../../servicios/ejecucion/avances-periodo";
 import { type HojaSustento, vistaSustento } from "../../../servicios/ejecucion/sustentos";

@@ -1,9 +1,9 @@
 // La valorización propia de un adicional o de los mayores metrados, para su expediente.
 
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { r2 } from "@marevia/shared/base/round";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { esTipoValorizacion } from "../../../servicios/ejecucion/expediente-documentos";
 import { periodoDe, valorizacionDelTipo } from "../../../servicios/ejecucion/seace";
 import { mesDeLaObra } from "../../../servicios/ejecucion/seace-ficha";

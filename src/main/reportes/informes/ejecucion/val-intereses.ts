@@ -1,9 +1,9 @@
 // La valorización de los intereses legales por pagos tardíos.
 
-import { ErrorUsuario } from "@marevia/shared/errores";
-import { citaIntereses } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { r2 } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { citaIntereses } from "@marevia/shared/norma/regimen";
 import { mesDeLaObra } from "../../../servicios/ejecucion/seace-ficha";
 import { interesesDelPeriodo, MSG_SIN_INTERESES } from "../../../servicios/ejecucion/seace-intereses";
 import { numero } from "../../../servicios/filas";

@@ -2,19 +2,19 @@
 
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/base/round";
 import type { Opcion } from "@marevia/shared/catalogo";
-import { cita, rotuloLista } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { conImpuesto } from "../../../../common/internacional";
-import { muestraAbono } from "../../../../common/moneda";
+import { cita, rotuloLista } from "@marevia/shared/norma/regimen";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { muestraAbono } from "@marevia/shared/texto/moneda";
+import { esErrorMotor, motivoFila } from "@marevia/shared/texto/valor-motivo";
 import {
   baseImponiblePeriodo,
   ROT_BASE_IGV,
   ROT_PEN,
   ROT_PEN_ANTES,
   ROT_PEN_PEND,
-} from "../../../../common/penalidad-periodo";
-import { esErrorMotor, motivoFila } from "../../../../common/valor-motivo";
+} from "@marevia/shared/valorizacion/penalidad-periodo";
 import { type Lectura, numero, proyectoDe, texto } from "../../../servicios/filas";
 import { columnas, lista } from "../../lista";
 import { esc, n4 } from "../../pagina";

@@ -1,9 +1,9 @@
 // La carátula de la valorización: qué obra, contrato y período se cobra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { filasFicha } from "@marevia/shared/regimen";
-import { etiquetaIdFiscal, siglaColegiatura } from "../../../../common/internacional";
-import { fichaMoneda } from "../../../../common/moneda";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { filasFicha } from "@marevia/shared/norma/regimen";
+import { etiquetaIdFiscal, siglaColegiatura } from "@marevia/shared/texto/internacional";
+import { fichaMoneda } from "@marevia/shared/texto/moneda";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";

@@ -1,13 +1,13 @@
 // La valorización del período: lo ejecutado de cada partida del contrato y su resumen.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { conTitulos, sumar, type Titulo } from "../../../../common/agrupar";
-import { DIFERENCIA_REDONDEO, importeVisible } from "../../../../common/centimos";
-import { cifra } from "../../../../common/formato-num";
-import { etiquetaImpuesto } from "../../../../common/internacional";
-import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendiente";
-import { monedaDoc } from "../../../../common/moneda";
+import { DIFERENCIA_REDONDEO, importeVisible } from "@marevia/shared/base/centimos";
+import { r2 } from "@marevia/shared/base/round";
+import { conTitulos, sumar, type Titulo } from "@marevia/shared/metrados/agrupar";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { monedaDoc } from "@marevia/shared/texto/moneda";
+import { lineaMmPendiente, notasMmPendiente } from "@marevia/shared/valorizacion/mm-pendiente";
 import { notaValorizacion, textoApp } from "../../../puente/textos";
 import { notaRedondeo100 } from "../../../servicios/ejecucion/redondeo-mensual";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";

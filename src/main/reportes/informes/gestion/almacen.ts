@@ -1,12 +1,12 @@
 // El kárdex valorizado del almacén y el balance de sus materiales.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
-import { importeVisible } from "../../../../common/centimos";
-import { f2 } from "../../../../common/formato-num";
-import { nombreMoneda, SOLES, simboloMoneda } from "../../../../common/moneda";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { nombreMoneda, SOLES, simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, proyectoDe, texto } from "../../../servicios/filas";
 import { balanceMateriales, cuatro, finDelBalance } from "../../../servicios/gestion/balance-materiales";
 import { cifraCon, columnas, JUNTO, lista, pie, TEXTO } from "../../lista";

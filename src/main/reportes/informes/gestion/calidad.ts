@@ -1,7 +1,7 @@
 // Los ensayos y protocolos del período de corte.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita } from "../../../../common/regimen";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cita } from "@marevia/shared/norma/regimen";
 import { ensayosDelPeriodo } from "../../../servicios/ejecucion/calidad";
 import { ambitoValorizacion } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { type Lectura, numero, proyectoDe } from "../../../servicios/filas";

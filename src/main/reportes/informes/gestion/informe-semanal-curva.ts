@@ -1,5 +1,5 @@
 // La curva S semanal, dibujada para el informe de la reunión.
-import type { ResultadoCurvaSemanal, SemanaCurva } from "../../../../common/gestion/curva-semanal";
+import type { ResultadoCurvaSemanal, SemanaCurva } from "@marevia/shared/gestion/curva-semanal";
 import { esc } from "../../pagina";
 
 export const COLOR = { real: "#0f766e", plan: "#1d4ed8", base: "#64748b", corte: "#b42318" } as const;

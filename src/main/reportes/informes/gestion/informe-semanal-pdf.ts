@@ -1,22 +1,22 @@
 // El informe ejecutivo de la reunión semanal.
 
-import { addDays } from "@marevia/shared/dates";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
-import { recibido } from "@marevia/shared/gestion/modelo-almacen";
-import { actividadesEntre, impedimentos, ppc, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
-import { cifra } from "../../../../common/formato-num";
+import { addDays } from "@marevia/shared/base/dates";
 import {
   type AvanceFechado,
   calcularCurvaSemanal,
   type ResultadoCurvaSemanal,
   type SemanaCurva,
-} from "../../../../common/gestion/curva-semanal";
-import { type DosPlanes, notaDelPlan } from "../../../../common/gestion/dos-planes";
-import { calcularConsolidadoPpc } from "../../../../common/gestion/lps-calculos";
-import { hoyGestion } from "../../../../common/hora-local";
-import { identidadDeApp } from "../../../../common/membrete";
-import { simboloMoneda } from "../../../../common/moneda";
-import { fechaPe } from "../../../../common/plazos-habiles";
+} from "@marevia/shared/gestion/curva-semanal";
+import { type DosPlanes, notaDelPlan } from "@marevia/shared/gestion/dos-planes";
+import { calcularConsolidadoPpc } from "@marevia/shared/gestion/lps-calculos";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { recibido } from "@marevia/shared/gestion/modelo-almacen";
+import { actividadesEntre, impedimentos, ppc, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
+import { identidadDeApp } from "@marevia/shared/texto/membrete";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { ObraSesion } from "../../../db/sesion";
 import type { AppVantrel } from "../../../programa/app";
 import { proyectoDe, texto } from "../../../servicios/filas";

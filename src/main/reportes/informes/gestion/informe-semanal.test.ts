@@ -1,7 +1,7 @@
+import type { ResultadoCurvaSemanal } from "@marevia/shared/gestion/curva-semanal";
 import { GestionDePrueba } from "@marevia/shared/gestion/gestion-de-prueba";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
-import type { ResultadoCurvaSemanal } from "../../../../common/gestion/curva-semanal";
 import { filasDe, titulosDe } from "../../html-de-prueba";
 import { cuerpoInformeSemanalHtml, semanasALaVista } from "./informe-semanal-pdf";
 

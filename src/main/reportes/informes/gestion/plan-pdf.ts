@@ -1,15 +1,15 @@
 // El cronograma de obra en barras: hojas A3 o A4 que se cortan por fechas y por grupos de actividades.
-import { addDays, diffDays } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { addDays, diffDays } from "@marevia/shared/base/dates";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { jornada } from "@marevia/shared/gestion/cronograma-calendario";
 import { type EnlacePredecesora, enlacesActividad } from "@marevia/shared/gestion/cronograma-enlaces";
 import { type DocumentoGestion, type FilaCronograma, porId } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
-import { cifra } from "../../../../common/formato-num";
-import type { IdentidadReporte } from "../../../../common/membrete";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import type { IdentidadReporte } from "@marevia/shared/texto/membrete";
 import { esc } from "../../pagina";
 
 export interface OpcionesCronograma {

@@ -1,7 +1,7 @@
 // F-05 y F-13: las valorizaciones con sus índices definitivos y los intereses por pagos tardíos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../../common/centimos";
-import { cita } from "../../../../common/regimen";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { cita } from "@marevia/shared/norma/regimen";
 import { notable, sumar } from "../../../servicios/cierre/liquidacion-contexto";
 import type { LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
 import { cerradosDe } from "../../../servicios/cierre/metrado-final";

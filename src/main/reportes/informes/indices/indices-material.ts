@@ -2,10 +2,10 @@
 // misma base del INEI.
 import { promedioPonderadoIu } from "@marevia/engine/compute/enlace-iu";
 import type { FilaCalendario } from "@marevia/engine/tipos";
-import { type BaseIu, baseIuDeMes } from "@marevia/shared/iu";
-import { positivo } from "@marevia/shared/leer";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import type { Fila } from "../../../../common/schema/index";
+import { positivo } from "@marevia/shared/base/leer";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { type BaseIu, baseIuDeMes } from "@marevia/shared/indices/iu";
 import { type Lectura, leerProyecto, numero, texto } from "../../../servicios/filas";
 import { INDICES_MONOMIO, mesDelIndice, siPositivo } from "../../../servicios/indices/indices-codigos";
 

@@ -1,6 +1,6 @@
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { describe, expect, it } from "vitest";
-import { sesionDeFilas } from "../../../db/lectura";
+import { sesionDeFilas } from "../../../db/filas/lectura";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { htmlDeducciones, modeloDeducciones } from "./reajuste-deducciones";

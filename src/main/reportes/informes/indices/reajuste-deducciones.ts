@@ -1,6 +1,7 @@
 // El reajuste que se deduce por los adelantos: de dónde sale cada importe y si las cifras a la vista lo dan.
 
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import {
   AMORT_MAT_UTILIZADO,
   DED_LITERAL,
@@ -8,13 +9,12 @@ import {
   REAJ_TIPO_INEI,
 } from "@marevia/shared/catalogo/rotulos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
-import { cita } from "@marevia/shared/regimen";
-import { importeVisible } from "../../../../common/centimos";
-import { cifra } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { decimalesK, SIN_REAJUSTE } from "../../../../common/ka";
-import { simboloMoneda } from "../../../../common/moneda";
-import type { SesionLectura } from "../../../db/lectura";
+import { decimalesK, SIN_REAJUSTE } from "@marevia/shared/indices/ka";
+import { cita } from "@marevia/shared/norma/regimen";
+import { cifra } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { leerProyecto, numero, type Proyecto } from "../../../servicios/filas";
 import { type ParteReajustada, partesPropias } from "../../../servicios/indices/reajuste-formulas";
 import { columnas, conAncho, indiceCon, JUNTO, lista, TEXTO, total, vacia } from "../../lista";

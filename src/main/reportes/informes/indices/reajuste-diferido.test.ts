@@ -1,6 +1,6 @@
 import type { ModoPeriodo } from "@marevia/engine/tipos";
 import { expect, it } from "vitest";
-import { sesionDeFilas } from "../../../db/lectura";
+import { sesionDeFilas } from "../../../db/filas/lectura";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { htmlReajusteDiferido } from "./reajuste-diferido";

@@ -2,11 +2,11 @@
 
 import { modoDelPeriodo, tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../../common/centimos";
-import { etiquetaImpuesto } from "../../../../common/internacional";
-import { decimalesK } from "../../../../common/ka";
-import { MOTIVO_FALTA_INDICE } from "../../../../common/valor-motivo";
-import type { SesionLectura } from "../../../db/lectura";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { decimalesK } from "@marevia/shared/indices/ka";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { MOTIVO_FALTA_INDICE } from "@marevia/shared/texto/valor-motivo";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { numero } from "../../../servicios/filas";
 import { estaCerrado, sumar } from "../../../servicios/indices/regularizaciones";
 import { tiposDeIndice } from "../../../servicios/periodos-cerrados";

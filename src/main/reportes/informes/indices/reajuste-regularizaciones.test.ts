@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { sesionDeFilas } from "../../../db/lectura";
+import { sesionDeFilas } from "../../../db/filas/lectura";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { htmlRegularizaciones } from "./reajuste-regularizaciones";

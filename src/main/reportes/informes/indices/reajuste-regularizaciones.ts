@@ -1,10 +1,10 @@
 // Lo que cada período cerrado debe o ya cobró por los índices que se publicaron después.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita } from "@marevia/shared/regimen";
-import { decimalesK } from "../../../../common/ka";
-import { MOTIVO_FALTA_INDICE } from "../../../../common/valor-motivo";
-import type { SesionLectura } from "../../../db/lectura";
+import { decimalesK } from "@marevia/shared/indices/ka";
+import { cita } from "@marevia/shared/norma/regimen";
+import { MOTIVO_FALTA_INDICE } from "@marevia/shared/texto/valor-motivo";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { numero, proyectoDe } from "../../../servicios/filas";
 import {
   notable,

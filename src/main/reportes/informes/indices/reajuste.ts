@@ -2,14 +2,14 @@
 
 import { leerPartesCierre } from "@marevia/engine/compute/bases-cierre";
 import type { FormulaAdicionalPublica, ResultadoMotor } from "@marevia/engine/tipos";
+import { DIFERENCIA_REDONDEO, esRedondeo, importeVisible, sumaVisible } from "@marevia/shared/base/centimos";
+import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { esFormulaDeSubpresupuestos, nombreFormula } from "@marevia/shared/cierres/formulas";
-import { baseIuDeMes } from "@marevia/shared/iu";
-import { cita } from "@marevia/shared/regimen";
-import { DIFERENCIA_REDONDEO, esRedondeo, importeVisible, sumaVisible } from "../../../../common/centimos";
-import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "../../../../common/ka";
-import type { Fila } from "../../../../common/schema/index";
-import type { SesionLectura } from "../../../db/lectura";
+import { baseIuDeMes } from "@marevia/shared/indices/iu";
+import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "@marevia/shared/indices/ka";
+import { cita } from "@marevia/shared/norma/regimen";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
 import { clave, numero, type Proyecto, texto } from "../../../servicios/filas";
 import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/indices/indices-codigos";

@@ -1,6 +1,6 @@
 // F-04: lo valorizado de cada partida en cada valorización cerrada.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { metradosConstatados, metradoVisible, resolucionDe } from "../../../servicios/cierre/constatacion";
 import {
   acumuladosDelCierre,

@@ -1,7 +1,7 @@
 // La planilla de acero: cada elemento con la longitud de sus barras, una columna por diámetro.
-import { numero, texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { DIAM_OTRO, etiquetaDiam, ordenDiametro } from "../../../../common/metrados-acero";
+import { numero, texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import { DIAM_OTRO, etiquetaDiam, ordenDiametro } from "@marevia/shared/metrados/metrados-acero";
 import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import { esc, n4 } from "../../pagina";
 import { celda, num, textos } from "../../piezas";

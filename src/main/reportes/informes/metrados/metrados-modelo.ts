@@ -1,6 +1,6 @@
 // Lo que imprimen y exportan las planillas de metrados.
-import { clave, texto } from "@marevia/shared/leer";
-import { leerFirmas } from "../../../../common/metrados-planilla";
+import { clave, texto } from "@marevia/shared/base/leer";
+import { leerFirmas } from "@marevia/shared/metrados/metrados-planilla";
 import type { ObraSesion } from "../../../db/sesion";
 import { proyectoDe } from "../../../servicios/filas";
 import { arbol, type NodoMetrados } from "../../../servicios/metrados/metrados-arbol";

@@ -1,6 +1,6 @@
 // Lo que comparten las planillas impresas: su estilo, sus firmas y las filas de una partida.
-import { numero, vacio } from "@marevia/shared/leer";
-import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
+import { numero, vacio } from "@marevia/shared/base/leer";
+import { SIN_ESPECIALIDAD } from "@marevia/shared/metrados/metrados-planilla";
 import {
   esResta,
   type FilaVistaPlanilla,

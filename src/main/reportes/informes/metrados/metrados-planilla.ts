@@ -1,5 +1,5 @@
 // La planilla de metrados y su resumen, por especialidad.
-import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
+import { SIN_ESPECIALIDAD } from "@marevia/shared/metrados/metrados-planilla";
 import type { NodoMetrados } from "../../../servicios/metrados/metrados-arbol";
 import { esc } from "../../pagina";
 import { textos } from "../../piezas";

@@ -1,6 +1,6 @@
 // La columna «Plano» de una planilla impresa. Las filas de una partida suelen salir del mismo plano: se nombra una
 // vez, junto a la partida, y cada fila dice solo cuál es su elemento.
-import { texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/base/leer";
 import type { FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import { leerExistente } from "../../../servicios/planos/comparar";
 import { esc } from "../../pagina";

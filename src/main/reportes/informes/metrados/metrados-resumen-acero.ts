@@ -1,8 +1,8 @@
 // El acero de todas las partidas, por diámetro.
 
-import { numero } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { factorUnidadAcero } from "../../../../common/metrados-planilla";
+import { numero } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
 import { CIFRA, columnas, lista, TEXTO, total } from "../../lista";
 import { n4 } from "../../pagina";
 import { nota, num, textos } from "../../piezas";

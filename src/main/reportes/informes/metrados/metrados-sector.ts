@@ -1,8 +1,8 @@
 // El metrado de cada partida repartido por sector: el de cada grupo de su planilla.
-import { texto } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { DIAM_OTRO } from "../../../../common/metrados-acero";
-import { factorUnidadAcero } from "../../../../common/metrados-planilla";
+import { texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import { DIAM_OTRO } from "@marevia/shared/metrados/metrados-acero";
+import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
 import type { NodoMetrados } from "../../../servicios/metrados/metrados-arbol";
 import { esc, n4 } from "../../pagina";
 import { celda, textos } from "../../piezas";

@@ -1,5 +1,5 @@
 // Las planillas de metrados impresas: la completa, la de acero, el resumen y la de sectores.
-import { soloTexto } from "@marevia/shared/leer";
+import { soloTexto } from "@marevia/shared/base/leer";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { pdfAcero } from "./metrados-acero";
 import { modeloMetrados } from "./metrados-modelo";

@@ -1,11 +1,11 @@
 // Resumen de las cotizaciones que sustentan los precios de los recursos.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { esModoInternacional, etiquetaImpuesto } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import type { SesionLectura } from "../../../db/lectura";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { esModoInternacional, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { clave, proyectoDe, type Registro, texto } from "../../../servicios/filas";
 import {
   cotizacionesTxt,

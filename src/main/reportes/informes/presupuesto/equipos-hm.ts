@@ -1,8 +1,8 @@
 // El costo horario de cada equipo y los parámetros que lo sustentan.
 
-import { f2 } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { simboloMoneda } from "../../../../common/moneda";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { ObraSesion } from "../../../db/sesion";
 import { proyectoDe } from "../../../servicios/filas";
 import { calcularEquipoHm, type FichaHm } from "../../../servicios/presupuesto/equipos-hm-ficha";

@@ -1,8 +1,8 @@
 // El expediente de costos: todos los documentos del presupuesto en uno.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../../common/formato-num";
+import { r2 } from "@marevia/shared/base/round";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { type Lectura, numero } from "../../../servicios/filas";
 import { redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";

@@ -1,6 +1,6 @@
 // Los análisis de precios unitarios, uno por ficha.
 import type { BloqueFicha, DatosFichaApu, LineaFicha } from "@marevia/engine/sheets/ficha-apu";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { clave, numero, texto } from "../../../servicios/filas";
 import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
 import { fichaPropia } from "../../../servicios/presupuesto/presupuesto-adicional";

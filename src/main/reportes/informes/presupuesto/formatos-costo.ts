@@ -1,9 +1,9 @@
 // F-02 y F-03: el costo final de la obra y los pagos por adelantos.
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../../common/centimos";
-import { f2 } from "../../../../common/formato-num";
-import { fechaPe } from "../../../../common/plazos-habiles";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { notable, sumar } from "../../../servicios/cierre/liquidacion-contexto";
 import type { FilaF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
 import { cerradosDe } from "../../../servicios/cierre/metrado-final";

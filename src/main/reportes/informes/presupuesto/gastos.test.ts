@@ -1,5 +1,5 @@
+import { f2 } from "@marevia/shared/texto/formato-num";
 import { expect, it } from "vitest";
-import { f2 } from "../../../../common/formato-num";
 import { calcular, escribir, obraDeMil } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe, titulosDe } from "../../html-de-prueba";
 import { obraConDecimales } from "../../xlsx/obra-de-prueba";

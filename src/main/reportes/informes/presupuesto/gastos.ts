@@ -1,8 +1,8 @@
 // El desagregado de gastos generales.
 
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import type { ObraSesion } from "../../../db/sesion";
 import { numero, type Registro, texto } from "../../../servicios/filas";
 import { datos } from "../../../servicios/presupuesto/gastos-generales";

@@ -1,8 +1,8 @@
 // La hoja resumen, el pie del presupuesto y su comparación con la inversión viable.
 
-import { r2 } from "@marevia/shared/round";
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { montoEnLetras } from "../../../../common/letras";
+import { r2 } from "@marevia/shared/base/round";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { montoEnLetras } from "@marevia/shared/texto/letras";
 import { numero, type Proyecto } from "../../../servicios/filas";
 import { type HojaResumen, type LineaHoja, rotuloTotal } from "../../../servicios/presupuesto/hoja-resumen";
 import { columnas, lista, TEXTO } from "../../lista";

@@ -1,8 +1,8 @@
 // La relación de insumos.
 
 import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
-import { porTipoRecurso } from "../../../../common/agrupar";
-import { sumaVisible } from "../../../../common/centimos";
+import { sumaVisible } from "@marevia/shared/base/centimos";
+import { porTipoRecurso } from "@marevia/shared/metrados/agrupar";
 import { texto } from "../../../servicios/filas";
 import { insumosPorSubp, redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";

@@ -1,9 +1,9 @@
 // El costo de la hora-hombre de cada categoría, con sus componentes y sus fuentes.
 
-import { f2, porcentaje } from "../../../../common/formato-num";
-import { esModoInternacional } from "../../../../common/internacional";
-import { enDolares } from "../../../../common/moneda";
-import type { SesionLectura } from "../../../db/lectura";
+import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
+import { esModoInternacional } from "@marevia/shared/texto/internacional";
+import { enDolares } from "@marevia/shared/texto/moneda";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { numero, proyectoDe, type Registro, texto } from "../../../servicios/filas";
 import { AVISO_MONEDA_HH, requiereRevisionMoneda } from "../../../servicios/presupuesto/mano-obra-avisos";
 import {

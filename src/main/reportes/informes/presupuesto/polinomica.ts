@@ -3,10 +3,10 @@
 import type { HojaPolinomica, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { formulaDe } from "@marevia/shared/cierres/partidas";
-import { porcentaje } from "../../../../common/formato-num";
-import { conImpuesto, esModoInternacional } from "../../../../common/internacional";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import type { SesionLectura } from "../../../db/lectura";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import { conImpuesto, esModoInternacional } from "@marevia/shared/texto/internacional";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";

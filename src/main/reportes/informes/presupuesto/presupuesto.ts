@@ -1,8 +1,8 @@
 // El presupuesto: sus resúmenes, su detalle y la comparación con el contrato.
 
 import type { Columna, ResultadoMotor } from "@marevia/engine/tipos";
-import { ROTULO_SIN_CAPITULO } from "../../../../common/agrupar";
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { ROTULO_SIN_CAPITULO } from "@marevia/shared/metrados/agrupar";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { hojaResumen } from "../../../servicios/presupuesto/hoja-resumen";
 import { enOrdenDePartidas } from "../../../servicios/presupuesto/orden-impreso";
 import type { CtxReporte } from "../../contexto";

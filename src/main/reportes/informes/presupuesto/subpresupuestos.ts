@@ -1,10 +1,10 @@
 // El resumen por subpresupuesto.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { porcentaje } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
-import type { SesionLectura } from "../../../db/lectura";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { notaPiePropio } from "@marevia/shared/valorizacion/pie-subpresupuesto";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { clave, texto } from "../../../servicios/filas";
 import type { PieImportes } from "../../../servicios/presupuesto/subpresupuestos-pie";
 import {

@@ -1,6 +1,7 @@
 // La liquidación del contrato: el F-01 con fórmulas, su conciliación, el comparativo y los formatos.
-import { conImpuesto } from "../../../../common/internacional";
-import { type ConRegimen, conCliente } from "../../../../common/regimen";
+
+import { type ConRegimen, conCliente } from "@marevia/shared/norma/regimen";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import {
   comparativoLiquidacion,
   type FilaComparativo,

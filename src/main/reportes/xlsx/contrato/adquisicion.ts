@@ -1,5 +1,5 @@
 // El calendario de adquisición de materiales, el de utilización de equipos y los adelantos que financian.
-import { centimos } from "../../../../common/centimos";
+import { centimos } from "@marevia/shared/base/centimos";
 import type { AdelantoCam } from "../../../servicios/contrato/adelantos-cam";
 import { camAdelantos } from "../../../servicios/contrato/adelantos-cam";
 import {

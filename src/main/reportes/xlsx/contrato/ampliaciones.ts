@@ -1,7 +1,7 @@
 // El expediente de las ampliaciones de plazo como libro.
-import { r2 } from "@marevia/shared/round";
-import { hoyGestion } from "../../../../common/hora-local";
-import { cita, rotuloLista } from "../../../../common/regimen";
+import { r2 } from "@marevia/shared/base/round";
+import { cita, rotuloLista } from "@marevia/shared/norma/regimen";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import {
   estadoAmpliaciones,
   estadoSuspensiones,

@@ -1,20 +1,20 @@
 // El calendario valorizado: un período por fila.
 import { modoDelPeriodo, modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { muestraAbono } from "../../../../common/moneda";
-import {
-  baseImponiblePeriodo,
-  columnasPenalidadPeriodos,
-  penalidadAntesDelPeriodo,
-} from "../../../../common/penalidad-periodo";
-import { ordenAcelerado } from "../../../../common/regimen";
-import { TITULOS_CALENDARIO, TITULOS_CIERRES } from "../../../../common/titulos-periodo";
+import { ordenAcelerado } from "@marevia/shared/norma/regimen";
+import { muestraAbono } from "@marevia/shared/texto/moneda";
 import {
   conMotivos,
   esErrorMotor,
   esNumeroFinito,
   NOTA_TOTALES_SIN_DATO,
-} from "../../../../common/valor-motivo";
+} from "@marevia/shared/texto/valor-motivo";
+import {
+  baseImponiblePeriodo,
+  columnasPenalidadPeriodos,
+  penalidadAntesDelPeriodo,
+} from "@marevia/shared/valorizacion/penalidad-periodo";
+import { TITULOS_CALENDARIO, TITULOS_CIERRES } from "@marevia/shared/valorizacion/titulos-periodo";
 import {
   BASE80_CD,
   BASE80_VALORIZACION,

@@ -1,10 +1,10 @@
 // El calendario de avance de obra valorizado, con un pie que se recalcula: el de la obra, el de cada
 // subpresupuesto y el de los adicionales con fórmula propia.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { r2 } from "@marevia/shared/round";
-import { conTitulos, titulosDe } from "../../../../common/agrupar";
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { r2 } from "@marevia/shared/base/round";
+import { conTitulos, titulosDe } from "@marevia/shared/metrados/agrupar";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import {
   type BasesCaov,
   basesDelContrato,

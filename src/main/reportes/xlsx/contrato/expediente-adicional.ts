@@ -1,12 +1,12 @@
 // El expediente de un adicional en un libro que se puede editar: su resumen, su presupuesto y sus sustentos.
 
 import type { ObraInput } from "@marevia/engine/tipos";
-import { enNoPublico, noPublicoMin } from "@marevia/shared/regimen";
-import { r2 } from "@marevia/shared/round";
-import { porcentaje } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import type { Fila } from "../../../../common/schema/index";
-import { type SesionLectura, sesionDeFilas } from "../../../db/lectura";
+import { r2 } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { enNoPublico, noPublicoMin } from "@marevia/shared/norma/regimen";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { type SesionLectura, sesionDeFilas } from "../../../db/filas/lectura";
 import type { ObraSesion } from "../../../db/sesion";
 import {
   type DatosExpedienteAdicional,

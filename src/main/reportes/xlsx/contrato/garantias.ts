@@ -1,7 +1,7 @@
 // El estado de las garantías, sus renovaciones y aumentos, la retención y la oferta.
-import { centimos } from "../../../../common/centimos";
-import { f2 } from "../../../../common/formato-num";
-import { hoyIso } from "../../../../common/hora-local";
+import { centimos } from "@marevia/shared/base/centimos";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { hoyIso } from "@marevia/shared/texto/hora-local";
 import { vistaGarantias } from "../../../servicios/contrato/garantias";
 import { type CoberturaAdelanto, coberturaAdelantos } from "../../../servicios/contrato/garantias-adelantos";
 import { type EstadoOferta, esOfertaFija } from "../../../servicios/contrato/oferta";

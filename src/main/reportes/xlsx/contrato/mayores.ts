@@ -1,9 +1,9 @@
 // Las valorizaciones de mayores gastos y costos, con el reajuste de cada comprobante.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { decimalesK } from "../../../../common/ka";
-import { cita } from "../../../../common/regimen";
-import type { SesionLectura } from "../../../db/lectura";
+import { r2 } from "@marevia/shared/base/round";
+import { decimalesK } from "@marevia/shared/indices/ka";
+import { cita } from "@marevia/shared/norma/regimen";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { mesTexto } from "../../../servicios/contrato/mayores-meses";
 import { criterioReajusteMayores } from "../../../servicios/contrato/mayores-reglas";
 import {

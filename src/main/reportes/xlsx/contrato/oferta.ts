@@ -1,10 +1,10 @@
 // El anexo de la oferta económica: las partidas con su precio, el pie de la oferta y lo que se le compara.
 import type { Columna, ResultadoMotor, Salida } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { conTitulos, esDeSubpresupuesto, titulosDe } from "../../../../common/agrupar";
-import { porcentaje } from "../../../../common/formato-num";
-import { etiquetaImpuesto } from "../../../../common/internacional";
-import type { SesionLectura } from "../../../db/lectura";
+import { r2 } from "@marevia/shared/base/round";
+import { conTitulos, esDeSubpresupuesto, titulosDe } from "@marevia/shared/metrados/agrupar";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { type EstadoOferta, esOfertaFija, estadoOferta } from "../../../servicios/contrato/oferta";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { pieSubpActivo } from "../../../servicios/presupuesto/hoja-resumen";

@@ -1,6 +1,6 @@
 // El cálculo de las penalidades, lo que descontó cada valorización y el registro.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
 import {
   conPenalidad,
   type LineaPenalidades,

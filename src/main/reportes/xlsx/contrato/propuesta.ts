@@ -1,7 +1,7 @@
 // La propuesta de planificación, para revisarla antes de aplicarla.
-import type { IdentidadReporte } from "../../../../common/membrete";
-import { simboloMoneda } from "../../../../common/moneda";
-import { valorOMotivo } from "../../../../common/valor-motivo";
+import type { IdentidadReporte } from "@marevia/shared/texto/membrete";
+import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { valorOMotivo } from "@marevia/shared/texto/valor-motivo";
 import type { Proyecto } from "../../../servicios/filas";
 import type { PropuestaPlan } from "../../../servicios/gestion/propuestas-plan";
 import { Libro } from "../documento";

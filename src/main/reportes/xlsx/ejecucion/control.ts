@@ -1,8 +1,8 @@
 // Los cierres de la obra con su detalle conservado, y la liquidación económica.
 
-import { conImpuesto } from "../../../../common/internacional";
-import { ROT_PEN } from "../../../../common/penalidad-periodo";
-import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../../../common/titulos-periodo";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { ROT_PEN } from "@marevia/shared/valorizacion/penalidad-periodo";
+import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "@marevia/shared/valorizacion/titulos-periodo";
 import { liquidacionPresentada } from "../../../puente/revision/presentada";
 import { liquidacionSaldada } from "../../../servicios/cierre/liquidacion-f01";
 import { TITULOS } from "../../claves";

@@ -1,8 +1,8 @@
 // El libro de trabajo para registrar la obra en INFOBRAS y en los Formatos 12-B y 08-A.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { type IdentidadReporte, membreteDocumento } from "../../../../common/membrete";
-import { conMoneda } from "../../../../common/moneda";
-import type { SesionLectura } from "../../../db/lectura";
+import { type IdentidadReporte, membreteDocumento } from "@marevia/shared/texto/membrete";
+import { conMoneda } from "@marevia/shared/texto/moneda";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { avanceMensual, avisoRegistro, eventosRegistro } from "../../../servicios/ejecucion/infobras";
 import { type Proyecto, texto } from "../../../servicios/filas";

@@ -1,18 +1,18 @@
 // La valorización del período de corte: sus partidas, su resumen y las firmas.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
-import { lineasAjustesV2 } from "../../../../common/ajustes-v2";
-import { f2 } from "../../../../common/formato-num";
-import { conImpuesto } from "../../../../common/internacional";
-import { etiquetasValorizacion } from "../../../../common/ka";
-import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendiente";
+import { etiquetasValorizacion } from "@marevia/shared/indices/ka";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
 import {
   muestraAbono,
   ROTULO_ABONO,
   ROTULO_RETENCION_IGV,
   rotuloDetraccion,
-} from "../../../../common/moneda";
-import { lineasPenalidad } from "../../../../common/penalidad-periodo";
-import { esNumeroFinito, motivoFila } from "../../../../common/valor-motivo";
+} from "@marevia/shared/texto/moneda";
+import { esNumeroFinito, motivoFila } from "@marevia/shared/texto/valor-motivo";
+import { lineasAjustesV2 } from "@marevia/shared/valorizacion/ajustes-v2";
+import { lineaMmPendiente, notasMmPendiente } from "@marevia/shared/valorizacion/mm-pendiente";
+import { lineasPenalidad } from "@marevia/shared/valorizacion/penalidad-periodo";
 import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
 import { proyectoDelPeriodo } from "../../../servicios/periodos-cerrados";
 import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";

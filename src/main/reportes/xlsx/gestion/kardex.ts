@@ -1,8 +1,8 @@
 // El kárdex del almacén, con saldos y costos que se recalculan.
 
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { etiquetaImpuesto } from "../../../../common/internacional";
-import { nombreMoneda, simboloMoneda } from "../../../../common/moneda";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { nombreMoneda, simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { Proyecto } from "../../../servicios/filas";
 import { kardex } from "../../informes/gestion/almacen";
 import type { Hoja, Libro } from "../documento";

@@ -1,14 +1,14 @@
 // La hoja de acero: cada elemento con sus barras y el peso de cada diámetro por partida.
-import { numero, texto, vacio } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
+import { numero, texto, vacio } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import {
   DIAM_OTRO,
   esDiametro,
   etiquetaDiam,
   kgmVisible,
   ordenDiametro,
-} from "../../../../common/metrados-acero";
-import { factorUnidadAcero } from "../../../../common/metrados-planilla";
+} from "@marevia/shared/metrados/metrados-acero";
+import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
 import {
   esAceroAnterior,
   esResta,

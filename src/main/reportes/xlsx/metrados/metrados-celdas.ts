@@ -1,5 +1,5 @@
 // Las filas de los libros de metrados: miles, así que cada clase comparte sus estilos.
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
 import { type Estilo, Fila, type Hoja, type ValorCelda } from "../documento";
 import { altoDe, FMT, LETRA, lineasDe, RELLENO } from "../estilos";
 import { doceCifras } from "../hoja";

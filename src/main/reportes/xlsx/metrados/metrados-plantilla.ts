@@ -1,5 +1,5 @@
 // La plantilla para importar metrados: los encabezados que se reconocen, con un ejemplo resuelto.
-import { r2 } from "@marevia/shared/round";
+import { r2 } from "@marevia/shared/base/round";
 import { filaCab, fx, rotular } from "../basico";
 import type { Libro, ValorCelda } from "../documento";
 import { FMT, LETRA } from "../estilos";

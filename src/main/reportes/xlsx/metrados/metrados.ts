@@ -1,9 +1,9 @@
 // El libro de las planillas de metrados: cada cantidad es una fórmula sobre las celdas de su fila.
-import { clave, numero, texto } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import { rotuloSubpresupuesto } from "../../../../common/metrados-importar";
-import { factorUnidadAcero } from "../../../../common/metrados-planilla";
-import type { SesionLectura } from "../../../db/lectura";
+import { clave, numero, texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
+import { rotuloSubpresupuesto } from "@marevia/shared/metrados/metrados-importar";
+import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import type { NodoMetrados } from "../../../servicios/metrados/metrados-arbol";
 import {
   esResta,

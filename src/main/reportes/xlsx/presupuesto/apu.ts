@@ -1,12 +1,12 @@
 // Los análisis de precios unitarios: todos en una tabla, y cada uno en su ficha.
 
 import type { ApuCalculado } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { esSintetica, porTipoRecurso } from "../../../../common/agrupar";
-import { importeVisible } from "../../../../common/centimos";
-import { f2 } from "../../../../common/formato-num";
-import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { esSintetica, porTipoRecurso } from "@marevia/shared/metrados/agrupar";
+import { f2 } from "@marevia/shared/texto/formato-num";
+import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { clave, porId, type Registro, texto } from "../../../servicios/filas";
 import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
 import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";

@@ -1,9 +1,9 @@
 // El resumen de cotizaciones: de cada recurso, sus proformas y el precio que sale de ellas.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { r2 } from "@marevia/shared/round";
-import { fechaPe } from "../../../../common/plazos-habiles";
-import type { SesionLectura } from "../../../db/lectura";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { r2 } from "@marevia/shared/base/round";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { clave, numero, texto } from "../../../servicios/filas";
 import { type ResumenCotizacion, resumenCotizaciones } from "../../../servicios/presupuesto/cotizaciones";
 import { notaCotizaciones } from "../../informes/presupuesto/cotizaciones";

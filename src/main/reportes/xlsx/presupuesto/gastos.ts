@@ -1,10 +1,10 @@
 // El desagregado de gastos generales: cada línea con su cuenta y las bases de que depende.
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { conImpuesto } from "../../../../common/internacional";
-import type { SesionLectura } from "../../../db/lectura";
+import { r2 } from "@marevia/shared/base/round";
+import type { FilaObra } from "@marevia/shared/base/tipos";
+import { conImpuesto } from "@marevia/shared/texto/internacional";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { numero, porId, proyectoDe, texto } from "../../../servicios/filas";
 import {
   type GastosDeSubpresupuesto,

@@ -2,12 +2,12 @@
 import { SUMA_OBSERVADA } from "@marevia/engine/compute/monomios";
 import { COSTO_SIN_IU } from "@marevia/engine/compute/presupuesto/formula";
 import type { HojaPolinomicaFormula, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
-import { importeVisible } from "../../../../common/centimos";
-import { porcentaje } from "../../../../common/formato-num";
-import type { Fila } from "../../../../common/schema/index";
-import type { SesionLectura } from "../../../db/lectura";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { importeVisible } from "@marevia/shared/base/centimos";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import type { Fila } from "@marevia/shared/catalogo";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { INDICES_MONOMIO } from "../../../servicios/indices/indices-codigos";
 import { redondeoHasta, redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";

@@ -1,7 +1,7 @@
 // Las fórmulas de los pies del libro del presupuesto, según cómo se calcula y redondea el pie de la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { porcentaje } from "../../../../common/formato-num";
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { porcentaje } from "@marevia/shared/texto/formato-num";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { numero, type Proyecto } from "../../../servicios/filas";
 import type {
   FilaResumenSubp,

@@ -1,9 +1,9 @@
 // La portada del libro del presupuesto: cada cifra remite a la hoja donde se calcula.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { r2 } from "@marevia/shared/round";
-import { etiquetaImpuesto } from "../../../../common/internacional";
-import { conMoneda } from "../../../../common/moneda";
-import type { SesionLectura } from "../../../db/lectura";
+import { r2 } from "@marevia/shared/base/round";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { conMoneda } from "@marevia/shared/texto/moneda";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { numero, type Proyecto, texto } from "../../../servicios/filas";
 import {
   anioDe,

@@ -1,9 +1,9 @@
 // El libro del presupuesto: su resumen, el detalle, los gastos generales y una hoja por subpresupuesto.
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { agruparPor } from "@marevia/shared/agrupar-por";
-import { montoEnLetras } from "../../../../common/letras";
-import type { SesionLectura } from "../../../db/lectura";
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { montoEnLetras } from "@marevia/shared/texto/letras";
+import type { SesionLectura } from "../../../db/filas/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { hojaResumen } from "../../../servicios/presupuesto/hoja-resumen";
 import { enOrdenDePartidas } from "../../../servicios/presupuesto/orden-impreso";

@@ -1,6 +1,7 @@
 // Los saldos de la liquidación: lo valorizado en períodos cerrados, lo cobrado y lo que falta descontar.
+
+import { texto } from "@marevia/shared/base/leer";
 import type { Opcion } from "@marevia/shared/catalogo";
-import { texto } from "@marevia/shared/leer";
 import type { Celda, EjecutadoAbierto, FilaReajusteDiferido, PagoDelPeriodo } from "../../../tipos";
 import { R2 } from "../../../util/round";
 import { eq, isnum, N, num2, SUM, siNumero } from "../../../util/xl";

@@ -1,6 +1,6 @@
 // Si la liquidación está conciliada y, si no, qué falta.
-import { texto } from "@marevia/shared/leer";
-import { cita } from "@marevia/shared/regimen";
+import { texto } from "@marevia/shared/base/leer";
+import { cita } from "@marevia/shared/norma/regimen";
 import type { Celda } from "../../../tipos";
 import { R2 } from "../../../util/round";
 import { esPositivo, FIXED, N, num2 } from "../../../util/xl";

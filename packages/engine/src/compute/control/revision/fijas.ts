@@ -1,5 +1,5 @@
 // El valor de cada comprobación que la revisión siempre muestra.
-import { NP_MAX } from "@marevia/shared/periodos";
+import { NP_MAX } from "@marevia/shared/base/periodos";
 import type { IdRevision } from "../../../sheets/definiciones";
 import type { Celda } from "../../../tipos";
 import { cell, chk, eq, iferror, isErr, isnum, N, num2, ROUND, SUM } from "../../../util/xl";

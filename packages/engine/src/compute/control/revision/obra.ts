@@ -1,6 +1,6 @@
 // Comprobaciones que aparecen según el contrato y el estado de la obra.
-import { texto } from "@marevia/shared/leer";
-import { cita } from "@marevia/shared/regimen";
+import { texto } from "@marevia/shared/base/leer";
+import { cita } from "@marevia/shared/norma/regimen";
 import { cell, FIXED, isnum, num2, ROUND, SUM, siNumero } from "../../../util/xl";
 import { modeloActual } from "../../reglas-regimen";
 import type { Situacion } from "./datos";

@@ -1,7 +1,8 @@
 // Comprobaciones que aparecen según cómo se reajusta la obra.
+
+import { texto } from "@marevia/shared/base/leer";
 import { esFormulaDeSubpresupuestos, nombreFormula } from "@marevia/shared/cierres/formulas";
-import { texto } from "@marevia/shared/leer";
-import { cita } from "@marevia/shared/regimen";
+import { cita } from "@marevia/shared/norma/regimen";
 import type { FilaEntrada } from "../../../entrada";
 import type { FormulaAdicional } from "../../../tipos";
 import { R2 } from "../../../util/round";

@@ -1,4 +1,0 @@
-import { texto } from "@marevia/shared/leer";
-
-/** La referencia de un avance que vino de un parte de campo es su identificador, que no dice nada a nadie. */
-export const refAvanceVisible = (ref: unknown): string => texto(ref).replace(/^GEST-.+$/, "Parte");
