@@ -172,8 +172,8 @@ function encolar(en: Encuentro, quedan: readonly Queda[]): void {
   for (const { tbl, id } of [...quedan].sort((a, b) => orden.get(a.tbl)! - orden.get(b.tbl)!)) {
     const cual = claveFila({ tbl, id });
     const [base, queda] = [en.enNube(tbl, id), en.escritas.get(cual)!];
-    const { operaciones = [], mia, clase = "cambio" } = en.suyas.get(cual) ?? {};
-    db.guardarSellos(tbl, id, sellosDe(queda, mia, base));
+    const { operaciones = [], mia = base, clase = "cambio" } = en.suyas.get(cual) ?? {};
+    db.guardarSellos(tbl, id, mia ? sellosDe(queda, mia, base) : undefined);
     const suya = clase === "nueva" && base ? "cambio" : clase;
     db.encolar({ tbl, id, clase: suya, base, operaciones }, queda.hlc);
   }
@@ -181,8 +181,8 @@ function encolar(en: Encuentro, quedan: readonly Queda[]): void {
 }
 
 /** Cada columna, con el sello de la versión de que viene. */
-function sellosDe(queda: FilaNube, mia: FilaNube | undefined, enNube: FilaNube | null): Sellos | undefined {
-  if (!mia || !enNube || enNube.deleted) return mia && (mia.sellos ?? { "*": mia.hlc });
+function sellosDe(queda: FilaNube, mia: FilaNube, enNube: FilaNube | null): Sellos {
+  if (!enNube || enNube.deleted) return mia.sellos ?? { "*": mia.hlc };
   const { "*": _, ...columnas } = { ...enNube.sellos, ...mia.sellos };
   // De las respuestas que viajan juntas en una columna, cada una tiene el suyo.
   const [hay, suya, final] = [enNube, mia, queda].map(({ tbl, data }) => abrir(tbl, data)) as DatosSync[];

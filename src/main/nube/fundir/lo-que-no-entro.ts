@@ -105,6 +105,7 @@ export function avisarRevividas(en: Encuentro, revividas: Iterable<string>): voi
 export function avisarRepuestas({ db, llegaron, repuestas }: Encuentro): void {
   for (const cual of repuestas) {
     const [llego, hay] = [llegaron.get(cual)!, db.filaNube(...filaDe(cual))!];
+    if (llego.deleted && !hay.deleted) db.avisarQueVuelve(llego, hay, MOTIVO_CERRADO);
     const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
     db.avisarReemplazadas(llego, hay, columnas, MOTIVO_CERRADO);
   }
