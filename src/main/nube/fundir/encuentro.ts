@@ -6,9 +6,8 @@ import type { Guardada } from "@marevia/shared/nube/historia";
 import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
 import type { Pendiente } from "../../db/filas/cola";
 import type { ObraDb } from "../../db/filas/obra-db";
-import { llegaTarde } from "./llega-tarde";
+import { laReafirma, llegaTarde } from "./llega-tarde";
 import { leerCita, Nombres } from "./nombres";
-import { sonIguales } from "./trenzar";
 
 /** Una fila de aquí que espera subir. */
 export interface Suya extends Pendiente {
@@ -119,6 +118,7 @@ export class Encuentro {
     const mia: FilaNube =
       era && !era.deleted ? { ...era, hlc, sellos: undefined } : { tbl, id, hlc, deleted: 1, data: deHoy };
     this.distintas.delete(clave);
+    this.reafirmadas.delete(clave);
     this.repuestas.add(clave);
     this.suyas.set(clave, {
       ...{ tbl, id, clave, mia, clase: "cambio", base: llego, operaciones: [] },
@@ -133,10 +133,9 @@ export class Encuentro {
     const suya = this.suyas.get(cual);
     const es = normalDe(this.alla, fila);
     if (suya) {
-      const { base, mia, ahora } = suya;
+      const { mia, ahora } = suya;
       if (suya.clase === "nueva" && [fila.hlc, selloDe(fila, "*")].some(db.esPropio)) suya.clase = "cambio";
-      const repuesta = suya.clase === "entera" || mia.deleted;
-      if (repuesta && base && fila.hlc !== base.hlc && sonIguales(base, fila)) this.reafirmadas.add(cual);
+      if (laReafirma(suya, mia, fila)) this.reafirmadas.add(cual);
       // Otro ya la dejó igual.
       if (!mia.deleted === !fila.deleted && (mia.deleted || iguales(ahora, es))) {
         this.suyas.delete(cual);

@@ -13,6 +13,10 @@ import type { Pendiente } from "../../db/filas/cola";
 import type { ObraDb } from "../../db/filas/obra-db";
 import { sonIguales } from "./trenzar";
 
+/** Otro la quiere como estaba en el servidor, que olvidó lo que aquí siguió. */
+export const laReafirma = ({ clase, base }: Pendiente, aqui: FilaNube | null, llega: FilaNube): boolean =>
+  (clase === "entera" || !!aqui?.deleted) && !!base && llega.hlc !== base.hlc && sonIguales(base, llega);
+
 /** Con la obra todavía como está aquí. */
 export function llegaTarde(
   db: ObraDb,
@@ -22,14 +26,15 @@ export function llegaTarde(
   const olvidado = ({ tbl, id, clase }: Pendiente) =>
     tbl === "cierres" && clase === "entera" && !!db.obtener(tbl, id);
   if (!pendientes.some(olvidado)) return new Set();
-  const bases = new Map(pendientes.map(una => [claveFila(una), una.base]));
+  const esperan = new Map(pendientes.map(una => [claveFila(una), una]));
   const notas = llegan.flatMap(({ tbl, data }) => (tbl === "registro" && data ? [data] : []));
   const tarde = llegan.filter(fila => {
     const { tbl, id, data } = fila;
     if (esDelCierre(tbl) || tbl === "registro") return false;
     const cual = claveFila(fila);
     const aqui = db.filaNube(tbl, id);
-    const base = bases.has(cual) ? bases.get(cual) : aqui;
+    const espera = esperan.get(cual);
+    const base = espera && !laReafirma(espera, aqui, fila) ? espera.base : aqui;
     if (sonIguales(base, fila)) return false;
     const antes = db.obtener(tbl, id) as FilaObra | null;
     const suyas = cambiadas(base?.deleted ? null : base?.data, data).map(una => [una, data?.[una] ?? null]);
