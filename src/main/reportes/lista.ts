@@ -104,6 +104,9 @@ export function celdasFranja({ datos }: Franja, columnas: number): string {
   return `${antes.join("")}<td${abarcar(libres)}>${rotulo}</td>${despues.join("")}`;
 }
 
+export const filaFranja = (franja: Franja, columnas: number): string =>
+  `<tr${atributos(franja.datos.clase, franja.datos.estilo)}>${celdasFranja(franja, columnas)}</tr>`;
+
 export const titular = ({ titulo, forma }: Pick<ColumnaLista<never>, "titulo" | "forma">): string =>
   `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}${forma.bajo ?? ""}</th>`;
 
@@ -117,7 +120,7 @@ export function lista<F>(
 ): string {
   const cuerpo = filas.map(fila =>
     fila instanceof Franja
-      ? `<tr${atributos(fila.datos.clase, fila.datos.estilo)}>${celdasFranja(fila, cuales.length)}</tr>`
+      ? filaFranja(fila, cuales.length)
       : `<tr${atributos(deFila(fila))}>${celdasDe(cuales, fila).join("")}</tr>`,
   );
   const medidas =

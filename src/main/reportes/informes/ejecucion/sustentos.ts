@@ -140,7 +140,7 @@ export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: Ct
     };
   const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion, per)).map(fila =>
     "_tipo" in fila
-      ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) }, 10)
+      ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) })
       : filasDeLinea(sesion, fila, ambito),
   );
   return {

@@ -7,6 +7,7 @@ import {
   type PlanillaPartida,
 } from "../../../servicios/metrados/metrados-vista";
 import { firmasRoles } from "../../firmas";
+import { Franja, filaFranja } from "../../lista";
 import { esc, n4 } from "../../pagina";
 import { celda, textos } from "../../piezas";
 import { esDeAcero, type ModeloMetrados, usaMetd } from "./metrados-modelo";
@@ -51,7 +52,7 @@ export const firmasMetrados = ({ firmas }: ModeloMetrados, esp: string | null): 
   );
 };
 
-const POR_REVISAR = `<span class="rev">Revisar</span>`;
+export const POR_REVISAR = `<span class="rev">Revisar</span>`;
 /** Un metrado; lo que el motor no pudo calcular se dice. */
 export const metrado = (valor: unknown): string => celda(numero(valor) === null ? POR_REVISAR : n4(valor));
 
@@ -128,23 +129,15 @@ export function filasPartida(vista: PlanillaPartida, nodo: { readonly metd: numb
   return [...filas, ...porDiametro].join("");
 }
 
-/** La fila de un título, a lo ancho de la tabla. */
-export const filaTitulo = (
-  { nivel, item, desc }: { readonly nivel: number; readonly item: string; readonly desc: string },
-  columnas: number,
-): string =>
-  `<tr class="tit niv${nivel > 1 ? 2 : 1}">${textos(item)}<td colspan="${columnas - 1}">${esc(desc)}</td></tr>`;
-
-/** Títulos con su ancho; el de cero toma lo que queda. */
-export const cabezaFija = (
-  columnas: readonly (readonly [titulo: string, ancho: number | string, clase?: string])[],
-): string => {
-  const celdas = columnas.map(([titulo, ancho, clase = ""]) => {
-    const estilo = ancho === 0 ? "" : ` style="width:${typeof ancho === "number" ? `${ancho}pt` : ancho}"`;
-    return `<th${clase && ` class="${clase}"`}${estilo}>${esc(titulo)}</th>`;
-  });
-  return `<thead><tr>${celdas.join("")}</tr></thead>`;
-};
+interface TituloImpreso {
+  readonly nivel: number;
+  readonly item: string;
+  readonly desc: string;
+}
+export const franjaTitulo = ({ nivel, item, desc }: TituloImpreso): Franja =>
+  new Franja({ antes: [textos(item)], rotulo: esc(desc), clase: `tit niv${nivel > 1 ? 2 : 1}` });
+/** En la tabla de diez columnas. */
+export const filaTitulo = (titulo: TituloImpreso): string => filaFranja(franjaTitulo(titulo), 10);
 
 export type CuerpoPlanilla = (modelo: ModeloMetrados, esp: string | null) => string;
 
