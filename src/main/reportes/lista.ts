@@ -41,6 +41,8 @@ export const cifraCon = <D>(escribir: (dato: D) => string): Forma => ({
   clase: "n",
   celda: dato => celda(escribir(dato as D)),
 });
+/** Una cifra que ya es texto. */
+export const ESCRITA = cifraCon(dato => String(dato ?? ""));
 /** Lo que se calcula con los índices del reajuste. */
 export const indiceCon = (decimales: number): Forma => ({
   clase: "n",
@@ -104,9 +106,6 @@ export function celdasFranja({ datos }: Franja, columnas: number): string {
   return `${antes.join("")}<td${abarcar(libres)}>${rotulo}</td>${despues.join("")}`;
 }
 
-export const filaFranja = (franja: Franja, columnas: number): string =>
-  `<tr${atributos(franja.datos.clase, franja.datos.estilo)}>${celdasFranja(franja, columnas)}</tr>`;
-
 export const titular = ({ titulo, forma }: Pick<ColumnaLista<never>, "titulo" | "forma">): string =>
   `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}${forma.bajo ?? ""}</th>`;
 
@@ -120,7 +119,7 @@ export function lista<F>(
 ): string {
   const cuerpo = filas.map(fila =>
     fila instanceof Franja
-      ? filaFranja(fila, cuales.length)
+      ? `<tr${atributos(fila.datos.clase, fila.datos.estilo)}>${celdasFranja(fila, cuales.length)}</tr>`
       : `<tr${atributos(deFila(fila))}>${celdasDe(cuales, fila).join("")}</tr>`,
   );
   const medidas =

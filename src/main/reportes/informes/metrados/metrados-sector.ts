@@ -4,10 +4,10 @@ import { r2 } from "@marevia/shared/base/round";
 import { DIAM_OTRO } from "@marevia/shared/metrados/metrados-acero";
 import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
 import type { NodoMetrados } from "../../../servicios/metrados/metrados-arbol";
-import { CENTRADO, cifraCon, columnas, conAncho, lista, TEXTO } from "../../lista";
-import { esc, n4 } from "../../pagina";
+import { CENTRADO, columnas, conAncho, ESCRITA, lista, TEXTO } from "../../lista";
+import { esc } from "../../pagina";
 import { conPlanilla, type PartidaConPlanilla } from "./metrados-modelo";
-import { type CuerpoPlanilla, encabezar, firmasMetrados, POR_REVISAR } from "./metrados-piezas";
+import { type CuerpoPlanilla, encabezar, firmasMetrados, metrado } from "./metrados-piezas";
 
 const SIN_SECTOR = "Sin sector";
 const NOTA =
@@ -25,11 +25,8 @@ const COLUMNAS = columnas<PartidaDelSector>(
   ["Ítem", ({ nodo }) => nodo.item, conAncho("width:56pt")],
   ["Descripción", ({ nodo }) => nodo.desc, TEXTO],
   ["Und.", ({ nodo }) => nodo.und, conAncho("width:34pt", CENTRADO)],
-  ["Metrado del sector", metradoDelSector, conAncho("width:76pt", cifraCon(String))],
+  ["Metrado del sector", f => metrado(f.valor) + (f.barras ? "*" : ""), conAncho("width:76pt", ESCRITA)],
 );
-function metradoDelSector({ valor, barras }: DeSector): string {
-  return (valor === null ? POR_REVISAR : n4(valor)) + (barras ? "*" : "");
-}
 
 function repartir({ nodo, vista }: PartidaConPlanilla): Map<string, DeSector> {
   const deGrupo = new Map(
