@@ -89,16 +89,11 @@ function filaGrupo(fila: FilaVistaPlanilla, plano: PlanoImpreso): Franja {
 
 function filasSustento(hoja: HojaSustento): FilaImpresa[] {
   const plano = planoImpreso(hoja.filas);
-  const barras =
-    hoja.forma === "acero"
-      ? hoja.filas.flatMap(fila =>
-          fila.tipo === "Grupo"
-            ? filaGrupo(fila, plano)
-            : fila.tipo === "Barra"
-              ? filaBarra(fila, plano)
-              : [],
-        )
-      : [];
+  const deAcero = hoja.forma === "acero" ? hoja.filas : [];
+  const barras = deAcero.flatMap(fila => {
+    if (fila.tipo === "Grupo") return filaGrupo(fila, plano);
+    return fila.tipo === "Barra" ? filaBarra(fila, plano) : [];
+  });
   return [...barras, ...filasPartida(hoja, { metd: null })];
 }
 

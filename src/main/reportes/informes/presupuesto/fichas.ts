@@ -80,13 +80,10 @@ function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: Extra
     f.control,
     redondeo && `Redondeo: ${redondeo}`,
   ];
-  const entreSubtotales = ajusteVisible(
-    f.bloques.map(b => b.subtotal),
-    costo,
-  );
+  const subtotales = f.bloques.map(b => b.subtotal);
   const filas = [
     ...f.bloques.flatMap(filasBloque),
-    ...filaAjuste(`${ROTULO_REDONDEO} entre subtotales y costo unitario`, entreSubtotales),
+    ...filaAjuste(subtotales, costo, " entre subtotales y costo unitario"),
     pie(control.filter(Boolean).join(" · "), [celda("Costo unitario"), num(costo)], "s10-tot"),
   ];
   return `<div class="apu-s10${lineas <= LINEAS_JUNTAS ? " bloque" : ""}">
@@ -97,19 +94,18 @@ function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: Extra
 ${lista(columnasFicha(moneda), filas, { clase: "s10-apu-det", anchos: ANCHOS })}</div>`;
 }
 
-const filaAjuste = (rotulo: string, ajuste: number): Franja[] =>
-  ajuste === 0 ? [] : [pie(rotulo, [num(ajuste)])];
+function filaAjuste(montos: readonly unknown[], total: unknown, donde = ""): Franja[] {
+  const ajuste = ajusteVisible(montos, total);
+  return ajuste === 0 ? [] : [pie(ROTULO_REDONDEO + donde, [num(ajuste)])];
+}
 
 function filasBloque({ titulo, lineas, subtotal }: BloqueFicha): (LineaFicha | Franja)[] {
   if (lineas.length === 0 && (subtotal === null || subtotal === 0)) return [];
-  const ajuste = ajusteVisible(
-    lineas.map(l => l.parcial),
-    subtotal,
-  );
+  const parciales = lineas.map(l => l.parcial);
   return [
     pie(titulo, [], "s10-cat"),
     ...lineas,
-    ...filaAjuste(ROTULO_REDONDEO, ajuste),
+    ...filaAjuste(parciales, subtotal),
     pie(`Subtotal ${titulo}`, [num(subtotal)], "s10-sub"),
   ];
 }
