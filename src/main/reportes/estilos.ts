@@ -142,10 +142,10 @@ table.s10-apu-det tr.s10-cat { break-after: avoid; }
 table.s10-apu-det tr.s10-cat > td { background: #f8fafc; color: ${AZUL}; font-weight: 700; font-style: italic; }
 table.s10-apu-det tr.s10-sub { break-before: avoid; }
 table.s10-apu-det tr.s10-sub > td { border-top: .5pt solid ${PIZARRA}; border-bottom: .5pt solid ${PIZARRA};
-  font-weight: 600; }
+  font-weight: 600; text-align: right; }
 table.s10-apu-det tr.s10-tot { break-before: avoid; }
 table.s10-apu-det tr.s10-tot > td { border-top: .8pt solid ${PIZARRA}; border-bottom: 0; font-weight: 700; }
-table.s10-apu-det td.ctrl { font-size: 7pt; font-weight: 400; color: ${GRIS}; }
+table.s10-apu-det tr.s10-tot > td:first-child { font-size: 7pt; color: ${GRIS}; }
 
 .dos { display: grid; grid-template-columns: 1fr 1fr; gap: 10pt; }
 /* Tras una tabla de varias hojas el navegador partiría una firma antes que pasar entera; dentro de una línea no

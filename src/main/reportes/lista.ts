@@ -41,6 +41,8 @@ export const cifraCon = <D>(escribir: (dato: D) => string): Forma => ({
   clase: "n",
   celda: dato => celda(escribir(dato as D)),
 });
+/** Una cifra que ya es texto. */
+export const ESCRITA = cifraCon(dato => String(dato ?? ""));
 /** Lo que se calcula con los índices del reajuste. */
 export const indiceCon = (decimales: number): Forma => ({
   clase: "n",

@@ -19,20 +19,24 @@ import {
 } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { nombreBloque } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
 import { clave, deCodigo, numero, type Proyecto, porId, texto } from "../../../servicios/filas";
-import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
+import type { FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import { titulos } from "../../../servicios/presupuesto/titulos-periodo";
 import type { CtxDelMes, CtxReporte, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
+import { Franja, vacia } from "../../lista";
 import { esc, fecha2, n4 } from "../../pagina";
-import { celda, nota, num, seccion, textos } from "../../piezas";
+import { nota, num, seccion } from "../../piezas";
 import {
   CSS_PLANILLA as CSS_METRADOS,
+  type FilaImpresa,
+  filaNota,
   filasPartida,
   filaTitulo,
   metrado,
   nombrada,
+  sangria,
+  tablaPlanilla,
 } from "../metrados/metrados-piezas";
-import { CABEZA_PLANILLA } from "../metrados/metrados-planilla";
 import { type PlanoImpreso, planoImpreso } from "../metrados/metrados-plano";
 
 /** Ni el encabezado de un registro se queda solo al pie de la página, ni las firmas en la siguiente. */
@@ -45,14 +49,13 @@ table.pl tr.cierre > td { padding: 0; border: 0; }
 // ——— Las filas de la tabla de diez columnas ———
 
 /** Una descripción que ocupa también las medidas. */
-const filaAncha = (
-  clase: string,
-  desc: string,
-  parcial: unknown,
-  total: unknown,
-  plano = "<td></td>",
-): string =>
-  `<tr class="${clase}"><td></td><td class="s1" colspan="6">${desc}</td>${num(parcial)}${num(total)}${plano}</tr>`;
+const filaAncha = (clase: string, desc: string, parcial: unknown, total: unknown, plano = vacia()): Franja =>
+  new Franja({
+    antes: [vacia()],
+    rotulo: desc,
+    despues: [num(parcial), num(total), plano],
+    clase: `${clase} s1`,
+  });
 
 /** El plano del que salen todas las filas de una planilla. */
 const celdaComun = (hoja: HojaSustento | null): string =>
@@ -61,12 +64,9 @@ const celdaComun = (hoja: HojaSustento | null): string =>
 /** Un código que no se parte por su guion. */
 const entreParentesis = (cod: unknown): string => `<span style="white-space:nowrap">(${esc(cod)})</span>`;
 
-const filaNota = (contenido: string | null): string =>
-  contenido ? `<tr class="nota"><td></td><td colspan="9">${esc(contenido)}</td></tr>` : "";
-
 /** Lo que la cierra va dentro: así la última partida pasa con las firmas a la otra hoja. */
-const tabla = (filas: readonly string[], cierre: string): string =>
-  `<table class="s10-ppto pl">${CABEZA_PLANILLA}<tbody>${filas.join("")}<tr class="cierre"><td colspan="10">${cierre}</td></tr></tbody></table>`;
+const tabla = (filas: readonly FilaImpresa[], cierre: string): string =>
+  tablaPlanilla([...filas, new Franja({ rotulo: cierre, clase: "cierre" })]);
 
 const banda = (datos: readonly (readonly [rotulo: string, valor: string])[]): string =>
   `<div class="met-meta">${datos.map(([rotulo, valor]) => `<b>${esc(rotulo)}</b> ${valor}`).join(" &nbsp;·&nbsp; ")}</div>`;
@@ -74,38 +74,34 @@ const banda = (datos: readonly (readonly [rotulo: string, valor: string])[]): st
 const firmasDe = ({ resp, sup }: Proyecto): string => firmas(texto(resp), texto(sup));
 
 /** El acero se pesa por diámetro, pero cada barra dice de dónde sale su longitud. */
-function filaBarra(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
-  const { elem, veces, np, peso, _nivel, _diam, _longPieza, _longitud, _error } = fila;
+function filaBarra(fila: FilaVistaPlanilla, plano: PlanoImpreso): Franja {
+  const { elem, veces, np, peso, _diam, _longPieza, _longitud, _error } = fila;
   const barra = `Ø ${esc(etiquetaDiam(_diam ?? fila.diam, peso))}: ${veces ?? 1} × ${np ?? 1} piezas × ${n4(_longPieza)} m = ${n4(_longitud)} m`;
   const desc = `${nombrada(fila)}${vacio(elem) ? "" : " · "}${barra}${_error === null ? "" : ` <span class="rev">Revisar</span>`}`;
-  return `<tr class="${esResta(fila) ? "des" : ""}"><td></td><td class="s${_nivel === 2 ? 2 : 1}" colspan="8">${desc}</td>${plano.celda(fila)}</tr>`;
+  return new Franja({ antes: [vacia()], rotulo: desc, despues: [plano.celda(fila)], clase: sangria(fila) });
 }
 
-function filaGrupo(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
+function filaGrupo(fila: FilaVistaPlanilla, plano: PlanoImpreso): Franja {
   const { elem, veces } = fila;
   const grupo = `${esc(elem)}${vacio(veces) || veces === 1 ? "" : ` × ${esc(veces)}`}`;
   return filaAncha("grp", grupo, null, null, plano.celda(fila));
 }
 
-function filasSustento(hoja: HojaSustento): string {
+function filasSustento(hoja: HojaSustento): FilaImpresa[] {
   const plano = planoImpreso(hoja.filas);
-  const barras =
-    hoja.forma === "acero"
-      ? hoja.filas.flatMap(fila =>
-          fila.tipo === "Grupo"
-            ? filaGrupo(fila, plano)
-            : fila.tipo === "Barra"
-              ? filaBarra(fila, plano)
-              : [],
-        )
-      : [];
-  return barras.join("") + filasPartida(hoja, { metd: null });
+  const deAcero = hoja.forma === "acero" ? hoja.filas : [];
+  const barras = deAcero.flatMap(fila => {
+    if (fila.tipo === "Grupo") return filaGrupo(fila, plano);
+    return fila.tipo === "Barra" ? filaBarra(fila, plano) : [];
+  });
+  return [...barras, ...filasPartida(hoja, { metd: null })];
 }
 
 /** Lo que dice la planilla de un registro o, si no tiene, que falta. */
-const planilla = (hoja: HojaSustento | null, sinPlanilla: string, cant: number | null): string =>
-  filaNota(hoja?.cambioForma ?? null) +
-  (hoja && hoja.filas.length > 0 ? filasSustento(hoja) : filaAncha("", sinPlanilla, cant, null));
+const planilla = (hoja: HojaSustento | null, sinPlanilla: string, cant: number | null): FilaImpresa[] => [
+  ...filaNota(hoja?.cambioForma),
+  ...(hoja && hoja.filas.length > 0 ? filasSustento(hoja) : [filaAncha("", sinPlanilla, cant, null)]),
+];
 
 // ——— Lo ejecutado en el período ———
 
@@ -138,9 +134,9 @@ export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: Ct
       cuerpo: `${CSS_PLANILLA}${cabeza}<p>No hay avances registrados en el período.</p>${pie}`,
       subtitulo,
     };
-  const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion, per)).map(fila =>
+  const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion, per)).flatMap(fila =>
     "_tipo" in fila
-      ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) }, 10)
+      ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) })
       : filasDeLinea(sesion, fila, ambito),
   );
   return {
@@ -153,9 +149,10 @@ function filasDeLinea(
   sesion: SesionLectura,
   { item, cod, desc, und, act, registros }: LineaAvancesPeriodo,
   ambito: AmbitoValorizacion | null,
-): string {
-  const partida = `<tr class="par">${textos(item)}<td>${esc(desc)} ${entreParentesis(cod)}</td><td class="c">${esc(und)}</td>${"<td></td>".repeat(5)}${metrado(act)}<td></td></tr>`;
-  const avances = registros.map(({ id, ref, fecha, estado, doc, cant }) => {
+): FilaImpresa[] {
+  const descrita = `${esc(desc)} ${entreParentesis(cod)}`;
+  const partida = { clase: "par", item, desc: descrita, und, total: metrado(act) };
+  const avances = registros.flatMap(({ id, ref, fecha, estado, doc, cant }) => {
     const datos = [
       `Avance ${refAvanceVisible(ref)}`,
       fecha2(fecha),
@@ -163,12 +160,12 @@ function filasDeLinea(
       ...(estado === "Aprobado" ? [] : ["Borrador (no se valoriza)"]),
     ];
     const hoja = vistaSustento(sesion, "avance", id);
-    return (
-      filaAncha("grp reg", esc(datos.join(" · ")), null, cant, celdaComun(hoja)) +
-      planilla(hoja, "Cantidad registrada sin planilla de metrado ejecutado", cant)
-    );
+    return [
+      filaAncha("grp reg", esc(datos.join(" · ")), null, cant, celdaComun(hoja)),
+      ...planilla(hoja, "Cantidad registrada sin planilla de metrado ejecutado", cant),
+    ];
   });
-  return partida + filaNota(compartida(act, cod, ambito)) + avances.join("");
+  return [partida, ...filaNota(compartida(act, cod, ambito)), ...avances];
 }
 
 /** Una partida con mayor metrado se mide entera, y cada valorización paga su parte. */
@@ -233,7 +230,7 @@ export function pdfSustentoModif({ sesion, resultado, proyecto, opciones }: CtxR
           ] as const)
         : []),
     ]);
-    const planillas = suyas.map(fila => filasDeModificacion(sesion, fila));
+    const planillas = suyas.flatMap(fila => filasDeModificacion(sesion, fila));
     return seccion(
       documento || "Sin documento",
       cabeza + tabla(planillas, firmasDe(proyecto)),
@@ -243,11 +240,13 @@ export function pdfSustentoModif({ sesion, resultado, proyecto, opciones }: CtxR
   return { cuerpo: CSS_PLANILLA + secciones.join(""), subtitulo };
 }
 
-function filasDeModificacion(sesion: ObraSesion, { id, num, tipo, par, cant, motivo }: Modificacion): string {
+function filasDeModificacion(sesion: ObraSesion, { id, num, tipo, par, cant, motivo }: Modificacion) {
   const [contratada] = deCodigo(sesion.db.listado("contrato"), "cod", par);
-  const desc = `${texto(num)} · ${tipoModifVisible(tipo)} · ${texto(contratada?.desc) || texto(par)}`;
+  const nombre = `${texto(num)} · ${tipoModifVisible(tipo)} · ${texto(contratada?.desc) || texto(par)}`;
   const hoja = vistaSustento(sesion, "modif", id);
   const porque = texto(motivo) ? `<br><small>${esc(motivo)}</small>` : "";
-  const fila = `<tr class="par">${textos(contratada?.item)}<td>${esc(desc)} ${entreParentesis(par)}${porque}</td><td class="c">${esc(contratada?.und)}</td>${"<td></td>".repeat(5)}${celda(n4(cant))}${celdaComun(hoja)}</tr>`;
-  return fila + planilla(hoja, "Cantidad registrada sin planilla de sustento", null);
+  const desc = `${esc(nombre)} ${entreParentesis(par)}${porque}`;
+  const { item, und } = contratada ?? {};
+  const fila = { clase: "par", item, desc, und, total: n4(cant), plano: celdaComun(hoja) };
+  return [fila, ...planilla(hoja, "Cantidad registrada sin planilla de sustento", null)];
 }

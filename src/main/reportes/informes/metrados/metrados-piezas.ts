@@ -1,14 +1,16 @@
 // Lo que comparten las planillas impresas: su estilo, sus firmas y las filas de una partida.
 import { numero, vacio } from "@marevia/shared/base/leer";
 import { SIN_ESPECIALIDAD } from "@marevia/shared/metrados/metrados-planilla";
+import type { NodoMetrados } from "../../../servicios/metrados/metrados-arbol";
 import {
   esResta,
   type FilaVistaPlanilla,
   type PlanillaPartida,
 } from "../../../servicios/metrados/metrados-vista";
 import { firmasRoles } from "../../firmas";
+import { CENTRADO, columnas, conAncho, ESCRITA, Franja, lista, vacia } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { celda, textos } from "../../piezas";
+import { textos } from "../../piezas";
 import { esDeAcero, type ModeloMetrados, usaMetd } from "./metrados-modelo";
 import { type PlanoImpreso, planoImpreso } from "./metrados-plano";
 
@@ -28,8 +30,8 @@ table.pl tr.grp > td { color: #334155; font-weight: 600; font-style: italic; }
 table.pl tr.des > td { color: #b42318; }
 table.pl tr.nota > td { color: #526075; font-size: 7.2pt; font-style: italic; }
 table.pl tr > td.plano { font-size: 7pt; font-weight: 400; }
-table.pl td.s1 { padding-left: 12pt; }
-table.pl td.s2 { padding-left: 22pt; }
+table.pl :is(td.s1, tr.s1 > td:nth-child(2)) { padding-left: 12pt; }
+table.pl tr.s2 > td:nth-child(2) { padding-left: 22pt; }
 table.pl small { color: #526075; font-size: inherit; }
 h2.esp { color: #1e3a6e; text-transform: uppercase; }
 .met-meta { margin-bottom: 5pt; font-size: 8pt; }
@@ -53,7 +55,7 @@ export const firmasMetrados = ({ firmas }: ModeloMetrados, esp: string | null): 
 
 const POR_REVISAR = `<span class="rev">Revisar</span>`;
 /** Un metrado; lo que el motor no pudo calcular se dice. */
-export const metrado = (valor: unknown): string => celda(numero(valor) === null ? POR_REVISAR : n4(valor));
+export const metrado = (valor: unknown): string => (numero(valor) === null ? POR_REVISAR : n4(valor));
 
 /** Un conteo: sin decimales cuando es entero. */
 export const veces = (valor: unknown): string => {
@@ -65,28 +67,52 @@ export const nombrada = (fila: FilaVistaPlanilla): string =>
   (esResta(fila) ? "Descuento: " : "") + esc(fila.elem);
 export const METRADO_DIRECTO = "Metrado directo (registrado en Partidas y APU)";
 
-const sangria = ({ _nivel }: FilaVistaPlanilla): string => (_nivel === 2 ? "s2" : "s1");
+/** La clase de una fila según su lugar en la partida. */
+export const sangria = (fila: FilaVistaPlanilla): string =>
+  `${esResta(fila) ? "des " : ""}${fila._nivel === 2 ? "s2" : "s1"}`;
 
-/** Diez celdas: ítem y total quedan vacíos. */
-const filaPlanilla = (
-  clase: string,
-  desc: string,
-  medidas: readonly string[],
-  parcial: string,
-  plano = "<td></td>",
-  nivel = "s1",
-): string =>
-  `<tr${clase && ` class="${clase}"`}><td></td><td class="${nivel}">${desc}</td><td></td>${medidas.map(celda).join("")}${celda(parcial)}<td></td>${plano}</tr>`;
-const SIN_MEDIDAS = ["", "", "", ""];
+/** Lo escrito en ella es HTML, salvo el ítem y la unidad. */
+interface FilaPlanilla {
+  readonly clase: string;
+  readonly item?: unknown;
+  readonly desc: string;
+  readonly und?: unknown;
+  readonly medidas?: readonly string[];
+  readonly parcial?: string;
+  readonly total?: string;
+  /** La celda entera. */
+  readonly plano?: string;
+}
+export type FilaImpresa = FilaPlanilla | Franja;
 
-function filaDeGrupo(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
+const cifra = (pt: number) => conAncho(`width:${pt}pt`, ESCRITA);
+/** Caben también en la hoja vertical del expediente de costos. */
+const PLANILLA = columnas<FilaPlanilla>(
+  ["Ítem", ({ item }) => item, conAncho("width:48pt")],
+  ["Descripción", ({ desc }) => `<td>${desc}</td>`, { celda: String }],
+  ["Und.", ({ und }) => und, conAncho("width:24pt", CENTRADO)],
+  ["N° veces", ({ medidas }) => medidas?.[0], cifra(40)],
+  ["Largo", ({ medidas }) => medidas?.[1], cifra(37)],
+  ["Ancho", ({ medidas }) => medidas?.[2], cifra(37)],
+  ["Alto", ({ medidas }) => medidas?.[3], cifra(37)],
+  ["Parcial", ({ parcial }) => parcial, cifra(48)],
+  ["Total", ({ total }) => total, cifra(50)],
+  ["Plano", ({ plano = vacia() }) => plano, conAncho("width:15%", { celda: String })],
+);
+export const tablaPlanilla = (filas: readonly FilaImpresa[]): string =>
+  lista(PLANILLA, filas, { clase: "s10-ppto pl", deFila: ({ clase }) => clase });
+
+export const filaNota = (contenido?: string | null): Franja[] =>
+  contenido ? [new Franja({ antes: [vacia()], rotulo: esc(contenido), clase: "nota" })] : [];
+
+function filaDeGrupo(fila: FilaVistaPlanilla, plano: PlanoImpreso): FilaPlanilla {
   const { elem, sector, _mult, _subtotal } = fila;
-  const titulo = esc(elem) + (vacio(sector) ? "" : ` · ${esc(sector)}`);
+  const desc = esc(elem) + (vacio(sector) ? "" : ` · ${esc(sector)}`);
   const grupo = _mult === null || _mult === 1 ? "" : `× ${veces(_mult)}`;
-  return filaPlanilla("grp", titulo, [grupo, "", "", ""], n4(_subtotal), plano.celda(fila));
+  return { clase: "grp s1", desc, medidas: [grupo], parcial: n4(_subtotal), plano: plano.celda(fila) };
 }
 
-function filaMedida(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
+function filaMedida(fila: FilaVistaPlanilla, plano: PlanoImpreso): FilaPlanilla {
   const { tipo, vinc, factor, _directa, _parcial, _error, largo, ancho, alto } = fila;
   const vinculo = tipo === "Vínculo";
   const conFactor = numero(factor) !== null;
@@ -98,53 +124,33 @@ function filaMedida(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
   const suyas = veces(fila.veces) + (conFactor && !vinculo ? ` × ${n4(factor)}` : "");
   const medidas = vinculo || _directa ? ["", "", ""] : [largo, ancho, alto].map(medida => n4(medida));
   const parcial = _parcial === null && _error !== null ? POR_REVISAR : n4(_parcial);
-  const clase = esResta(fila) ? "des" : "";
   const desc = nombrada(fila) + nota;
-  return filaPlanilla(clase, desc, [suyas, ...medidas], parcial, plano.celda(fila), sangria(fila));
+  return { clase: sangria(fila), desc, medidas: [suyas, ...medidas], parcial, plano: plano.celda(fila) };
 }
 
-/**
- * Las filas de una partida en la tabla de diez columnas: Ítem, Descripción, Und., N° veces, Largo, Ancho, Alto,
- * Parcial, Total y Plano.
- */
-export function filasPartida(vista: PlanillaPartida, nodo: { readonly metd: number | null }): string {
+export function filasPartida(vista: PlanillaPartida, nodo: { readonly metd: number | null }): FilaImpresa[] {
   const acero = vista.forma === "acero";
   const plano = planoImpreso(vista.filas);
-  const filas = vista.filas.flatMap(fila => {
+  const filas = vista.filas.flatMap((fila): FilaImpresa | [] => {
     if (fila.tipo === "Grupo") return acero ? [] : filaDeGrupo(fila, plano);
     return acero && esDeAcero(fila) ? [] : filaMedida(fila, plano);
   });
   if (usaMetd(vista, nodo))
-    filas.unshift(filaPlanilla("directo", METRADO_DIRECTO, SIN_MEDIDAS, n4(nodo.metd)));
+    filas.unshift({ clase: "directo s1", desc: METRADO_DIRECTO, parcial: n4(nodo.metd) });
   if (vista.forma === "secc")
     filas.unshift(
-      `<tr class="nota"><td></td><td colspan="9">Por secciones: Largo = distancia; Ancho y Alto = áreas inicial y final (m2).</td></tr>`,
+      ...filaNota("Por secciones: Largo = distancia; Ancho y Alto = áreas inicial y final (m2)."),
     );
   const porDiametro = vista.diametros.map(({ lbl, longitud, kgm, peso, legado }) => {
     const origen = `${legado ? "incluye filas anteriores: peso fila por fila; " : ""}ver planilla de acero`;
     const desc = `Acero Ø ${esc(lbl)}: ${n4(longitud)} m × ${n4(kgm, 3)} kg/m${aclarar(origen)}`;
-    return filaPlanilla("", desc, SIN_MEDIDAS, n4(peso));
+    return { clase: "s1", desc, parcial: n4(peso) };
   });
-  return [...filas, ...porDiametro].join("");
+  return [...filas, ...porDiametro];
 }
 
-/** La fila de un título, a lo ancho de la tabla. */
-export const filaTitulo = (
-  { nivel, item, desc }: { readonly nivel: number; readonly item: string; readonly desc: string },
-  columnas: number,
-): string =>
-  `<tr class="tit niv${nivel > 1 ? 2 : 1}">${textos(item)}<td colspan="${columnas - 1}">${esc(desc)}</td></tr>`;
-
-/** Títulos con su ancho; el de cero toma lo que queda. */
-export const cabezaFija = (
-  columnas: readonly (readonly [titulo: string, ancho: number | string, clase?: string])[],
-): string => {
-  const celdas = columnas.map(([titulo, ancho, clase = ""]) => {
-    const estilo = ancho === 0 ? "" : ` style="width:${typeof ancho === "number" ? `${ancho}pt` : ancho}"`;
-    return `<th${clase && ` class="${clase}"`}${estilo}>${esc(titulo)}</th>`;
-  });
-  return `<thead><tr>${celdas.join("")}</tr></thead>`;
-};
+export const filaTitulo = ({ nivel, item, desc }: Pick<NodoMetrados, "nivel" | "item" | "desc">): Franja =>
+  new Franja({ antes: [textos(item)], rotulo: esc(desc), clase: `tit niv${nivel > 1 ? 2 : 1}` });
 
 export type CuerpoPlanilla = (modelo: ModeloMetrados, esp: string | null) => string;
 

@@ -4,26 +4,29 @@ import { r2 } from "@marevia/shared/base/round";
 import { DIAM_OTRO } from "@marevia/shared/metrados/metrados-acero";
 import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
 import type { NodoMetrados } from "../../../servicios/metrados/metrados-arbol";
-import { esc, n4 } from "../../pagina";
-import { celda, textos } from "../../piezas";
+import { CENTRADO, columnas, conAncho, ESCRITA, lista, TEXTO } from "../../lista";
+import { esc } from "../../pagina";
 import { conPlanilla, type PartidaConPlanilla } from "./metrados-modelo";
-import { type CuerpoPlanilla, cabezaFija, encabezar, firmasMetrados } from "./metrados-piezas";
+import { type CuerpoPlanilla, encabezar, firmasMetrados, metrado } from "./metrados-piezas";
 
 const SIN_SECTOR = "Sin sector";
 const NOTA =
   "El sector es el de cada grupo de la planilla; las filas sin grupo van en «Sin sector». * Acero: longitud del sector × kg/m por diámetro; la suma de sectores puede diferir del total de la partida en céntimos por redondeo.";
-const CABEZA = cabezaFija([
-  ["Ítem", 56],
-  ["Descripción", 0],
-  ["Und.", 34, "c"],
-  ["Metrado del sector", 76, "n"],
-]);
 
 interface DeSector {
   valor: number | null;
   /** Longitud de sus barras por diámetro; nula si no tiene. */
   barras: Map<string, { longitud: number; kgm: number }> | null;
 }
+
+type PartidaDelSector = DeSector & { nodo: NodoMetrados };
+
+const COLUMNAS = columnas<PartidaDelSector>(
+  ["Ítem", ({ nodo }) => nodo.item, conAncho("width:56pt")],
+  ["Descripción", ({ nodo }) => nodo.desc, TEXTO],
+  ["Und.", ({ nodo }) => nodo.und, conAncho("width:34pt", CENTRADO)],
+  ["Metrado del sector", f => metrado(f.valor) + (f.barras ? "*" : ""), conAncho("width:76pt", ESCRITA)],
+);
 
 function repartir({ nodo, vista }: PartidaConPlanilla): Map<string, DeSector> {
   const deGrupo = new Map(
@@ -54,7 +57,7 @@ function repartir({ nodo, vista }: PartidaConPlanilla): Map<string, DeSector> {
 const sumar = (a: number | null, b: number): number | null => (a === null ? null : r2(a + b));
 
 export const pdfSector: CuerpoPlanilla = (modelo, esp) => {
-  const porSector = new Map<string, (DeSector & { nodo: NodoMetrados })[]>();
+  const porSector = new Map<string, PartidaDelSector[]>();
   for (const partida of conPlanilla(modelo, esp))
     for (const [sector, suyo] of repartir(partida))
       porSector.set(sector, [...(porSector.get(sector) ?? []), { ...suyo, nodo: partida.nodo }]);
@@ -64,13 +67,8 @@ export const pdfSector: CuerpoPlanilla = (modelo, esp) => {
   const sectores = [...porSector].sort(
     ([a], [b]) => Number(a === SIN_SECTOR) - Number(b === SIN_SECTOR) || orden.compare(a, b),
   );
-  const fila = ({ nodo, valor, barras }: DeSector & { nodo: NodoMetrados }) => {
-    const metrado = valor === null ? '<span class="rev">Revisar</span>' : n4(valor);
-    return `<tr>${textos(nodo.item, nodo.desc)}<td class="c">${esc(nodo.und)}</td>${celda(metrado + (barras ? "*" : ""))}</tr>`;
-  };
   const cuerpos = sectores.map(
-    ([sector, partidas]) =>
-      `<h2>${esc(sector)}</h2><table class="s10-ppto pl">${CABEZA}<tbody>${partidas.map(fila).join("")}</tbody></table>`,
+    ([sector, partidas]) => `<h2>${esc(sector)}</h2>${lista(COLUMNAS, partidas, { clase: "s10-ppto pl" })}`,
   );
   return `${encabezar(modelo, esp)}${cuerpos.join("")}<div class="nota">${esc(NOTA)}</div>${firmasMetrados(modelo, esp)}`;
 };

@@ -7,8 +7,9 @@ import { fichaPropia } from "../../../servicios/presupuesto/presupuesto-adiciona
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../../contexto";
 import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";
+import { CENTRADO, CIFRA, columnas, type Franja, lista, pie, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { num } from "../../piezas";
+import { celda, num } from "../../piezas";
 
 const partidasConCodigo = ({ sesion }: CtxReporte) =>
   partidasEnOrden(sesion).filter(({ tipo, cod }) => tipo === "Partida" && texto(cod) !== "");
@@ -21,7 +22,7 @@ export function htmlFichas(c: CtxReporte, codigos: readonly string[]): string {
   const lugar = (cod: string) => lugares.get(clave(cod)) ?? partidas.length;
   const subpDe = new Map(partidas.map(({ cod, subp }) => [clave(cod), texto(subp)]));
   const conSubp = listaSubpresupuestos(sesion).length > 0;
-  const lista = codigos
+  const pedidas = codigos
     .toSorted((a, b) => lugar(a) - lugar(b))
     .map(cod => {
       const ficha = fichaPropia(sesion, c.resultado(), cod) ?? motor.ficha(cod);
@@ -31,7 +32,7 @@ export function htmlFichas(c: CtxReporte, codigos: readonly string[]): string {
   const rendEq = new Map(partidas.map(({ cod, rend_eq }) => [String(cod), numero(rend_eq)]));
   const tipoS10 = texto(c.proyecto.apu_redondeo) === "Tipo S10";
   const redondeo = tipoS10 ? "Tipo S10 (cantidad a 4 decimales, parciales a 2)" : "Exacto";
-  return fichas(lista, c.moneda, { rendEq, redondeo });
+  return fichas(pedidas, c.moneda, { rendEq, redondeo });
 }
 
 export function cuerpoFichas(c: CtxReporte): string {
@@ -50,8 +51,21 @@ interface ExtrasFichas {
 /** Una ficha más larga puede partirse entre dos hojas. */
 const LINEAS_JUNTAS = 24;
 
-export const fichas = (lista: readonly DatosFichaApu[], moneda: string, extras: ExtrasFichas): string =>
-  lista.map(ficha => htmlFicha(ficha, esc(moneda), extras)).join("");
+export const fichas = (pedidas: readonly DatosFichaApu[], moneda: string, extras: ExtrasFichas): string =>
+  pedidas.map(ficha => htmlFicha(ficha, moneda, extras)).join("");
+
+const ANCHOS = ["12%", "39%", "7%", "10%", "10%", "11%", "11%"];
+const aDiezmilesimos = (dato: unknown): string => n4(dato, 4);
+const columnasFicha = (moneda: string) =>
+  columnas<LineaFicha>(
+    ["Código", l => l.rec, TEXTO],
+    ["Descripción Recurso", l => l.desc, TEXTO],
+    ["Unidad", l => l.und, CENTRADO],
+    ["Cuadrilla", l => l.cuad, aDiezmilesimos],
+    ["Cantidad", l => l.aporte, aDiezmilesimos],
+    [`Precio ${moneda}`, l => l.precio, CIFRA],
+    [`Parcial ${moneda}`, l => l.parcial, CIFRA],
+  );
 
 const rendimiento = (valor: unknown): string => (valor === 0 ? "" : n4(valor)) || "—";
 
@@ -62,36 +76,36 @@ function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: Extra
   const jornada = typeof f.jore === "number" ? `&ensp;(${n4(f.jore, 1)} h)` : "";
   const costo = f.total ?? f.cu;
   const control = [
-    f.met === null ? "" : `Metrado: ${n4(f.met)} ${esc(f.und)}`,
-    esc(f.control),
-    redondeo && `Redondeo: ${esc(redondeo)}`,
+    f.met === null ? "" : `Metrado: ${n4(f.met)} ${f.und}`,
+    f.control,
+    redondeo && `Redondeo: ${redondeo}`,
   ];
-  const entreSubtotales = ajusteVisible(
-    f.bloques.map(b => b.subtotal),
-    costo,
-  );
+  const subtotales = f.bloques.map(b => b.subtotal);
+  const filas = [
+    ...f.bloques.flatMap(filasBloque),
+    ...filaAjuste(subtotales, costo, " entre subtotales y costo unitario"),
+    pie(control.filter(Boolean).join(" · "), [celda("Costo unitario"), num(costo)], "s10-tot"),
+  ];
   return `<div class="apu-s10${lineas <= LINEAS_JUNTAS ? " bloque" : ""}">
 <table class="s10-apu-cab"><colgroup><col style="width:13%"><col style="width:39%"><col style="width:31%"><col style="width:17%"></colgroup><tbody>
 <tr class="b1"><td>Partida</td><td colspan="3">${esc(item)}&ensp;${esc(f.desc)}</td></tr>
-<tr class="b2"><td>Rendimiento</td><td>${esc(f.und)}/DIA&ensp;MO. ${rendimiento(f.rend)}&ensp;EQ. ${rendimiento(equipo)}${jornada}</td><td style="text-align:right;font-weight:600">Costo unitario directo por : ${esc(f.undPor)}</td><td class="n" style="font-weight:700">${typeof costo === "number" ? `${moneda} ` : ""}${n4(costo)}</td></tr>
+<tr class="b2"><td>Rendimiento</td><td>${esc(f.und)}/DIA&ensp;MO. ${rendimiento(f.rend)}&ensp;EQ. ${rendimiento(equipo)}${jornada}</td><td style="text-align:right;font-weight:600">Costo unitario directo por : ${esc(f.undPor)}</td><td class="n" style="font-weight:700">${typeof costo === "number" ? `${esc(moneda)} ` : ""}${n4(costo)}</td></tr>
 </tbody></table>
-<table class="s10-apu-det"><colgroup><col style="width:12%"><col style="width:39%"><col style="width:7%"><col style="width:10%"><col style="width:10%"><col style="width:11%"><col style="width:11%"></colgroup>
-<thead><tr><th>Código</th><th>Descripción Recurso</th><th class="c">Unidad</th><th class="n">Cuadrilla</th><th class="n">Cantidad</th><th class="n">Precio ${moneda}</th><th class="n">Parcial ${moneda}</th></tr></thead>
-<tbody>${f.bloques.map(filasBloque).join("")}${filaAjuste(`${ROTULO_REDONDEO} entre subtotales y costo unitario`, entreSubtotales)}
-<tr class="s10-tot"><td class="ctrl" colspan="5">${control.filter(Boolean).join(" · ")}</td><td class="n">Costo unitario</td>${num(costo)}</tr></tbody></table></div>`;
+${lista(columnasFicha(moneda), filas, { clase: "s10-apu-det", anchos: ANCHOS })}</div>`;
 }
 
-const filaAjuste = (rotulo: string, ajuste: number): string =>
-  ajuste === 0 ? "" : `<tr><td colspan="6">${rotulo}</td>${num(ajuste)}</tr>`;
-
-function filasBloque({ titulo, lineas, subtotal }: BloqueFicha): string {
-  if (lineas.length === 0 && (subtotal === null || subtotal === 0)) return "";
-  const ajuste = ajusteVisible(
-    lineas.map(l => l.parcial),
-    subtotal,
-  );
-  return `<tr class="s10-cat"><td colspan="7">${titulo}</td></tr>${lineas.map(filaLinea).join("")}${filaAjuste(ROTULO_REDONDEO, ajuste)}<tr class="s10-sub"><td class="n" colspan="6">Subtotal ${titulo}</td>${num(subtotal)}</tr>`;
+function filaAjuste(montos: readonly unknown[], total: unknown, donde = ""): Franja[] {
+  const ajuste = ajusteVisible(montos, total);
+  return ajuste === 0 ? [] : [pie(ROTULO_REDONDEO + donde, [num(ajuste)])];
 }
 
-const filaLinea = (l: LineaFicha): string =>
-  `<tr><td>${esc(l.rec)}</td><td>${esc(l.desc)}</td><td class="c">${esc(l.und)}</td>${num(l.cuad, 4)}${num(l.aporte, 4)}${num(l.precio)}${num(l.parcial)}</tr>`;
+function filasBloque({ titulo, lineas, subtotal }: BloqueFicha): (LineaFicha | Franja)[] {
+  if (lineas.length === 0 && (subtotal === null || subtotal === 0)) return [];
+  const parciales = lineas.map(l => l.parcial);
+  return [
+    pie(titulo, [], "s10-cat"),
+    ...lineas,
+    ...filaAjuste(parciales, subtotal),
+    pie(`Subtotal ${titulo}`, [num(subtotal)], "s10-sub"),
+  ];
+}
