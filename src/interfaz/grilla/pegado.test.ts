@@ -151,6 +151,11 @@ describe("planPegado", () => {
     });
   });
 
+  it("en el título de una columna calculada, lo que impide pegar es que se calcula", () => {
+    expect(pegar("5", 0, CANT!)).toMatchObject({ filas: [], sinteticas: 1, omitidas: 0 });
+    expect(pegar("5", 0, DESC!)).toMatchObject({ filas: [], sinteticas: 0, omitidas: 1 });
+  });
+
   it("no toca filas cerradas", () => {
     expect(pegar("9", 4, CANT!)).toMatchObject({ filas: [], cerradas: 1, omitidas: 0 });
   });

@@ -122,7 +122,9 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
     }
     const fila = filas[destino];
     if (fila && esSintetica(fila)) {
-      plan.sinteticas++;
+      // Donde tampoco se escriben las partidas, no se manda a pegar en ellas.
+      if (columnas.some(columna => columna && columnaEditable(columna))) plan.sinteticas++;
+      else plan.omitidas++;
       continue;
     }
     const id = fila?.id === ID_FILA_NUEVA ? fila._idReal : fila?.id;

@@ -1,3 +1,4 @@
+import { ACUMULADO_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import { expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { fuenteDeLibro, lineasDeOferta } from "../../servicios/contrato/oferta-lectura";
@@ -187,6 +188,22 @@ it("el calendario valorizado de cada subpresupuesto y adicional lleva sus tasas"
     ["CAOV AD-01", "0.0700"],
   ]);
 });
+
+it.each(["calendario", "caov"] as const)(
+  "tras reprogramar la obra, el libro «%s» dice por qué lo programado acumulado no suma los meses",
+  async vista => {
+    const s = obraEnMarcha();
+    const loDice = async () => {
+      const [hoja] = (await exportar(s, vista)).worksheets;
+      const textos: string[] = [];
+      hoja!.eachRow(fila => fila.eachCell(({ value }) => void textos.push(String(value))));
+      return textos.some(texto => texto.includes(ACUMULADO_REPROGRAMADO));
+    };
+    expect(await loDice()).toBe(false);
+    escribir(s, "programa_version", { tipo: "Actualizado por ampliación", estado: "Aprobada", desde: 2 });
+    expect(await loDice()).toBe(true);
+  },
+);
 
 it("la oferta del contrato lleva sus capítulos", async () => {
   const [hoja] = (await exportar(obraEnMarcha(), "oferta")).worksheets;

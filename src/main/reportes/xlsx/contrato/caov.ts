@@ -15,6 +15,7 @@ import {
   pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
 import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
+import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import {
   listaSubpresupuestos,
@@ -127,7 +128,7 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
             },
     });
     escribirPie(h, agrupadas.length, filas, n, bases ?? basesDelContrato(r), proyecto, bases !== undefined);
-    const cerrados = bases ? "" : notaCerrados(r, filas);
+    const cerrados = bases ? "" : `${notaCerrados(r, filas)} ${notaAcumulado(lectura)}`.trim();
     if (cerrados) rotular(h, PRIMERA + agrupadas.length + 20, cerrados, LETRA.nota, 2);
   }
 }
