@@ -111,6 +111,7 @@ it.each([
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve",
   // Tampoco si quien lo cerró ya lo había repuesto.
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve, Beto sube 4 antes",
+  "Beto escribe cant 56 a3, Ana sube 2 Beto sube, Carla sube 1 Ana escribe desc 183 p2 p2 p3, Servidor respalda, Carla borra a3, Carla sube, Beto sube, Carla deshace, Beto cierra 77, Beto sube 3 Beto sube, Servidor vuelve, Carla sube",
 ])("%s", async guion => {
   expect(await jugar(SQL, guion.split(", "))).toEqual([]);
 });
@@ -454,6 +455,8 @@ it.each([
   "Ana mide 1 5, Ana sube, Beto sube, Beto quita 1 1, Ana agrega 1 5, Ana quita 1 2",
   // Quien escribe a mano una cantidad mientras llega el cierre de otro lee que no entró, aunque el otro la midiera.
   "Beto mide 1 550274, Ana mide 1 235048, Ana cierra, Ana sube, Beto cierra, Beto sube 3 Beto escribe 1 316371",
+  "Ana mide 3 682635, Ana agrega 3 540901, Ana sube, Beto sube, Servidor respalda, Beto mide 3 885621, Beto sube, Servidor vuelve, Beto queda lector, Beto corrige 3 198876 2, Beto sube 4 despues, Ana retira 3, Servidor vuelve",
+  "Ana mide 3 653394, Ana sube, Carla sube 1 despues, Carla agrega 3 819139, Carla sube, Servidor respalda, Carla aprueba 3, Carla sube, Ana sube, Servidor vuelve, Ana corrige 3 468263 2, Beto sube 4 Beto retira 1, Carla corrige 3 283512 1, Beto retira 3",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });
@@ -649,6 +652,8 @@ it.each([
   "Ana cierra 1000, Ana sube, Beto sube, Ana crea AD-4 1001, Beto crea AD-4 1003, Beto avanza AD-4 1004, Ana sube, Beto sube 2 Beto recupera, Beto deshace",
   // Ni se deshace haberla creado, después de deshacer su cambio de código, si otro ya avanzó en ella.
   "Ana crea AD-4 1, Ana sube, Beto sube, Beto avanza AD-4 7, Beto sube, Ana nombra AD-4 AD-3, Ana sube, Ana deshace, Ana deshace",
+  "Ana deshace, Beto cierra 16, Servidor respalda, Beto cierra 25, Beto sube, Servidor vuelve",
+  "Servidor respalda, Ana cierra 1005, Ana sube, Servidor vuelve, Beto avanza AD-1 34, Beto sube 0 Ana nombra AP-2 AP-2, Carla nombra AD-1 AD-4, Carla sube 2 vacia",
 ])("%s", async guion => {
   expect(await jugarContrato(SQL, guion.split(", "))).toEqual([]);
 });

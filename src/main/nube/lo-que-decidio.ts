@@ -4,10 +4,10 @@ import type { CambioFila } from "@marevia/shared/base/tipos";
 import { conLoQueVio } from "@marevia/shared/nube/aprobado";
 import { cambiadas } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/filas/obra-db";
-import { type ConflictoResuelto, DECIDIDO } from "../db/filas/remotas";
+import { type ConflictoResuelto, DECIDIDO, PLANILLA } from "../db/filas/remotas";
 
 export const DE_SISTEMA: ReadonlySet<string> = new Set([
-  ...["id", "ord", "hlc", "deleted", "borrada", "citas"],
+  ...["id", "ord", "hlc", "deleted", "borrada", "citas", PLANILLA],
   // Los pone el programa al aprobar.
   ...["aprob_por", "aprob_rol"],
 ]);

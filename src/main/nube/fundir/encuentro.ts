@@ -1,4 +1,5 @@
 // Lo que se encuentra al bajar: lo que aquí espera subir, lo que otros cambiaron, y cómo estaba cada fila para cada uno.
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { texto } from "@marevia/shared/base/leer";
 import { sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
@@ -66,6 +67,7 @@ export class Encuentro {
   readonly aqui: Nombres;
   readonly alla: Nombres;
   readonly #enNube = new Map<string, FilaNube | null>();
+  #planillas: Map<string, (FilaNube | null)[]> | undefined;
   readonly #normales = new Map<string, Readonly<DatosSync> | null>();
   /** Lo que se escribió encima, como quedó. */
   readonly escritas = new Map<string, FilaNube>();
@@ -176,6 +178,19 @@ export class Encuentro {
   /** Como está ahora. */
   es(cual: string): FilaNube | null {
     return this.escritas.get(cual) ?? this.enNube(...filaDe(cual));
+  }
+
+  /** Las filas que aquí se veían en la planilla de ese registro. */
+  planillaVista(tbl: string, id: string): string[] {
+    const planilla = tablaSustentoDe(tbl);
+    if (!planilla) return [];
+    this.#planillas ??= agruparPor(
+      [...this.eran.values()].filter(era => era && !era.deleted && sustentadaPor(era.tbl)),
+      era => texto(era!.data?.reg),
+    );
+    const cambiaron = (this.#planillas.get(id) ?? []).map(era => era!.id);
+    const siguen = this.db.listarDonde(planilla, "reg", id).map(fila => fila.id);
+    return [...cambiaron, ...siguen.filter(una => !this.eran.has(claveFila({ tbl: planilla, id: una })))];
   }
 
   /** El avance o la modificación de que es una fila. */

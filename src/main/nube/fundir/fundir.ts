@@ -119,9 +119,9 @@ function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "ta
     if (es ? sonIguales(era, es) : !era || era.deleted) continue;
     tablas.add(tbl);
     otras.add(`${tbl} ${id}`);
-    if (era && !era.deleted && (!es || es.deleted)) anotarSustentos(db, tbl, id);
+    if (era && !era.deleted && (!es || es.deleted)) anotarSustentos(en, tbl, id);
     if (era && es && !escritas.has(cual)) {
-      anotarRepuesto(db, era, es, db.getLocal(QUERIA + cual) ? MOTIVO_REPUESTA : undefined);
+      anotarRepuesto(en, era, es, db.getLocal(QUERIA + cual) ? MOTIVO_REPUESTA : undefined);
       db.setLocal(QUERIA + cual, null);
     }
     const [antes, ahora] = [era, es].map(una => abrir(tbl, una?.data ?? null));

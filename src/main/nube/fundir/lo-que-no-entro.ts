@@ -6,7 +6,7 @@ import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato"
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
-import type { ObraDb } from "../../db/filas/obra-db";
+import { PLANILLA } from "../../db/filas/remotas";
 import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
 import { comoSeLlama, leerCita } from "./nombres";
@@ -22,14 +22,21 @@ const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 
 type Version = Readonly<DatosSync> | null;
 function anotar(
-  db: ObraDb,
+  en: Encuentro,
   fila: FilaNube,
   gana: Version,
   pierde: Version,
   ganador: SelloHlc | null,
   origen: string,
 ) {
-  db.registrarConflicto(fila.tbl, fila.id, gana ?? {}, pierde ?? {}, ganador, fila.hlc, origen);
+  const perdido = { ...pierde, ...planillaVista(en, fila) };
+  en.db.registrarConflicto(fila.tbl, fila.id, gana ?? {}, perdido, ganador, fila.hlc, origen);
+}
+
+/** Con lo medido, las filas que aquí tenía su planilla: si otro la borra, vuelve con ellas. */
+function planillaVista(en: Encuentro, { tbl, id }: FilaNube): DatosSync {
+  const vistas = en.planillaVista(tbl, id);
+  return vistas.length > 0 ? { [PLANILLA]: JSON.stringify(vistas) } : {};
 }
 
 export function anotarLoQueNoEntro(en: Encuentro): void {
@@ -45,7 +52,7 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     const hay = db.filaNube(tbl, id);
     const vive = hay && !hay.deleted;
     if (hay && (clase === "reafirma" || (clase === "entera" && base && vive && !mia.deleted))) {
-      anotarRepuesto(db, mia, hay, motivo);
+      anotarRepuesto(en, mia, hay, motivo);
       continue;
     }
     if (CALLADAS.has(tbl) || (hay?.deleted && mia.deleted)) continue;
@@ -57,7 +64,7 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     if (vive && !mia.deleted && cambiadas(hay.data, mia.data).every(columna => columna === "ord")) continue;
     const gana = vive ? hay.data : mia.deleted ? mia.data : { ...mia.data, borrada: 1 };
     const pierde = mia.deleted ? { ...gana, borrada: 1 } : loEscrito(mia, antes, vive ? hay.data : null);
-    anotar(db, { ...mia, id }, gana, conCitas(pierde, ahora), hay?.hlc ?? null, motivo);
+    anotar(en, { ...mia, id }, gana, conCitas(pierde, ahora), hay?.hlc ?? null, motivo);
   }
   anotarPlanillas(en);
 }
@@ -92,7 +99,7 @@ function anotarPlanillas(en: Encuentro): void {
     const ajena = !suya || (suya.clase === "entera" && !en.db.esPropio(era.hlc));
     const registro = en.registro(tbl, era.data, id)!;
     if (hay?.deleted && ajena && borrados.has(registro) && !en.viva(...filaDe(registro)))
-      anotar(en.db, era, { ...era.data, borrada: 1 }, era.data, hay.hlc, MOTIVO_BORRADA);
+      anotar(en, era, { ...era.data, borrada: 1 }, era.data, hay.hlc, MOTIVO_BORRADA);
   }
 }
 
@@ -130,12 +137,13 @@ export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
       .map(una => selloDe(hay, una))
       .sort()
       .at(-1)!;
-    anotar(db, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), ganador, MOTIVO_LO_ULTIMO);
+    anotar(en, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), ganador, MOTIVO_LO_ULTIMO);
   }
 }
 
 /** Llega lo que se escribió en este equipo y aquí ya se había cambiado: un servidor que lo olvidó lo recibió de otro. */
-export function anotarRepuesto(db: ObraDb, era: FilaNube, es: FilaNube, motivo?: string): void {
+export function anotarRepuesto(en: Encuentro, era: FilaNube, es: FilaNube, motivo?: string): void {
+  const { db } = en;
   if (es.deleted && era.deleted) return;
   const deAqui = (sello: SelloHlc) => parseHlc(sello)?.nodo === db.nodeId;
   const [antes, ahora] = [era, es].map(una => abrir(una.tbl, una.data)) as [DatosSync, DatosSync];
@@ -148,16 +156,17 @@ export function anotarRepuesto(db: ObraDb, era: FilaNube, es: FilaNube, motivo?:
   const borrada = { ...ahora, borrada: 1 };
   const suyas = conLoQueVio(es.tbl, columnas).map(una => [una, antes[una] ?? null]);
   const pierde = es.deleted ? antes : era.deleted ? borrada : { ...ahora, ...Object.fromEntries(suyas) };
-  anotar(db, era, es.deleted ? borrada : ahora, pierde, es.hlc, motivo ?? MOTIVO_REPUESTA);
+  anotar(en, era, es.deleted ? borrada : ahora, pierde, es.hlc, motivo ?? MOTIVO_REPUESTA);
 }
 
 /** Quien adjuntó algo a la fila que ya no está lo lee. */
-export function anotarSustentos(db: ObraDb, tbl: string, id: string): void {
+export function anotarSustentos(en: Encuentro, tbl: string, id: string): void {
+  const { db } = en;
   for (const adjunto of db.listarDonde("adjuntos", "ref_id", id, { sinBlob: true })) {
     const fila = db.filaNube("adjuntos", adjunto.id)!;
     const { bytes: _, ...data } = filaAJson(adjunto);
     if (adjunto.ref_tbl === tbl && db.esPropio(fila.hlc))
-      anotar(db, fila, { ...data, borrada: 1 }, data, null, MOTIVO_SIN_FILA);
+      anotar(en, fila, { ...data, borrada: 1 }, data, null, MOTIVO_SIN_FILA);
   }
 }
 
