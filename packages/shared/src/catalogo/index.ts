@@ -1,4 +1,4 @@
-// El catálogo completo. En este orden suben las tablas de una obra compartida.
+// El catálogo completo: toda tabla que dan estos archivos, con lo que dice de sí misma, es de la obra.
 
 import type { DefCampo, DefTabla } from "./campos";
 import * as cierre from "./cierre";
@@ -12,76 +12,7 @@ export type { DefCampo, DefTabla, TipoCampo } from "./campos";
 export { LISTAS } from "./listas";
 export * from "./rotulos";
 
-export const TABLES = {
-  proyecto: proyecto.proyecto,
-  iu: presupuesto.iu,
-  recursos: presupuesto.recursos,
-  partidas: presupuesto.partidas,
-  apu: presupuesto.apu,
-  metrados: presupuesto.metrados,
-  polinomica: presupuesto.polinomica,
-  contrato: contrato.contrato,
-  modificaciones: contrato.modificaciones,
-  programa: contrato.programa,
-  calendario_manual: contrato.calendario_manual,
-  reajuste_monomio: contrato.reajuste_monomio,
-  reajuste_indice: contrato.reajuste_indice,
-  reajuste_tipo: contrato.reajuste_tipo,
-  avances: ejecucion.avances,
-  costos: ejecucion.costos,
-  cobros: ejecucion.cobros,
-  bitacora: ejecucion.bitacora,
-  adjuntos: ejecucion.adjuntos,
-  informe_residente: ejecucion.informe_residente,
-  informe_foto: ejecucion.informe_foto,
-  informe_ia: ejecucion.informe_ia,
-  cierres: cierre.cierres,
-  cierre_detalle: cierre.cierre_detalle,
-  registro: cierre.registro,
-  planilla_avance: sustento.planilla_avance,
-  planilla_modif: sustento.planilla_modif,
-  subpresupuestos: presupuesto.subpresupuestos,
-  gg_desagregado: presupuesto.gg_desagregado,
-  ppto_conceptos: presupuesto.ppto_conceptos,
-  mo_categorias: presupuesto.mo_categorias,
-  mo_componentes: presupuesto.mo_componentes,
-  cotizaciones: presupuesto.cotizaciones,
-  polinomica_mono: presupuesto.polinomica_mono,
-  garantias: contrato.garantias,
-  modif_docs: contrato.modif_docs,
-  ampliaciones: contrato.ampliaciones,
-  mgg: contrato.mgg,
-  mgg_comprobantes: contrato.mgg_comprobantes,
-  programa_version: contrato.programa_version,
-  val_estado: ejecucion.val_estado,
-  adelantos: contrato.adelantos,
-  penalidades: ejecucion.penalidades,
-  factores_inei: contrato.factores_inei,
-  regularizaciones: contrato.regularizaciones,
-  sup_revision: ejecucion.sup_revision,
-  sup_informe: ejecucion.sup_informe,
-  ensayos: ejecucion.ensayos,
-  inv_componentes: contrato.inv_componentes,
-  problematica: ejecucion.problematica,
-  recepcion: cierre.recepcion,
-  recepcion_obs: cierre.recepcion_obs,
-  metrado_final: cierre.metrado_final,
-  entregables: cierre.entregables,
-  liquidacion_tramite: cierre.liquidacion_tramite,
-  liq_conceptos: cierre.liq_conceptos,
-  garantia_renov: contrato.garantia_renov,
-  adelanto_cam: contrato.adelanto_cam,
-  liq_comparativo: cierre.liq_comparativo,
-  constatacion: cierre.constatacion,
-  inventario_obra: cierre.inventario_obra,
-  cuenta_mancomunada: ejecucion.cuenta_mancomunada,
-  mcd: contrato.mcd,
-  mcd_comprobantes: contrato.mcd_comprobantes,
-  apu_oferta: contrato.apu_oferta,
-  suspensiones: contrato.suspensiones,
-  galeria_foto: ejecucion.galeria_foto,
-  galeria_uso: ejecucion.galeria_uso,
-};
+export const TABLES = { ...proyecto, ...presupuesto, ...contrato, ...sustento, ...ejecucion, ...cierre };
 
 export type NombreTabla = keyof typeof TABLES;
 type Valor<K> = K extends "num" | "pct" | "int"
