@@ -2,7 +2,7 @@
 
 import { texto } from "@marevia/shared/base/leer";
 import type { ValorFila } from "@marevia/shared/base/tipos";
-import type { Fila, NombreTabla, Opcion } from "@marevia/shared/catalogo";
+import { type DefCampo, type Fila, type NombreTabla, type Opcion, TABLES } from "@marevia/shared/catalogo";
 import { rehacerTramo, tramoCambiado } from "./util/memoria";
 import { type Dato, esSerie, isoToSerial, numText } from "./util/xl";
 
@@ -74,97 +74,62 @@ export const CAP = {
   CDET: 36 * 600,
 } as const;
 
-/** Los campos que conserva la normalización, en su orden. */
-export const FIELDS = {
-  iu: ["cod", "desc"],
-  recursos: ["cod", "desc", "tipo", "und", "precio", "iu", "sust"],
-  partidas: ["item", "tipo", "cod", "desc", "und", "rend", "jor", "metd", "subp", "rend_eq"],
-  apu: ["par", "rec", "met", "cant", "cuad", "pct", "desp"],
-  metrados: [
-    "ref",
-    "par",
-    "elem",
-    "metodo",
-    "veces",
-    "largo",
-    "ancho",
-    "alto",
-    "cdir",
-    "peso",
-    "oper",
-    "sust",
-  ],
-  contrato: ["item", "cod", "desc", "und", "cbase", "pu", "origen", "doc", "fecha", "estado", "subp"],
-  modificaciones: ["num", "tipo", "par", "cant", "doc", "fecha", "estado", "motivo"],
-  programa: ["par", "ini", "dur", "pct"],
-  avances: ["ref", "fecha", "par", "cant", "estado", "resp", "doc"],
-  costos: ["ref", "fecha", "tipo", "importe", "doc", "par"],
-  cobros: ["ref", "fecha", "per", "concepto", "importe", "doc", "pagador", "estado"],
-  bitacora: ["ref", "fecha", "frente", "tipo", "hechos", "sust", "resp", "rol", "accion", "fobj", "estado"],
-  cierres: [
-    "per",
-    "fecha",
-    "version",
-    "mes",
-    "cd",
-    "gg",
-    "ut",
-    "v",
-    "k",
-    "reaj",
-    "ddir",
-    "dmat",
-    "adir",
-    "amat",
-    "rreg",
-    "sub",
-    "igv",
-    "tot",
-    "ret",
-    "neto",
-    "ctrl",
-    "resp",
-    "obs",
-    "tipoidx",
-    "cdprog",
-    "estado",
-  ],
-  cierreDetalle: [
-    "per",
-    "cod",
-    "item",
-    "desc",
-    "und",
-    "cvig",
-    "pu",
-    "cper",
-    "cacum",
-    "mper",
-    "macum",
-    "mvig",
-    "idc",
-    "clave",
-  ],
-} as const satisfies { [K in ClaveLista]?: readonly string[] };
+/** Las que las hojas leen con sus celdas en blanco como tales. */
+const NORMALIZADAS = [
+  "iu",
+  "recursos",
+  "partidas",
+  "apu",
+  "metrados",
+  "contrato",
+  "modificaciones",
+  "programa",
+  "avances",
+  "costos",
+  "cobros",
+  "bitacora",
+  "cierres",
+] as const satisfies readonly ClaveLista[];
 
-export type ClaveNorm = keyof typeof FIELDS;
+export type ClaveNorm = (typeof NORMALIZADAS)[number];
+
+/** Lo que guarda un cierre además de su período. */
+export const GUARDADOS = [
+  "fecha",
+  "version",
+  "mes",
+  "cd",
+  "gg",
+  "ut",
+  "v",
+  "k",
+  "reaj",
+  "ddir",
+  "dmat",
+  "adir",
+  "amat",
+  "rreg",
+  "sub",
+  "igv",
+  "tot",
+  "ret",
+  "neto",
+  "ctrl",
+  "resp",
+  "obs",
+  "tipoidx",
+  "cdprog",
+  "estado",
+] as const;
 
 export type DatoDe<T extends NombreTabla, C, D = Dato> =
   string extends Opcion<T, C> ? D : Opcion<T, C> | null;
 
-/** Una fila normalizada: su `id` y los campos que leen las hojas. */
 export type FilaNorm<K extends ClaveNorm> = { readonly id: string } & {
-  readonly [C in (typeof FIELDS)[K][number]]: DatoDe<(typeof TABLA_DE_CLAVE)[K], C>;
-};
-
-export const DATES: { readonly [K in ClaveNorm]?: readonly string[] } = {
-  contrato: ["fecha"],
-  modificaciones: ["fecha"],
-  avances: ["fecha"],
-  costos: ["fecha"],
-  cobros: ["fecha"],
-  bitacora: ["fecha", "fobj"],
-  cierres: ["fecha"],
+  readonly [C in Exclude<keyof Fila<(typeof TABLA_DE_CLAVE)[K]>, "id" | "ord">]: DatoDe<
+    (typeof TABLA_DE_CLAVE)[K],
+    C
+  >;
 };
 
 export function normText(v: unknown): Dato {
@@ -231,17 +196,29 @@ class Lector<K extends ClaveNorm> {
   }
 }
 
-/** Los avances llevan su fecha como se escribió: son muchos y caen en pocos días, que se convierten una vez. */
-const fechasDe = (clave: ClaveNorm) => (clave === "avances" ? [] : (DATES[clave] ?? []));
+function lectorDe(clave: ClaveNorm): Lector<ClaveNorm> {
+  const campos: readonly DefCampo[] = TABLES[TABLA_DE_CLAVE[clave]].fields;
+  // Los avances llevan la suya como se escribió: son muchos y caen en pocos días, que se convierten una vez.
+  const esFecha = ({ key, kind }: DefCampo) =>
+    clave !== "avances" && (kind === "date" || (clave === "cierres" && key === "fecha"));
+  return new Lector(
+    campos.map(({ key }) => key),
+    campos.filter(esFecha).map(({ key }) => key),
+  );
+}
 
-const LECTORES = Object.fromEntries(
-  Object.entries(FIELDS).map(([clave, campos]) => [clave, new Lector(campos, fechasDe(clave as ClaveNorm))]),
-) as unknown as { readonly [K in ClaveNorm]: Lector<K> };
+const LECTORES = Object.fromEntries(NORMALIZADAS.map(clave => [clave, lectorDe(clave)])) as unknown as {
+  readonly [K in ClaveNorm]: Lector<K>;
+};
 
 export const leerRows = <K extends ClaveNorm>(
   filas: readonly FilaEntrada[],
   clave: K,
 ): readonly FilaNorm<K>[] => LECTORES[clave].filas(filas);
+
+export type Filas = { readonly [K in ClaveNorm]: readonly FilaNorm<K>[] };
+export const leerFilas = (input: { readonly [K in ClaveNorm]: readonly FilaEntrada[] }): Filas =>
+  Object.fromEntries(NORMALIZADAS.map(clave => [clave, leerRows(input[clave], clave)])) as unknown as Filas;
 
 const DESDE_TODOS_LOS_PAGOS = "2024-07-03";
 

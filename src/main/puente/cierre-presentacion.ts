@@ -1,5 +1,4 @@
 // Un período cerrado se muestra como se guardó, no como el motor lo calcularía hoy.
-import { FIELDS } from "@marevia/engine/entrada";
 import type { FilaDetalleCierre, HojaCierre, ResultadoMotor, ResumenCierre } from "@marevia/engine/tipos";
 import type { ObraSesion } from "../db/sesion";
 
@@ -15,13 +14,7 @@ export function cierrePresentado({ db }: ObraSesion, { cierre, cierres }: Result
   return {
     ...cierre,
     resumen: Object.fromEntries(Object.keys(cierre.resumen).map(c => [c, valor(c)])) as ResumenCierre,
-    detalle: detalle.map(
-      (fila, i) =>
-        ({
-          fila: i + 1,
-          ...Object.fromEntries(FIELDS.cierreDetalle.map(c => [c, fila[c]])),
-        }) as FilaDetalleCierre,
-    ),
+    detalle: detalle.map((fila, i) => ({ ...fila, fila: i + 1 }) as FilaDetalleCierre),
     condiciones: [
       condicion("Integridad del cierre guardado", control?.integ === "Íntegro"),
       condicion("Avances coinciden con el cierre guardado", control?.avq === "OK"),

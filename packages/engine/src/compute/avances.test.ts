@@ -42,7 +42,7 @@ function calcular(entrada: EntradaParcial, memoria = new Memoria()) {
   const { ctx, filas } = preparar({ proyecto: proyecto(OBRA), ...entrada }, undefined, memoria);
   const con = filas("contrato");
   const mods = filas("modificaciones");
-  const detalle = filas("cierreDetalle");
+  const detalle = ctx.input.cierreDetalle;
   const calculadas = memoria.etapa("contrato", [con, mods, detalle], () =>
     contrato(ctx, con, mods, modificaciones(ctx, mods, con).filas, detalle),
   );

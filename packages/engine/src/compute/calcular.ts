@@ -1,14 +1,14 @@
 // El motor: de las filas de una obra a todo su resultado. Cada etapa recibe lo que calcularon las anteriores.
-import { TABLA_DE_CLAVE } from "../entrada";
+import { type Filas, leerFilas, TABLA_DE_CLAVE } from "../entrada";
 import type { EntradaParcial, FilaCal, ObraInput, OpcionesCalculo, ResultadoMotor } from "../tipos";
 import { completa } from "./completa";
 import { Ctx } from "./ctx";
 import { type Contrato, calcularContrato } from "./etapas/contrato";
 import { calcularControl } from "./etapas/control";
 import { calcularEjecucion, type Ejecucion } from "./etapas/ejecucion";
-import { type Filas, leerFilas, memoriaDe } from "./etapas/filas";
 import { calcularPresupuesto, type Presupuesto } from "./etapas/presupuesto";
 import { historicoDe } from "./historico";
+import { memoriaDe } from "./memoria";
 import { parametrosDelCierre } from "./modo-cierre";
 import { publicar } from "./publicar";
 

@@ -38,7 +38,7 @@ function calcular(entrada: EntradaParcial) {
     filas("contrato"),
     filas("modificaciones"),
     mods.filas,
-    filas("cierreDetalle"),
+    ctx.input.cierreDetalle,
   );
   return {
     mods,

@@ -1,11 +1,12 @@
 // El detalle de los cierres, sumado por período y por partida. Con muchos cierres pasa de cien mil filas: se
 // recorre una sola vez, sin copiarlas.
-import { type FIELDS, normText } from "../entrada";
+import type { Fila } from "@marevia/shared/catalogo";
+import { normText } from "../entrada";
 import { Acc, cell, isErr, isnum, NAE, num2, ROUND } from "../util/xl";
 import type { Ctx } from "./ctx";
 
 /** Una fila del detalle, como llega de la obra. */
-export type FilaDetalle = { readonly [C in "id" | (typeof FIELDS.cierreDetalle)[number]]?: unknown };
+export type FilaDetalle = { readonly [C in keyof Fila<"cierre_detalle">]?: unknown };
 
 /** Pesos con que una cantidad, un precio o una fila de menos cambian el número de control. */
 const PESO_CANTIDAD = 7;

@@ -1,5 +1,6 @@
 // El resultado completo, armado con los bloques de `salida`.
 import { soloTexto } from "@marevia/shared/base/leer";
+import type { Filas } from "../entrada";
 import { COND_DEF, filasLiquidacion } from "../sheets/definiciones";
 import type { OpcionesCalculo, ResultadoMotor } from "../tipos";
 import { alLeer } from "../util/al-leer";
@@ -10,7 +11,6 @@ import type { Ctx } from "./ctx";
 import type { Contrato } from "./etapas/contrato";
 import type { Control } from "./etapas/control";
 import type { Ejecucion } from "./etapas/ejecucion";
-import type { Filas } from "./etapas/filas";
 import type { Presupuesto } from "./etapas/presupuesto";
 import { PEN_PRIV_DIA, PEN_PRIV_MIL } from "./penalidades";
 import { modeloActual } from "./reglas-regimen";

@@ -1,5 +1,6 @@
 // Filas internas del calendario de valorizaciones y de las hojas de control.
-import type { FIELDS } from "../entrada";
+import type { Fila } from "@marevia/shared/catalogo";
+import type { GUARDADOS } from "../entrada";
 import type { Celda, Celdas } from "../util/valores";
 import type { ResultadoReajuste } from "./calculo";
 import type { ClaveResumen, ColumnaCal } from "./columnas-calendario";
@@ -125,11 +126,10 @@ export interface CalcRevision {
   H9: string;
 }
 
-/** Lo que guarda un cierre además de su período. */
-export type ClaveCierre = Exclude<(typeof FIELDS.cierres)[number], "per">;
+export type ClaveCierre = (typeof GUARDADOS)[number];
 
 /** `fila` es la posición de la línea en el contrato. */
-export type CalcDetalleCierre = Celdas<"fila" | (typeof FIELDS.cierreDetalle)[number]>;
+export type CalcDetalleCierre = Celdas<"fila" | Exclude<keyof Fila<"cierre_detalle">, "id" | "ord" | "subp">>;
 
 export interface CalcCierre {
   /** Estado: "LISTO PARA CERRAR" cuando el período puede cerrarse. */

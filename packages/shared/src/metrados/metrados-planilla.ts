@@ -121,7 +121,8 @@ export function legadoCompatible(fila: FilaMetrado, forma: FormaPlanilla): boole
 // ——— Cantidad de una fila ———
 
 type Clasica = { readonly [campo: string]: unknown };
-const CAMPOS_CLASICOS = [
+/** Con alguno de estos ya es una medida. */
+export const MEDIDA_CLASICA = [
   "par",
   "elem",
   "metodo",
@@ -156,7 +157,7 @@ const METODOS: ReadonlyMap<string, (f: Clasica) => readonly unknown[]> = new Map
 /** La cantidad que el motor da a una fila clásica: null si tiene algo mal, undefined si está vacía. */
 export function metradoClasico(fila: object): number | null | undefined {
   const f = fila as Clasica;
-  if (CAMPOS_CLASICOS.every(campo => sinDato(f[campo]))) return undefined;
+  if (MEDIDA_CLASICA.every(campo => sinDato(f[campo]))) return undefined;
   const oper = sinDato(f.oper) ? "suma" : String(f.oper).toLowerCase();
   const medidas = METODOS.get(String(f.metodo ?? "").toLowerCase())?.(f);
   const factores = [sinDato(f.veces) ? 1 : f.veces, ...(medidas ?? [null])];

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { clave, numero, texto, vacio } from "@marevia/shared/base/leer";
 import { r2 } from "@marevia/shared/base/round";
+import { TABLES } from "@marevia/shared/catalogo";
 import { compararItem } from "@marevia/shared/metrados/agrupar";
 import {
   type FilaImportada,
@@ -115,27 +116,8 @@ function cadenaDe(desde: string | null, titulos: ReadonlyMap<string, TituloImpor
 
 // ——— Otra obra ———
 
-const COPIADOS = [
-  "elem",
-  "metodo",
-  "veces",
-  "largo",
-  "ancho",
-  "alto",
-  "cdir",
-  "peso",
-  "oper",
-  "sust",
-  "tipo",
-  "factor",
-  "sector",
-  "diam",
-  "np",
-  "ng",
-  "nemp",
-  "dist",
-  "vinc",
-] as const;
+/** Su referencia es de la otra obra; su partida y su grupo, los que tomen en esta. */
+const COPIADOS = TABLES.metrados.fields.map(({ key }) => key).filter(key => key !== "ref");
 
 export function armarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido): ImportacionArmada {
   const edicion = new EdicionImportada(sesion, fuente.nombre, datos);

@@ -1,4 +1,5 @@
 // Si el período de corte se puede cerrar y lo que guardaría su cierre.
+import { GUARDADOS } from "../../entrada";
 import { COND_DEF, hayBloqueos, type IdCondicion } from "../../sheets/definiciones";
 import type {
   CalcCierre,
@@ -13,7 +14,7 @@ import { cat, cell, chk, eq, iferror, isErr, isnum, le, N, num2, SUM, str, text0
 import { type Ctx, conReajuste } from "../ctx";
 import { tipoDe } from "../valorizacion";
 import { numeroDeControl } from "./cierres";
-import { CIE_WRITE, filaDeCorte, type ObraValorizada } from "./comun";
+import { filaDeCorte, type ObraValorizada } from "./comun";
 
 const codigoDeCierre = (corte: Celda, codigo: Celda): string => cat("C", text00(corte), "-", codigo);
 
@@ -130,7 +131,7 @@ function resumenDe({ ctx, obra, lineas }: PorCerrar): CalcCierre["resumen"] {
   const delCalendario = (clave: ClaveCierre): Celda =>
     chk(filaDeCorte(ctx, obra.calendario)[OTRO_NOMBRE[clave] ?? (clave as ColumnaCal)] ?? "");
   return Object.fromEntries(
-    CIE_WRITE.map(clave => [clave, cell(propias[clave] ?? (() => delCalendario(clave)))]),
+    GUARDADOS.map(clave => [clave, cell(propias[clave] ?? (() => delCalendario(clave)))]),
   ) as CalcCierre["resumen"];
 }
 

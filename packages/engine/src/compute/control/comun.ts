@@ -1,8 +1,6 @@
 // Lo que comparten las hojas de control.
-import { FIELDS } from "../../entrada";
 import type {
   Celda,
-  ClaveCierre,
   ColumnaCal,
   FilaCal,
   FilaCierre,
@@ -35,10 +33,6 @@ export interface ObraValorizada extends Contratado, Programado, Ejecutado {
   filasCobros: readonly FilaCobro[];
   cobros: readonly { readonly val: Celda }[];
 }
-
-/** Campos del resumen que se guarda en cada cierre. */
-const [, ...GUARDADOS] = FIELDS.cierres;
-export const CIE_WRITE: readonly ClaveCierre[] = GUARDADOS;
 
 export const TIPOS_COSTO = [
   "Material",

@@ -66,7 +66,7 @@ export function obraValorizada(
   const { ctx, filas: leer } = preparar({ proyecto: proyecto(OBRA), ...entrada }, corte, memoria);
   const con = leer("contrato");
   const mods = leer("modificaciones");
-  const detalle = leer("cierreDetalle");
+  const detalle = ctx.input.cierreDetalle;
   const { calcMods, calcContrato } = memoria.etapa("prueba", [con, mods, detalle], () => {
     const calcMods = modificaciones(ctx, mods, con).filas;
     return { calcMods, calcContrato: contrato(ctx, con, mods, calcMods, detalle) };

@@ -1,4 +1,6 @@
 // Segunda parte del cálculo: el contrato, sus modificaciones y las tres columnas del presupuesto.
+
+import type { Filas } from "../../entrada";
 import type {
   CalcContrato,
   CalcModificaciones,
@@ -24,7 +26,6 @@ import {
   pieSumaSubp,
   presColSumaSubp,
 } from "../reglas-v2";
-import type { Filas } from "./filas";
 import type { Presupuesto } from "./presupuesto";
 
 export interface Contrato {

@@ -1,5 +1,6 @@
 // Última parte del cálculo: la valorización del corte y las hojas de control que la leen.
 import { soloTexto } from "@marevia/shared/base/leer";
+import type { Filas } from "../../entrada";
 import type {
   CalcCierre,
   CalcInforme,
@@ -31,7 +32,6 @@ import { type Capitulos, capitulos } from "../salida/presupuesto";
 import { bitacora, cobros, valorizacion } from "../valorizacion";
 import type { Contrato } from "./contrato";
 import type { Ejecucion } from "./ejecucion";
-import type { Filas } from "./filas";
 import type { Presupuesto } from "./presupuesto";
 
 /** Cada hoja se calcula al leerla por primera vez. */

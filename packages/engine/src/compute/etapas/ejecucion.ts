@@ -1,5 +1,5 @@
 // Tercera parte del cálculo: programa, reajuste, avances y el calendario de valorizaciones.
-import { normDate, normText } from "../../entrada";
+import { type Filas, normDate, normText } from "../../entrada";
 import type {
   CalcAvances,
   CalcPrograma,
@@ -35,7 +35,6 @@ import {
 } from "../reglas-v2";
 import { costos } from "../valorizacion";
 import type { Contrato } from "./contrato";
-import type { Filas } from "./filas";
 import type { Presupuesto } from "./presupuesto";
 
 export interface Ejecucion {

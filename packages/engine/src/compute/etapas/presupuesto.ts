@@ -1,6 +1,6 @@
 // Primera parte del cálculo: el presupuesto con sus análisis, sus insumos y la fórmula que se propone.
 import { clave, soloTexto } from "@marevia/shared/base/leer";
-import { CAP } from "../../entrada";
+import { CAP, type Filas } from "../../entrada";
 import type {
   CalcInsumo,
   CalcMetrado,
@@ -41,7 +41,6 @@ import {
   titulosDe,
 } from "../presupuesto";
 import { ajustePieSubp } from "../reglas-v2/pies";
-import type { Filas } from "./filas";
 
 export interface FormulaPropuesta {
   formula: string;

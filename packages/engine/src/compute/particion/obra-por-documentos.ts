@@ -38,7 +38,7 @@ export function obraPorDocumentos(o: Documentos) {
     programa: conBase({}, o.programa),
     cierres: conBase({ estado: "Cerrado" }, o.cierres),
   });
-  const [con, mods, detalle] = [filas("contrato"), filas("modificaciones"), filas("cierreDetalle")] as const;
+  const [con, mods, detalle] = [filas("contrato"), filas("modificaciones"), ctx.input.cierreDetalle] as const;
   const { filas: calcMods } = modificaciones(ctx, mods, con);
   const calcContrato = contrato(ctx, con, mods, calcMods, detalle);
   const contratado: Contratado = { contrato: con, calcContrato, mods, calcMods };

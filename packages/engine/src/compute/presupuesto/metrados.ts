@@ -1,12 +1,11 @@
 // Planillas de metrados: la cantidad que aporta cada fila a su partida.
+import { MEDIDA_CLASICA } from "@marevia/shared/metrados/metrados-planilla";
 import { CAP } from "../../entrada";
 import type { CalcMetrado, Celda, Dato, FilaMetrado, FilaPartida } from "../../tipos";
 import { countG, Grp } from "../../util/agg";
 import { porValor } from "../../util/memoria";
 import { blank, countaRow, empty, eq, Matcher, NAE, nb, ROUND } from "../../util/xl";
 import { isNonNeg, Suma } from "./comun";
-
-const CAMPOS = ["par", "elem", "metodo", "veces", "largo", "ancho", "alto", "cdir", "peso", "oper"] as const;
 
 /** Qué le falta a las medidas según el método; vacío cuando están completas. */
 function observarMedidas(f: FilaMetrado): string {
@@ -63,7 +62,7 @@ export function buscarMedidas(
 
 export function metrado(f: FilaMetrado, partidaDe: (par: Dato) => PartidaMedida): CalcMetrado {
   const { una, und } = partidaDe(f.par);
-  if (countaRow(f, CAMPOS) === 0) return { est: "", metrado: "", und };
+  if (countaRow(f, MEDIDA_CLASICA) === 0) return { est: "", metrado: "", und };
   const est = observar(f, una);
   return { est, metrado: est === "OK" ? cantidad(f) : NAE, und };
 }

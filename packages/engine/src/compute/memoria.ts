@@ -1,23 +1,7 @@
-// Las filas normalizadas de un cálculo y lo que las etapas recuerdan de la misma obra.
-import {
-  type ClaveLista,
-  type ClaveNorm,
-  FIELDS,
-  type FilaNorm,
-  leerRows,
-  TABLA_DE_CLAVE,
-} from "../../entrada";
-import type { ObraInput } from "../../tipos";
-import { Memoria } from "../../util/memoria";
-
-/** El detalle de los cierres no está aquí: se lee como llega. */
-type ClaveLeida = Exclude<ClaveNorm, "cierreDetalle">;
-export type Filas = { readonly [K in ClaveLeida]: readonly FilaNorm<K>[] };
-
-export function leerFilas(input: ObraInput): Filas {
-  const claves = (Object.keys(FIELDS) as ClaveNorm[]).filter(clave => clave !== "cierreDetalle");
-  return Object.fromEntries(claves.map(clave => [clave, leerRows(input[clave], clave)])) as unknown as Filas;
-}
+// Lo que las etapas recuerdan de una misma obra.
+import { type ClaveLista, TABLA_DE_CLAVE } from "../entrada";
+import type { ObraInput } from "../tipos";
+import { Memoria } from "../util/memoria";
 
 /** Una edición cambia una o dos tablas: por cualquiera de las otras se reconoce la obra. */
 const TABLAS_PROPIAS = ["partidas", "apu", "contrato", "avances", "metrados"] as const;
