@@ -155,16 +155,13 @@ export async function borrarCeldas(control: ControlGrilla): Promise<void> {
   const todas =
     datos.columnas.length >= 2 && rango.izquierda === 0 && rango.derecha === datos.columnas.length - 1;
 
-  const { soloOperaciones, soloAgregar, singleton } = datos.tabla!;
   const plan = planVaciado({
     rango,
     filas: datos.filas.filter(({ id }) => id !== ID_FILA_NUEVA),
     columnas: datos.columnas,
     tabla,
     filasEnteras: filasEnteras || todas,
-    puedeBorrar:
-      Boolean(datos.props.onEliminarFilas) ||
-      (datos.admiteNuevas && !soloOperaciones && !soloAgregar && !singleton),
+    puedeBorrar: Boolean(datos.props.onEliminarFilas) || datos.admiteNuevas,
   });
   // Con el plan ya hecho: al irse la fila a medio escribir, las demás cambian de lugar.
   if (datos.filaEnCurso && datos.filas[rango.abajo]?.id === ID_FILA_NUEVA) {

@@ -93,14 +93,12 @@ export class SesionEdiciones extends SesionArchivo {
   verificarEditable(tabla: string): void {
     const { def } = conocida(tabla);
     this.#exigirEscritura();
-    if (def.soloOperaciones) {
-      throw new ErrorUsuario(`La tabla ${def.label} solo se escribe con las operaciones de cierre.`);
-    }
-    if (def.soloAgregar) {
+    if (def.cierre === "operacion")
       throw new ErrorUsuario(
-        `El ${def.label} solo lo escribe Marevia al cerrar, reabrir, aprobar o aplicar una propuesta.`,
+        tabla === "registro"
+          ? `El ${def.label} solo lo escribe Marevia al cerrar, reabrir, aprobar o aplicar una propuesta.`
+          : `La tabla ${def.label} solo se escribe con las operaciones de cierre.`,
       );
-    }
   }
 
   #exigirEscritura(): void {

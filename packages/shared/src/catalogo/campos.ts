@@ -32,14 +32,14 @@ export interface DefTabla<C extends string = string> {
   /** De qué trata, para saber qué rol la escribe en una obra compartida; nulo, si se queda en el archivo. */
   readonly grupo: "presupuesto" | "contrato" | "ejecucion" | "cierre" | "registro" | null;
   /**
-   * Qué la protege cuando hay períodos cerrados: las reglas del contrato o las de su período. Las de «operacion» las escribe el
-   * programa. Una valorización sale del contrato, su fórmula y lo que guardó cada cierre: las que no lo cambian son libres. Las de
-   * una valorización «propia» también, pero el cierre la guarda como se presentó.
+   * Qué la protege cuando hay períodos cerrados: las «reglas» que `cierres` tiene para ella, o que lo de un «periodo» cerrado no
+   * cambia. Las de «operacion» las escribe solo el programa. Una valorización sale del contrato, su fórmula y lo que guardó cada
+   * cierre: las que no lo cambian son libres. Las de una valorización «propia» también, pero el cierre la guarda como se presentó.
    */
-  readonly cierre: "contrato" | "periodo" | "operacion" | "libre" | "propia";
+  readonly cierre: "reglas" | "periodo" | "operacion" | "libre" | "propia";
+  /** Se deshace lo que se pudo hacer sin documento, aunque la regla no admita volver. */
+  readonly reversible?: true;
   readonly singleton?: string;
-  readonly soloOperaciones?: boolean;
-  readonly soloAgregar?: boolean;
   /**
    * Los papeles de un mes cerrado salen con las filas que tenía. Estas siguen después de cerrarlo: siempre, o solo en el último
    * mes de la obra.
@@ -62,8 +62,12 @@ export interface DefTabla<C extends string = string> {
   readonly distingue?: C;
   /** Donde lleva el número con que se registra. */
   readonly numero?: C;
+  /** Lo que se aprueba, o se confirma, con cada fila: si otro lo cambió, no es lo que se vio. */
+  readonly seAprueba?: readonly C[];
   /** Los estados en que un documento ya obliga. */
   readonly aprobada?: readonly string[];
+  /** Es la planilla que mide las filas de esta otra, que señala con el campo `reg`. */
+  readonly mide?: string;
   /** Admite archivos en cada fila. */
   readonly sustentos?: true;
   /** Las columnas por las que se busca en la base de datos. */

@@ -22,7 +22,9 @@ export const modif_docs = tabla(
   "Documentos de modificación",
   {
     grupo: "contrato",
-    cierre: "contrato",
+    cierre: "reglas",
+    reversible: true,
+    seAprueba: ["gg_monto"],
     loMismo: ["cod"],
     identidad: ["tipo", "causal", "f_necesidad", "f_presenta", "gg_monto", "resolucion"],
     papel: "resolucion",
@@ -70,6 +72,7 @@ export const ampliaciones = tabla(
   {
     grupo: "contrato",
     cierre: "propia",
+    seAprueba: ["dias_apr"],
     loMismo: ["cod"],
     identidad: ["f_ini"],
     aprobada: ["Aprobada", "Aprobada (ficta)"],
@@ -130,7 +133,7 @@ export const suspensiones = tabla(
 export const adelantos = tabla(
   "adelantos",
   "Adelantos",
-  { grupo: "contrato", cierre: "periodo", loMismo: ["tipo", "numero", "fecha"] },
+  { grupo: "contrato", cierre: "reglas", reversible: true, loMismo: ["tipo", "numero", "fecha"] },
   [
     lst("tipo", "Adelanto", LISTAS.tipoAdelanto, 11),
     t("numero", "N°", 8),
@@ -176,6 +179,7 @@ export const mcd = tabla(
   {
     grupo: "contrato",
     cierre: "propia",
+    seAprueba: ["monto"],
     loMismo: ["cod"],
     identidad: ["ampliacion", "concepto"],
     aprobada: ["Aprobado"],
@@ -229,7 +233,7 @@ export const inv_componentes = tabla(
 export const factores_inei = tabla(
   "factores_inei",
   "Factores de reajuste del INEI",
-  { grupo: "contrato", cierre: "periodo" },
+  { grupo: "contrato", cierre: "reglas", reversible: true },
   [
     t("mes", "Mes (AAAA-MM)", 7),
     num("factor", "Factor del mes (total)", { dec: 4, minExcl: true }),
@@ -241,7 +245,7 @@ export const factores_inei = tabla(
 export const regularizaciones = tabla(
   "regularizaciones",
   "Regularizaciones del reajuste",
-  { grupo: "contrato", cierre: "periodo" },
+  { grupo: "contrato", cierre: "reglas", reversible: true },
   [
     periodo("origen", "Período de origen"),
     periodo("cobro", "Se cobra en el período"),
@@ -254,7 +258,7 @@ export const regularizaciones = tabla(
 export const programa_version = tabla(
   "programa_version",
   "Versiones del programa",
-  { grupo: "contrato", cierre: "contrato", aprobada: ["Aprobada", "Reemplazada"], numero: "cod" },
+  { grupo: "contrato", cierre: "reglas", aprobada: ["Aprobada", "Reemplazada"], numero: "cod" },
   [
     t("cod", "Versión (V1, AC-1)", 8),
     lst("tipo", "Tipo", LISTAS.tipoVersionPrograma, 20),
@@ -281,6 +285,7 @@ export const mgg = tabla(
   {
     grupo: "contrato",
     cierre: "propia",
+    seAprueba: ["desde", "hasta", "dias", "metodo", "ip", "io", "enlace"],
     loMismo: ["cod"],
     identidad: ["amp", "origen", "desde"],
     aprobada: ["Aprobado"],
@@ -347,7 +352,9 @@ export const contrato = tabla(
   "Contrato",
   {
     grupo: "contrato",
-    cierre: "contrato",
+    cierre: "reglas",
+    reversible: true,
+    seAprueba: ["cbase", "pu"],
     loMismo: ["cod"],
     identidad: ["desc", "und", "pu"],
     sustentos: true,
@@ -385,7 +392,15 @@ export const contrato = tabla(
 export const modificaciones = tabla(
   "modificaciones",
   "Modificaciones",
-  { grupo: "contrato", cierre: "contrato", loMismo: ["num", "doc", "par"], sustentos: true, numero: "num" },
+  {
+    grupo: "contrato",
+    cierre: "reglas",
+    reversible: true,
+    seAprueba: ["tipo", "par", "cant"],
+    loMismo: ["num", "doc", "par"],
+    sustentos: true,
+    numero: "num",
+  },
   [
     code("num", "N°", 6),
     campo("tipo", "Tipo", "list", {
@@ -407,7 +422,7 @@ export const modificaciones = tabla(
   ],
 );
 
-export const programa = tabla("programa", "Programa", { grupo: "contrato", cierre: "contrato" }, [
+export const programa = tabla("programa", "Programa", { grupo: "contrato", cierre: "reglas" }, [
   code("par", "Partida", 10, "contrato"),
   periodo("ini", "Inicio (período)"),
   periodo("dur", "Duración"),
@@ -443,7 +458,7 @@ export const calendario_manual = tabla(
 export const reajuste_monomio = tabla(
   "reajuste_monomio",
   "Reajuste: monomios",
-  { grupo: "contrato", cierre: "contrato", clave: ["num", ["formula", ""]] },
+  { grupo: "contrato", cierre: "reglas", reversible: true, clave: ["num", ["formula", ""]] },
   [
     campo("num", "N°", "int", { min: 1, max: 8 }),
     t("elem", "Monomio / elemento", 28),
@@ -477,7 +492,7 @@ export const reajuste_monomio = tabla(
 export const reajuste_indice = tabla(
   "reajuste_indice",
   "Reajuste: índices",
-  { grupo: "contrato", cierre: "periodo", clave: ["num", "per", ["formula", ""]] },
+  { grupo: "contrato", cierre: "reglas", reversible: true, clave: ["num", "per", ["formula", ""]] },
   [
     campo("num", "N°", "int", { min: 1, max: 8 }),
     periodo("per", "Período"),
@@ -491,7 +506,7 @@ export const reajuste_indice = tabla(
 export const reajuste_tipo = tabla(
   "reajuste_tipo",
   "Reajuste: tipo de índice",
-  { grupo: "contrato", cierre: "periodo", clave: ["per"] },
+  { grupo: "contrato", cierre: "reglas", reversible: true, clave: ["per"] },
   [
     periodo("per", "Período"),
     lst("tipo", "Tipo de índice", LISTAS.tipoIndice),

@@ -120,7 +120,13 @@ export const sup_informe = tabla(
 export const penalidades = tabla(
   "penalidades",
   "Penalidades",
-  { grupo: "ejecucion", cierre: "periodo", loMismo: ["tipo", "supuesto", "fecha"], distingue: "doc" },
+  {
+    grupo: "ejecucion",
+    cierre: "reglas",
+    reversible: true,
+    loMismo: ["tipo", "supuesto", "fecha"],
+    distingue: "doc",
+  },
   [
     lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
     t("supuesto", "Supuesto (bases o contrato)", 28),
@@ -161,7 +167,14 @@ export const val_estado = tabla(
 export const avances = tabla(
   "avances",
   "Avances",
-  { grupo: "ejecucion", cierre: "periodo", indice: ["par"], sustentos: true, numero: "ref" },
+  {
+    grupo: "ejecucion",
+    cierre: "reglas",
+    seAprueba: ["cant"],
+    indice: ["par"],
+    sustentos: true,
+    numero: "ref",
+  },
   [
     code("ref", "Ref.", 8),
     date("fecha", "Fecha"),
@@ -180,7 +193,7 @@ export const avances = tabla(
 export const costos = tabla(
   "costos",
   "Costos",
-  { grupo: "ejecucion", cierre: "periodo", loMismo: ["fecha", "doc", "importe"], sustentos: true },
+  { grupo: "ejecucion", cierre: "reglas", loMismo: ["fecha", "doc", "importe"], sustentos: true },
   [
     code("ref", "Ref.", 8),
     date("fecha", "Fecha"),
@@ -200,6 +213,7 @@ export const cobros = tabla(
     sigue: "al final",
     grupo: "ejecucion",
     cierre: "libre",
+    seAprueba: ["per", "concepto", "importe"],
     loMismo: ["concepto", "fecha", "importe"],
     sustentos: true,
   },

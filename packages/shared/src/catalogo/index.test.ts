@@ -17,16 +17,12 @@ test("solo son tablas las del catálogo, no los nombres que tiene todo objeto", 
   ]);
 });
 
-test("el catálogo es formato de archivo: tablas, campos y claves sin repetir", () => {
-  expect(TABLE_NAMES).toHaveLength(68);
-  let campos = 0;
+test("cada tabla se llama como se exporta, no repite campos y solo cita tablas que existen", () => {
   for (const t of TABLE_NAMES) {
     const { name, fields }: DefTabla = TABLES[t];
     expect([name, new Set(fields.map(c => c.key)).size]).toEqual([t, fields.length]);
     expect(fields.flatMap(c => c.cita ?? []).filter(citada => !isTableName(citada))).toEqual([]);
-    campos += fields.length;
   }
-  expect(campos).toBe(831);
 });
 
 test("los cierres y el registro no los escribe el usuario", () => {

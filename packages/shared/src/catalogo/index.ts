@@ -65,20 +65,15 @@ const CAMPOS = new Map<string, Map<string, DefCampo>>(
 export const fieldOf = (tabla: string, clave: string): DefCampo | undefined => CAMPOS.get(tabla)?.get(clave);
 
 /** Las tablas que escribe el usuario: ni los cierres ni el registro. */
-export const TABLAS_EDITABLES: readonly NombreTabla[] = TABLE_NAMES.filter(nombre => {
-  const { soloOperaciones, soloAgregar }: DefTabla = TABLES[nombre];
-  return !soloOperaciones && !soloAgregar;
-});
+export const TABLAS_EDITABLES = TABLE_NAMES.filter(nombre => marcasDe(nombre).cierre !== "operacion");
 
 const editables: ReadonlySet<string> = new Set(TABLAS_EDITABLES);
 export const esEditable = (tabla: string): tabla is NombreTabla => editables.has(tabla);
 
 export const admiteSustentos = (tabla: string): boolean => marcasDe(tabla).sustentos === true;
 
-/** Planilla que sustenta cada registro; sus filas lo señalan con el campo `reg`. */
-export const TABLA_SUSTENTO = { avances: "planilla_avance", modificaciones: "planilla_modif" } as const;
-export const tablaSustentoDe = (tabla: string): NombreTabla | null =>
-  Object.hasOwn(TABLA_SUSTENTO, tabla) ? TABLA_SUSTENTO[tabla as keyof typeof TABLA_SUSTENTO] : null;
-/** La tabla de lo que sustenta una planilla. */
-export const sustentadaPor = (planilla: string): string | undefined =>
-  Object.entries(TABLA_SUSTENTO).find(([, suya]) => suya === planilla)?.[0];
+/** La tabla de lo que mide una planilla. */
+export const sustentadaPor = (planilla: string): string | undefined => marcasDe(planilla).mide;
+const PLANILLAS = new Map(TABLE_NAMES.map(nombre => [sustentadaPor(nombre), nombre]));
+/** La planilla que mide las filas de una tabla. */
+export const tablaSustentoDe = (tabla: string): NombreTabla | undefined => PLANILLAS.get(tabla);

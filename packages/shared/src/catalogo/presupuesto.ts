@@ -2,7 +2,7 @@
 import { campo, code, date, interno, lst, num, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
-export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "contrato", loMismo: ["cod"] }, [
+export const iu = tabla("iu", "Índices IU", { grupo: "presupuesto", cierre: "reglas", loMismo: ["cod"] }, [
   code("cod", "Código IU", 10),
   t("desc", "Descripción", 60),
   lst("base", "Base", LISTAS.baseIu, 6),
@@ -14,7 +14,7 @@ export const subpresupuestos = tabla(
   "Subpresupuestos",
   {
     grupo: "presupuesto",
-    cierre: "contrato",
+    cierre: "reglas",
     loMismo: ["cod"],
     identidad: ["tipo", "desc", "doc"],
     papel: "doc",

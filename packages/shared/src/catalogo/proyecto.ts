@@ -6,7 +6,7 @@ import { ALIAS_RET_MODO } from "./rotulos";
 export const proyecto = tabla(
   "proyecto",
   "Proyecto",
-  { singleton: "proyecto", grupo: "presupuesto", cierre: "contrato" },
+  { singleton: "proyecto", grupo: "presupuesto", cierre: "reglas", reversible: true },
   [
     t("nombre", "Nombre del proyecto"),
     t("codigo", "Código del proyecto"),

@@ -30,12 +30,12 @@ const camposSustento = (duenio: string) =>
 export const planilla_avance = tabla(
   "planilla_avance",
   "Planilla de metrado ejecutado",
-  { grupo: "ejecucion", cierre: "periodo", indice: ["reg"] },
+  { grupo: "ejecucion", cierre: "reglas", mide: "avances", indice: ["reg"] },
   camposSustento("Avance"),
 );
 export const planilla_modif = tabla(
   "planilla_modif",
   "Planilla de sustento de modificaciones",
-  { grupo: "contrato", cierre: "libre", indice: ["reg"] },
+  { grupo: "contrato", cierre: "libre", mide: "modificaciones", indice: ["reg"] },
   camposSustento("Modificación"),
 );

@@ -2,6 +2,7 @@
 import { texto } from "../base/leer";
 import { COMO_CORREGIR_AVANCES } from "../base/periodos";
 import type { CambioFila, LectorObra, PermisosRegla } from "../base/tipos";
+import { marcasDe } from "../catalogo";
 import { periodoDelTermino } from "./calendario";
 import { difieren, difierenNum } from "./comparar";
 import { reglaCostos } from "./costos";
@@ -34,22 +35,23 @@ const reglaPlanilla: Regla = (lector, cambios, cerrados) => {
     }
 };
 
-const reglaInforme: Regla = (_, cambios, cerrados) => {
-  if (cambios.some(c => periodoCerrado(c, cerrados)))
-    throw rechazoPeriodo(
-      "El período está cerrado: sus textos, fotos y leyendas se conservan. Reabra el último período si necesita corregirlo.",
-    );
+const delInforme = () => "está cerrado: sus textos, fotos y leyendas se conservan.";
+const COMO_SE_DICE: Readonly<Record<string, (per: number) => string>> = {
+  informe_residente: delInforme,
+  informe_foto: delInforme,
+  galeria_uso: delInforme,
+  calendario_manual: per =>
+    `${per} está cerrado: sus montos del Calendario se conservan como se aplicaron al cerrarlo.`,
 };
+const seConserva = (per: number) => `${per} está cerrado: lo que se registró en él se conserva.`;
 
-const reglaCalendario: Regla = (_, cambios, cerrados) => {
-  for (const cambio of cambios) {
-    const per = periodoCerrado(cambio, cerrados);
-    if (per)
-      throw rechazoPeriodo(
-        `El período ${per} está cerrado: sus montos del Calendario se conservan como se aplicaron al cerrarlo. Reabra el último período si necesita corregirlo.`,
-      );
-  }
-};
+function reglaDelPeriodo(tabla: string, cambios: Cambios, cerrados: Periodos): void {
+  const per = cambios.map(cambio => periodoCerrado(cambio, cerrados)).find(Boolean);
+  if (per)
+    throw rechazoPeriodo(
+      `El período ${(COMO_SE_DICE[tabla] ?? seConserva)(per)} Reabra el último período si necesita corregirlo.`,
+    );
+}
 
 const reglaPlazo: Regla = (_, cambios, cerrados) => {
   const ultimo = ultimoDe(cerrados);
@@ -91,10 +93,6 @@ const reglaContrato: Regla = (lector, cambios, _, permisos) => {
 
 const REGLAS = new Map<string, Regla>([
   ["planilla_avance", reglaPlanilla],
-  ["informe_residente", reglaInforme],
-  ["informe_foto", reglaInforme],
-  ["galeria_uso", reglaInforme],
-  ["calendario_manual", reglaCalendario],
   ["proyecto", reglaPlazo],
   ["avances", reglaAvances],
   ["costos", reglaCostos],
@@ -109,7 +107,10 @@ export function reglasPeriodos(
   permisos: PermisosRegla = SIN_PERMISOS,
 ): void {
   const regla = REGLAS.get(tabla);
-  if (!regla) return;
+  const delPeriodo = marcasDe(tabla).cierre === "periodo";
+  if (!regla && !delPeriodo) return;
   const cerrados = periodosConCierre(lector);
-  if (cerrados.size) regla(lector, cambios, cerrados, permisos);
+  if (cerrados.size === 0) return;
+  if (delPeriodo) reglaDelPeriodo(tabla, cambios, cerrados);
+  regla?.(lector, cambios, cerrados, permisos);
 }

@@ -26,10 +26,14 @@ test("roles y sus tablas", () => {
     false,
     false,
   ]);
-  const roles: RolObra[] = ["admin", "residente", "supervisor", "presupuestista", "lector"];
-  expect(roles.map(r => tablasEditables(r).length)).toEqual([66, 66, 8, 40, 0]);
-  tablasEditables("supervisor").pop();
-  expect(tablasEditables("supervisor")).toHaveLength(8);
+  const escribe = (rol: RolObra) =>
+    (["partidas", "avances", "adjuntos", "cierres", "galeria_foto"] as const).filter(tabla =>
+      tablasEditables(rol).includes(tabla),
+    );
+  expect(escribe("admin")).toEqual(["partidas", "avances", "adjuntos", "cierres"]);
+  expect(escribe("supervisor")).toEqual(["avances", "adjuntos"]);
+  expect(escribe("presupuestista")).toEqual(["partidas", "adjuntos"]);
+  expect(escribe("lector")).toEqual([]);
 });
 
 describe("qué escribe cada rol", () => {

@@ -1,6 +1,7 @@
 // Deshacer o rehacer lo que un paso hizo en una fila: lo que otro cambió después se respeta, campo por campo.
 import { isDeepStrictEqual } from "node:util";
 import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
+import { marcasDe } from "@marevia/shared/catalogo";
 import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
 import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
 import type { DatosSync } from "@marevia/shared/sync/filas";
@@ -84,21 +85,6 @@ function igual(a: unknown, b: unknown): boolean {
   return (a ?? null) === (b ?? null) || (typeof a === "object" && isDeepStrictEqual(a, b));
 }
 
-/** Aquí se deshace lo que se pudo hacer sin documento, aunque la regla no admita el cambio inverso. */
-const REVERTIBLES: ReadonlySet<string> = new Set([
-  "proyecto",
-  "reajuste_monomio",
-  "reajuste_indice",
-  "reajuste_tipo",
-  "factores_inei",
-  "modificaciones",
-  "contrato",
-  "modif_docs",
-  "penalidades",
-  "adelantos",
-  "regularizaciones",
-]);
-
 /** El mensaje de la regla que impide el cambio, o null. */
 function rechazo(db: ObraDb, cambio: CambioFila): string | null {
   const { tbl, id, antes, despues } = cambio;
@@ -107,7 +93,7 @@ function rechazo(db: ObraDb, cambio: CambioFila): string | null {
     return null;
   } catch (error) {
     if (!esDeRegla(error)) throw error;
-    if (!REVERTIBLES.has(tbl)) return error.message;
+    if (!marcasDe(tbl).reversible) return error.message;
     try {
       const original = { tbl, id, antes: despues, despues: antes };
       verificarPeriodos(db, tbl, [original], { deshacer: true, permisos: SIN_PERMISOS_SESION });

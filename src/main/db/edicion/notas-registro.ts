@@ -193,7 +193,7 @@ function permisoDeTabla(db: ObraDb, tabla: string): PermisoContractual | null {
 function notasConCierres(examen: Examen): NotaRegistro[] {
   const { db, tabla, conCierres } = examen;
   const { cierre } = TABLES[tabla];
-  if (!conCierres || (cierre !== "contrato" && cierre !== "periodo")) return [];
+  if (!conCierres || (cierre !== "reglas" && cierre !== "periodo")) return [];
   const permiso = permisoDeTabla(db, tabla);
   if (permiso) return notasConDocumento(examen, permiso);
   if (tabla === "reajuste_indice" || tabla === "reajuste_tipo") return notasIndicesCerrados(examen);

@@ -1,7 +1,5 @@
 // Las dos planillas que sustentan cantidades: la de un avance y la de una modificación.
-import { TABLA_SUSTENTO as PLANILLAS } from "@marevia/shared/catalogo";
-
-export const TABLA_SUSTENTO = { avance: PLANILLAS.avances, modif: PLANILLAS.modificaciones } as const;
+export const TABLA_SUSTENTO = { avance: "planilla_avance", modif: "planilla_modif" } as const;
 /** La tabla del registro cuya cantidad sale de la planilla. */
 export const DUENO_SUSTENTO = { avance: "avances", modif: "modificaciones" } as const;
 
