@@ -18,6 +18,8 @@ export interface Forma {
 
 export interface ColumnaLista<F> {
   readonly titulo: string;
+  /** El título que comparte con las de su lado, encima del suyo. */
+  readonly grupo?: string;
   readonly dato: (fila: F) => unknown;
   readonly forma: Forma;
 }
@@ -52,12 +54,16 @@ export const indiceCon = (decimales: number): Forma => ({
 export const estrecha = (forma: Forma): Forma => ({ ...forma, clase: "n env" });
 export const conAncho = (estilo: string, forma: Forma = TEXTO): Forma => ({ ...forma, estilo });
 
-/** `[título, dato, forma]` por columna; una función en lugar de la forma escribe una cifra. */
-export const columnas = <F>(
-  ...definidas: readonly (readonly [string, (fila: F) => unknown, (Forma | ((dato: unknown) => string))?])[]
-): ColumnaLista<F>[] =>
-  definidas.map(([titulo, dato, forma = SEGUN_LARGO]) => ({
-    ...{ titulo, dato },
+type Definida<F> = readonly [
+  titulo: string,
+  dato: (fila: F) => unknown,
+  forma?: Forma | ((dato: unknown) => string),
+  grupo?: string,
+];
+/** Una función en lugar de la forma escribe una cifra. */
+export const columnas = <F>(...definidas: readonly Definida<F>[]): ColumnaLista<F>[] =>
+  definidas.map(([titulo, dato, forma = SEGUN_LARGO, grupo]) => ({
+    ...{ titulo, dato, grupo },
     forma: typeof forma === "function" ? cifraCon(forma) : forma,
   }));
 
@@ -109,6 +115,18 @@ export function celdasFranja({ datos }: Franja, columnas: number): string {
 export const titular = ({ titulo, forma }: Pick<ColumnaLista<never>, "titulo" | "forma">): string =>
   `<th${atributos(forma.clase, forma.estilo)}>${esc(conImpuesto(titulo))}${forma.bajo ?? ""}</th>`;
 
+function cabeza<F>(cuales: readonly ColumnaLista<F>[]): string {
+  const abajo = cuales.filter(({ grupo }) => grupo);
+  if (abajo.length === 0) return `<tr>${cuales.map(titular).join("")}</tr>`;
+  const arriba = cuales.map((columna, i) => {
+    const { grupo } = columna;
+    if (!grupo) return titular(columna).replace("<th", '<th rowspan="2"');
+    const suyas = abajo.filter(otra => otra.grupo === grupo);
+    return grupo === cuales[i - 1]?.grupo ? "" : `<th colspan="${suyas.length}">${esc(grupo)}</th>`;
+  });
+  return `<tr>${arriba.join("")}</tr><tr>${abajo.map(titular).join("")}</tr>`;
+}
+
 export const celdasDe = <F>(cuales: readonly ColumnaLista<F>[], fila: F): string[] =>
   cuales.map(({ dato, forma }) => forma.celda(dato(fila)));
 
@@ -124,7 +142,7 @@ export function lista<F>(
   );
   const medidas =
     anchos && `<colgroup>${anchos.map(ancho => `<col style="width:${ancho}">`).join("")}</colgroup>`;
-  return `<table${atributos(clase, estilo)}>${medidas ?? ""}<thead><tr>${cuales.map(titular).join("")}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
+  return `<table${atributos(clase, estilo)}>${medidas ?? ""}<thead>${cabeza(cuales)}</thead><tbody>${cuerpo.join("")}</tbody></table>`;
 }
 
 /** Los datos de un registro, uno por línea. */

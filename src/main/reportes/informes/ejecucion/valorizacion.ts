@@ -22,8 +22,20 @@ import { anioDe, detallaIgv, repartoIgv } from "../../../servicios/presupuesto/h
 import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";
 import type { CtxDelMes, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
-import { cls, esc, n4, pct3 } from "../../pagina";
-import { celda, nota, seccion } from "../../piezas";
+import {
+  CENTRADO,
+  CIFRA,
+  CON_SIGNO,
+  type ColumnaLista,
+  celdasDe,
+  columnas,
+  ESCRITA,
+  type Forma,
+  Franja,
+  lista,
+} from "../../lista";
+import { esc, n4, pct3 } from "../../pagina";
+import { celda, nota, num, seccion, textos } from "../../piezas";
 import { type CeldaMedida, planValorizacion } from "../contrato/plan-valorizacion";
 import { htmlIndependientes } from "./independientes";
 import { type FilaResumen, filasResumen } from "./resumen-periodo";
@@ -88,47 +100,8 @@ function resumenPrincipal(
 
 type TextosMoneda = Pick<ReturnType<typeof monedaDoc>, "simbolo" | "detraccion">;
 
-/** El contenido de las 15 columnas. */
-interface Fila {
-  textos: readonly string[];
-  /** Segunda línea del saldo. */
-  saldoMonto?: string;
-  nivel: number;
-  esTitulo: boolean;
-  periodoNegativo: boolean;
-}
-
-const DESCRIPCION = 2;
-const DEL_PERIODO = 10;
-const SALDO = 14;
-
 export const MONTOS = ["mvig", "m_ant", "m_act", "m_acum"] as const;
 type Montos = { readonly [C in (typeof MONTOS)[number]]: unknown };
-
-/** Los cuatro montos en sus columnas, con las cantidades vacías. */
-const soloMontos = ({ mvig, m_ant, m_act, m_acum }: Partial<Montos>, pav = ""): string[] => [
-  ...["", "", n4(mvig), "", n4(m_ant), "", n4(m_act), "", n4(m_acum)],
-  pav,
-  "",
-];
-
-function filaPartida(l: LineaValorizacion, nivel: number): Fila {
-  const { mvig, m_acum } = l;
-  const cifras = [l.cvig, l.pu, mvig, l.cant_ant, l.m_ant, l.cant_act, l.m_act, l.cant_acum, m_acum];
-  return {
-    textos: [
-      ...[l.item, l.cod, l.desc, l.und].map(esc),
-      ...cifras.map(cifra => n4(cifra)),
-      pct3(l.pav),
-      n4(l.saldo),
-    ],
-    saldoMonto:
-      typeof mvig === "number" && typeof m_acum === "number" ? n4(importeVisible(mvig - m_acum)) : undefined,
-    nivel,
-    esTitulo: false,
-    periodoNegativo: cls(l.m_act) !== "",
-  };
-}
 
 /** Cada título con los montos y el avance de lo que reúne. */
 export const porTitulos = (lineas: readonly LineaValorizacion[], titulos: readonly Titulo[]) =>
@@ -141,41 +114,55 @@ export const porTitulos = (lineas: readonly LineaValorizacion[], titulos: readon
     },
   });
 
-const filasDe = (lineas: readonly LineaValorizacion[], titulos: readonly Titulo[]): Fila[] =>
-  porTitulos(lineas, titulos).map(fila => {
-    if (!("_tipo" in fila)) return filaPartida(fila, fila._nivel);
-    const { item, desc, pav, _nivel: nivel } = fila;
-    const montos = soloMontos(fila as unknown as Montos, pct3(pav));
-    return {
-      textos: [esc(item), "", esc(desc), "", ...montos],
-      nivel,
-      esTitulo: true,
-      periodoNegativo: cls(fila.m_act) !== "",
-    };
-  });
+type Fila = Partial<LineaValorizacion> & { _tipo?: string; _nivel?: number };
 
-function* medidas(filas: readonly Fila[], totales: readonly string[]): Generator<CeldaMedida> {
-  for (const { textos, saldoMonto, esTitulo: negrita } of filas) {
-    for (const [columna, texto] of textos.entries()) if (texto) yield { columna, texto, negrita };
-    if (saldoMonto) yield { columna: SALDO, texto: saldoMonto, chica: true };
-  }
-  for (const [i, texto] of totales.entries()) if (texto) yield { columna: i + 4, texto, negrita: true };
+const IZQUIERDA: Forma = { clase: "izq", celda: dato => textos(dato) };
+const DESCRIPCION: Forma = {
+  ...IZQUIERDA,
+  celda(dato) {
+    const { desc, _nivel = 1 } = dato as Fila;
+    return `<td${_nivel > 1 ? ` style="padding-left:${3 + (_nivel - 1) * 6}pt"` : ""}>${esc(desc)}</td>`;
+  },
+};
+
+/** La cantidad que falta y, debajo, su monto. */
+function saldo({ _tipo, saldo, mvig, m_acum }: Fila): string {
+  const monto = !_tipo && typeof mvig === "number" && typeof m_acum === "number" ? mvig - m_acum : null;
+  return n4(saldo) + (monto === null ? "" : `<br><small>${n4(importeVisible(monto))}</small>`);
 }
 
-function htmlFila({ textos, saldoMonto, nivel, esTitulo, periodoNegativo }: Fila): string {
-  const celdas = textos.map((texto, columna) => {
-    if (columna === DESCRIPCION)
-      return `<td${nivel > 1 ? ` style="padding-left:${3 + (nivel - 1) * 6}pt"` : ""}>${texto}</td>`;
-    if (columna < 4) return `<td${columna === 3 ? ' class="c"' : ""}>${texto}</td>`;
-    if (columna === SALDO && saldoMonto) return celda(`${texto}<br><small>${saldoMonto}</small>`);
-    return `<td class="n${columna === DEL_PERIODO && periodoNegativo ? " neg" : ""}">${texto}</td>`;
-  });
-  return `<tr${esTitulo ? ' class="tit"' : ""}>${celdas.join("")}</tr>`;
-}
+const columnasDe = (simbolo: string): ColumnaLista<Fila>[] =>
+  columnas<Fila>(
+    ["Ítem", f => f.item, IZQUIERDA],
+    ["Código", f => f.cod, IZQUIERDA],
+    ["Descripción", f => f, DESCRIPCION],
+    ["Und.", f => f.und, CENTRADO],
+    ["Cant.", f => f.cvig, CIFRA, "Contrato vigente"],
+    ["PU", f => f.pu, CIFRA, "Contrato vigente"],
+    ["Monto", f => f.mvig, CIFRA, "Contrato vigente"],
+    ["Cant.", f => f.cant_ant, CIFRA, "Anterior"],
+    ["Monto", f => f.m_ant, CIFRA, "Anterior"],
+    ["Cant.", f => f.cant_act, CIFRA, "Del período"],
+    ["Monto", f => f.m_act, CON_SIGNO, "Del período"],
+    ["Cant.", f => f.cant_acum, CIFRA, "Acumulado"],
+    ["Monto", f => f.m_acum, CIFRA, "Acumulado"],
+    ["% av.", f => f.pav, pct3, "Acumulado"],
+    [`Saldo (cant. / ${simbolo})`, saldo, ESCRITA],
+  );
 
-const cabeza = (simbolo: string): string => `<thead>
-<tr><th rowspan="2" class="izq">Ítem</th><th rowspan="2" class="izq">Código</th><th rowspan="2" class="izq">Descripción</th><th rowspan="2">Und.</th><th colspan="3">Contrato vigente</th><th colspan="2">Anterior</th><th colspan="2">Del período</th><th colspan="3">Acumulado</th><th rowspan="2">Saldo (cant. / ${esc(simbolo)})</th></tr>
-<tr>${["Cant.", "PU", "Monto", "Cant.", "Monto", "Cant.", "Monto", "Cant.", "Monto", "% av."].map(t => `<th>${t}</th>`).join("")}</tr></thead>`;
+/** Una fila de totales: sus cuatro montos, tras un rótulo que ocupa las seis primeras columnas. */
+const alPie = (rotulo: string, { mvig, m_ant, m_act, m_acum }: Partial<Montos>, clase = ""): Franja => {
+  const despues = [mvig, null, m_ant, null, m_act, null, m_acum, null, null].map(monto => num(monto));
+  return new Franja({ rotulo, despues, clase });
+};
+
+const medidas = (celdas: readonly string[], negrita: boolean, desde = 0): CeldaMedida[] =>
+  celdas.flatMap((celda, i) =>
+    celda.split("<br>").map((linea, j) => ({
+      ...{ columna: desde + i, texto: linea.replace(/<[^>]*>/g, "") },
+      ...{ negrita, chica: j > 0 },
+    })),
+  );
 
 export const valorizacion = (
   r: ResultadoMotor,
@@ -187,26 +174,28 @@ export const valorizacion = (
 /** `titulos` y los subpresupuestos de las líneas deciden bajo qué capítulo va cada partida. */
 function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosMoneda, redondeo = 0): string {
   const { titulo, fechas, lineas, totales } = r.valorizacion;
-  const filas = filasDe(lineas, titulos);
+  const filas = porTitulos(lineas, titulos) as readonly Fila[];
+  const cuales = columnasDe(moneda.simbolo);
   // Lo ejecutado por completo suma lo que se firmó.
   const acumulado = numero(totales.m_acum);
-  const textosTotales = soloMontos({
-    ...totales,
-    ...(acumulado !== null && { m_acum: r2(acumulado - redondeo) }),
+  const total = alPie(
+    "Totales",
+    { ...totales, ...(acumulado !== null && { m_acum: r2(acumulado - redondeo) }) },
+    "tot",
+  );
+  const { anchos, fuente } = planValorizacion([
+    ...filas.flatMap(fila => medidas(celdasDe(cuales, fila), !!fila._tipo)),
+    ...medidas(total.datos.despues!, true, 6),
+  ]);
+  const diferencia =
+    redondeo === 0 ? [] : [alPie(`${DIFERENCIA_REDONDEO} con lo contratado`, { m_acum: -redondeo })];
+  const tabla = lista(cuales, [...filas, ...diferencia, total], {
+    clase: "val",
+    estilo: fuente < 8 ? `font-size:${fuente}pt` : "",
+    anchos: anchos.map(ancho => `${ancho}%`),
+    deFila: ({ _tipo }) => (_tipo ? "tit" : ""),
   });
-  const { anchos, fuente } = planValorizacion(medidas(filas, textosTotales));
-  const letra = fuente < 8 ? ` style="font-size:${fuente}pt"` : "";
-  // Los dos primeros huecos de los totales quedan bajo su rótulo.
-  const alPie = (rotulo: string, suyos: readonly string[], clase = "") =>
-    `<tr${clase}><td colspan="6">${rotulo}</td>${suyos.slice(2).map(celda).join("")}</tr>`;
-  const filaTotales =
-    (redondeo === 0
-      ? ""
-      : alPie(`${DIFERENCIA_REDONDEO} con lo contratado`, soloMontos({ m_acum: -redondeo }))) +
-    alPie("Totales", textosTotales, ' class="tot"');
-  return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>
-<table class="val"${letra}><colgroup>${anchos.map(ancho => `<col style="width:${ancho}%">`).join("")}</colgroup>${cabeza(moneda.simbolo)}
-<tbody>${filas.map(htmlFila).join("")}${filaTotales}</tbody></table>`;
+  return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>${tabla}`;
 }
 
 // ——— Resumen ———
