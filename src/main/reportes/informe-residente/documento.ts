@@ -10,6 +10,7 @@ import type {
 } from "../../puente/informe-residente/bloques";
 import { estilosPagina, GRIS, REGLA_CLARA } from "../estilos";
 import { hojasFotos, type Imagenes } from "../fotos";
+import { atributos, type ColumnaLista, Franja, lista } from "../lista";
 import { conMarcas } from "../marcas";
 import { esc } from "../pagina";
 
@@ -28,7 +29,7 @@ export const CSS_DOC = `${estilosPagina(false)}
 .irdoc tr.destaca > td { background: #f0f2f6; font-weight: 600; }
 .irdoc table.pares td:first-child { width: 42%; font-weight: 400; }
 .irdoc table.pares .fuerte > td { font-weight: 600; color: inherit; }
-.irdoc td.vacia { font-style: italic; color: ${GRIS}; }
+.irdoc tr.vacia > td { font-style: italic; color: ${GRIS}; }
 .irdoc dl { margin: 0 0 5pt; }
 .irdoc dl > div { margin-bottom: 6pt; break-inside: avoid; }
 .irdoc dt { font-size: 9pt; font-weight: 600; }
@@ -91,34 +92,28 @@ export function celdasTotal(total: readonly string[], columnas: readonly Columna
 }
 
 function tablaHtml({ titulo, columnas, filas, destacar, total, vacio, nota }: TablaInforme): string {
-  const clase = (num?: boolean) => (num ? ' class="n"' : "");
-  // La primera, si es angosta, identifica la fila: no se parte.
-  const conClave = columnas[0]?.ancho !== undefined;
-  const cabeza = columnas.map(
-    ({ t, num, ancho }) => `<th${clase(num)}${ancho ? ` style="width:${ancho}pt"` : ""}>${esc(t)}</th>`,
-  );
-  const destacadas = new Set(destacar);
-  const cuerpo = filas.map((fila, i) => {
-    const celdas = fila.map((celda, j) => {
-      const suya = conClave && j === 0 ? ' class="clave"' : clase(columnas[j]!.num);
-      return `<td${suya}>${conMarcas(celda)}</td>`;
-    });
-    return `<tr${destacadas.has(i) ? ' class="destaca"' : ""}>${celdas.join("")}</tr>`;
+  const clase = (num?: boolean) => (num ? "n" : "");
+  const cuales = columnas.map(({ t, num, ancho }, j): ColumnaLista<readonly string[]> => {
+    // La primera, si es angosta, identifica la fila: no se parte.
+    const suya = atributos(j === 0 && ancho !== undefined ? "clave" : clase(num));
+    const celda = (dato: unknown) => `<td${suya}>${conMarcas(String(dato))}</td>`;
+    const forma = { clase: clase(num), estilo: ancho ? `width:${ancho}pt` : "", celda };
+    return { titulo: t, dato: fila => fila[j], forma };
   });
-  if (filas.length === 0)
-    cuerpo.push(`<tr><td class="vacia" colspan="${columnas.length}">${esc(vacio ?? "Sin datos.")}</td></tr>`);
-  const pie =
-    total &&
-    celdasTotal(total, columnas).map(
-      ({ texto, num, abarca }) =>
-        `<td${clase(num)}${abarca > 1 ? ` colspan="${abarca}"` : ""}>${esc(texto)}</td>`,
-    );
-  const html = [
-    titulo ? `<h3>${esc(titulo)}</h3>` : "",
-    `<table${columnas.length > 6 ? ' class="compacta"' : ""}><thead><tr>${cabeza.join("")}</tr></thead>`,
-    `<tbody>${cuerpo.join("")}${pie ? `<tr class="tot">${pie.join("")}</tr>` : ""}</tbody></table>`,
-    nota ? `<div class="nota">${esc(nota)}</div>` : "",
-  ].join("");
+  const [, ...resto] = celdasTotal(total ?? [], columnas).map(
+    ({ texto, num, abarca }) =>
+      `<td${abarca > 1 ? ` colspan="${abarca}"` : ""}${atributos(clase(num))}>${esc(texto)}</td>`,
+  );
+  const alFinal = total ? [new Franja({ clase: "tot", rotulo: esc(total[0]), despues: resto })] : [];
+  const sinFilas =
+    filas.length === 0 ? [new Franja({ clase: "vacia", rotulo: esc(vacio ?? "Sin datos.") })] : [];
+  const destacadas = new Set(destacar?.map(i => filas[i]));
+  const tabla = lista(cuales, [...filas, ...sinFilas, ...alFinal], {
+    clase: columnas.length > 6 ? "compacta" : "",
+    deFila: fila => (destacadas.has(fila) ? "destaca" : ""),
+  });
+  const html =
+    (titulo ? `<h3>${esc(titulo)}</h3>` : "") + tabla + (nota ? `<div class="nota">${esc(nota)}</div>` : "");
   return filas.length <= FILAS_JUNTAS ? `<div class="bloque">${html}</div>` : html;
 }
 
