@@ -2,6 +2,7 @@
 import { porTipoRecurso, sumar } from "@marevia/shared/metrados/agrupar";
 import { porId } from "../../servicios/filas";
 import { redondeoInsumos } from "../../servicios/presupuesto/subpresupuestos";
+import { TITULOS_XLSX } from "../claves";
 import { insumosVisibles } from "../importes";
 import { fx } from "./basico";
 import type { CtxLibro } from "./contexto";
@@ -26,7 +27,7 @@ export function hojaInsumos({ libro, lectura, resultado, ident }: CtxLibro): voi
     extra: suyos => ({ inc: sumar(suyos, "inc", false) }),
   });
   const filas = [...porTipo, ...redondeoInsumos(lectura, resultado())];
-  hoja(libro, "Insumos", "Relación de insumos", ident, COLUMNAS_INSUMOS, filas, {
+  hoja(libro, "Insumos", TITULOS_XLSX.insumos, ident, COLUMNAS_INSUMOS, filas, {
     totales: ["costo"],
     sangria: "desc",
     formulaFila: ({ costo }, fila, letra, ultima) => {
@@ -58,5 +59,5 @@ const COLUMNAS_METRADOS: readonly ColumnaHoja[] = [
 export function hojaMetrados({ libro, lectura, resultado, ident }: CtxLibro): void {
   const calculados = porId(resultado().metrados);
   const filas = lectura.db.listado("metrados").map(fila => ({ ...calculados.get(fila.id), ...fila }));
-  hoja(libro, "Metrados", "Planilla de metrados", ident, COLUMNAS_METRADOS, filas);
+  hoja(libro, "Metrados", TITULOS_XLSX.metrados, ident, COLUMNAS_METRADOS, filas);
 }

@@ -26,6 +26,7 @@ import { conMayuscula } from "../../../servicios/contrato/observar";
 import { deCodigo, numero, texto } from "../../../servicios/filas";
 import { cambioTrasAprobar } from "../../../servicios/presupuesto/presupuesto-adicional-estados";
 import { cifras } from "../../cifras";
+import { TITULOS } from "../../claves";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmasObra } from "../../firmas";
 import { columnas, lista, pares } from "../../lista";
@@ -54,7 +55,7 @@ export function pdfExpedienteAdicional(c: CtxReporte): Cuerpo {
     [`Presupuesto ${delDocumento(datos.tipo)} ${datos.doc}`, seccionPresupuesto(c, datos)],
     ["Presupuesto del deductivo vinculado", seccionDeductivo(c, datos)],
     ["APU de las partidas nuevas y acta de precios pactados", seccionAnalisis(c, datos)],
-    ["Desagregado de gastos generales", seccionGastos(datos)],
+    [TITULOS.gastos, seccionGastos(datos)],
     ["Fórmula polinómica del adicional", seccionFormula(c, datos)],
     ["Planilla de metrados y cuadro de duración por partida", seccionMetrados(c, datos)],
     ["Cuadro resumen de las modificaciones del monto del contrato", cuadroMontos(c, datos)],

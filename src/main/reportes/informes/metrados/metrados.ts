@@ -1,5 +1,6 @@
 // Las planillas de metrados impresas: la completa, la de acero, el resumen y la de sectores.
 import { soloTexto } from "@marevia/shared/base/leer";
+import { TITULOS } from "../../claves";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { pdfAcero } from "./metrados-acero";
 import { modeloMetrados } from "./metrados-modelo";
@@ -12,7 +13,7 @@ interface TipoPdf {
   readonly horizontal: boolean;
   readonly cuerpo: CuerpoPlanilla;
 }
-const PLANILLA: TipoPdf = { titulo: "Planilla de metrados", horizontal: true, cuerpo: pdfPlanilla };
+const PLANILLA: TipoPdf = { titulo: TITULOS.metrados, horizontal: true, cuerpo: pdfPlanilla };
 export const TIPOS_PDF: ReadonlyMap<string, TipoPdf> = new Map([
   ["planilla", PLANILLA],
   ["acero", { titulo: "Planilla de acero", horizontal: true, cuerpo: pdfAcero }],

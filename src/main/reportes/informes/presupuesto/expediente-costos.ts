@@ -6,6 +6,7 @@ import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { type Lectura, numero } from "../../../servicios/filas";
 import { redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import { TITULOS } from "../../claves";
 import type { CtxReporte } from "../../contexto";
 import { insumosVisibles } from "../../importes";
 import { columnas, lista, pie, TEXTO, total } from "../../lista";
@@ -56,15 +57,15 @@ export function cuerpoExpedienteCostos(c: CtxReporte): string {
     ["Hoja resumen general", general + resumen],
     ["Costo directo por tipo de insumo", costoPorTipo(sesion, r)],
     [conSubps ? "Presupuesto por subpresupuesto" : "Presupuesto", detalle(false)],
-    ["Desagregado de gastos generales", pdfGastosGenerales(sesion, r)],
-    ["Análisis de precios unitarios", fichas || "<p>Sin partidas.</p>"],
+    [TITULOS.gastos, pdfGastosGenerales(sesion, r)],
+    [TITULOS.fichas, fichas || "<p>Sin partidas.</p>"],
     [
-      conSubps ? "Relación de insumos, general y por subpresupuesto" : "Relación de insumos",
+      conSubps ? "Relación de insumos, general y por subpresupuesto" : TITULOS.insumos,
       listasInsumos(c, "h3"),
     ],
     ["Fórmula polinómica: agrupamiento y fórmula", pdfPolinomica(sesion, r)],
     ["Planilla y resumen de metrados", planillaYResumen(c)],
-    ["Resumen de cotizaciones", pdfCotizaciones(sesion, r)],
+    [TITULOS.cotizaciones, pdfCotizaciones(sesion, r)],
     [
       "Comparativo con el monto de inversión viable y costo por m²",
       comparativoViable(proyecto, hoja, moneda),

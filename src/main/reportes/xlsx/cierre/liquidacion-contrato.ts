@@ -8,7 +8,7 @@ import {
 } from "../../../servicios/cierre/liquidacion-comparativo";
 import type { FilaF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
 import { proyectoDe } from "../../../servicios/filas";
-import { TITULOS_XLSX } from "../../claves";
+import { TITULOS, TITULOS_XLSX } from "../../claves";
 import { formatosLiquidacion } from "../../informes/cierre/formatos-liquidacion";
 import type { FormatoLiquidacion } from "../../informes/formatos-tipos";
 import { cabecera, enFormula, filaCab, fx, montoEn, nota, ref, rotular, sumaDe } from "../basico";
@@ -221,7 +221,7 @@ function hojaComparativo(
   proyecto: ConRegimen,
 ): void {
   const columnas = COMPARATIVO.map(c => ({ ...c, titulo: conCliente(c.titulo, proyecto) }));
-  hoja(libro, "Comparativo", "Comparativo de la liquidación por concepto", ident, columnas, filas, {
+  hoja(libro, "Comparativo", TITULOS.liquidacion_comparativo, ident, columnas, filas, {
     formulaFila: (fila, n, letra) => {
       const { difSupervisor, difEntidad } = fila as unknown as FilaComparativo;
       const menosContratista = (clave: string) => `${letra(clave)}${n}-${letra("contratista")}${n}`;

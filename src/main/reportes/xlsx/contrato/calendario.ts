@@ -25,6 +25,7 @@ import {
 import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
 import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { type Lectura, numero, proyectoDe } from "../../../servicios/filas";
+import { TITULOS_XLSX } from "../../claves";
 import { enFormula, firmasHoja, fx, montoEn, nota, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
 import { estilar, FMT, LETRA } from "../estilos";
@@ -128,7 +129,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   });
 
   const filaBase = PRIMERA + filas.length + 2;
-  const h = hoja(libro, "Calendario", "Calendario valorizado", ident, columnas, filas, {
+  const h = hoja(libro, "Calendario", TITULOS_XLSX.calendario, ident, columnas, filas, {
     totales: claves.filter(clave => SUMABLES.has(clave)),
     formulaFila: ({ pprog, pval, ia, bimp }, n, letra) => {
       const antes = penalidadAntesDelPeriodo({ modo: modos[n - PRIMERA]! });

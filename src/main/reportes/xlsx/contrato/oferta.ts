@@ -10,6 +10,7 @@ import { numero, type Proyecto, porId, proyectoDe, texto } from "../../../servic
 import { pieSubpActivo } from "../../../servicios/presupuesto/hoja-resumen";
 import { enOrdenDePartidas } from "../../../servicios/presupuesto/orden-impreso";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import { TITULOS_XLSX } from "../../claves";
 import { enFormula, escribirPie, fx, type LineaPie, nota, productoVisible, rotular } from "../basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "../detalle";
 import type { Hoja, Libro } from "../documento";
@@ -159,7 +160,7 @@ export function libroOferta(
   const tasas = tasasDe(proyecto, porSubp);
   const fuente = fuenteDe(lectura, r, tipos);
   if (!fuente.deContrato) fuente.pie = pieOfertado(fuente.pie, tasas);
-  const detalle = hojaDetalle(libro, "Oferta", "Anexo de la oferta económica", ident, fuente.filas, COLUMNAS);
+  const detalle = hojaDetalle(libro, "Oferta", TITULOS_XLSX.oferta, ident, fuente.filas, COLUMNAS);
 
   const { hoja: h, ultima } = detalle;
   const inicio = ultima + 2;

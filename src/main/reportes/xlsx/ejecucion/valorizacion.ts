@@ -16,6 +16,7 @@ import { lineasPenalidad } from "@marevia/shared/valorizacion/penalidad-periodo"
 import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
 import { proyectoDelPeriodo } from "../../../servicios/periodos-cerrados";
 import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";
+import { TITULOS_XLSX } from "../../claves";
 import { MONTOS, porTitulos } from "../../informes/ejecucion/valorizacion";
 import { firmasHoja, fx, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -48,7 +49,7 @@ export function hojaValorizacion(c: CtxLibro): void {
   const { valorizacion, config } = c.resultado();
   const { titulo, lineas } = valorizacion;
   const filas = porTitulos(conSubpPorCod(lectura, lineas, config.corte), titulos(lectura, config.corte));
-  const nombre = titulo || "Valorización del período";
+  const nombre = titulo || TITULOS_XLSX.valorizacion;
   const h = hoja(libro, "Valorización", nombre, ident, COLUMNAS, filas, {
     totales: MONTOS,
     sangria: "desc",

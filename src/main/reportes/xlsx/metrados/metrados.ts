@@ -10,6 +10,7 @@ import {
   type FilaVistaPlanilla,
   type PlanillaPartida,
 } from "../../../servicios/metrados/metrados-vista";
+import { TITULOS_XLSX } from "../../claves";
 import { type ModeloMetrados, planillasDeAcero, usaMetd } from "../../informes/metrados/metrados-modelo";
 import { METRADO_DIRECTO } from "../../informes/metrados/metrados-piezas";
 import { cabecera, filaCab } from "../basico";
@@ -99,7 +100,7 @@ function hojaPlanilla(
   subps: ReadonlyMap<string, string>,
 ): void {
   const anchos = COLUMNAS.map(([, ancho]) => ancho);
-  const h = cabecera(libro, "Planilla", "Planilla de metrados", ident, anchos, {
+  const h = cabecera(libro, "Planilla", TITULOS_XLSX.metrados, ident, anchos, {
     horizontal: true,
     fijas: PRIMERA - 1,
   });

@@ -9,6 +9,7 @@ import { f2 } from "@marevia/shared/texto/formato-num";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { clave, porId, type Registro, texto } from "../../../servicios/filas";
 import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
+import { TITULOS_XLSX } from "../../claves";
 import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";
 import { cabecera, fx } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -141,7 +142,7 @@ function filasDe({ partida, pu, grupos }: Analisis): FilaHoja[] {
 }
 
 function hojaTabla({ libro, ident }: CtxLibro, filas: readonly FilaHoja[]): void {
-  hoja(libro, "APU", "Análisis de precios unitarios", ident, COLUMNAS, filas, {
+  hoja(libro, "APU", TITULOS_XLSX.apu, ident, COLUMNAS, filas, {
     sangria: "desc",
     formulaFila: ({ parcial }, fila, _, ultima) =>
       ultima > 0 && esNumeroFinito(parcial)

@@ -6,6 +6,7 @@ import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import type { SesionLectura } from "../../../db/filas/lectura";
 import { clave, numero, texto } from "../../../servicios/filas";
 import { type ResumenCotizacion, resumenCotizaciones } from "../../../servicios/presupuesto/cotizaciones";
+import { TITULOS_XLSX } from "../../claves";
 import { notaCotizaciones } from "../../informes/presupuesto/cotizaciones";
 import { cabecera, escribirFila, filaCab, montoEn, nota } from "../basico";
 import type { Libro } from "../documento";
@@ -43,7 +44,7 @@ export function libroCotizaciones(
 ): void {
   const titulos = COLUMNAS.map(([titulo]) => titulo);
   const anchos = COLUMNAS.map(([, ancho]) => ancho);
-  const h = cabecera(libro, "Cotizaciones", "Resumen de cotizaciones", ident, anchos, {
+  const h = cabecera(libro, "Cotizaciones", TITULOS_XLSX.cotizaciones, ident, anchos, {
     horizontal: true,
     fijas: 5,
   });

@@ -12,6 +12,7 @@ import {
   plazoDelPresupuesto,
   porqueEsPrevio,
 } from "../../../servicios/presupuesto/gastos-generales-presupuestos";
+import { TITULOS } from "../../claves";
 import {
   cabecera,
   enFormula,
@@ -115,7 +116,7 @@ export function hojaGastosGenerales(
   const estimado = numero(r.presupuesto.estimado.cd) ?? 0;
   const gastos = r.gastosGenerales ?? gastosGenerales(lineas, estimado, ut, igv, plazo);
   const propios = gastosDeSubpresupuestos(lectura, r);
-  const titulo = "Desagregado de gastos generales";
+  const titulo = TITULOS.gastos;
   const porque = porqueEsPrevio(lectura, r);
   const aviso = porque && `${porque}: este desagregado es una vista previa, no el GG del presupuesto.`;
   const datos = { titulo, lineas, gastos, ut, aviso, cdRef };

@@ -12,6 +12,7 @@ import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../..
 import { INDICES_MONOMIO } from "../../../servicios/indices/indices-codigos";
 import { redondeoHasta, redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
+import { TITULOS_XLSX } from "../../claves";
 import { insumosVisibles } from "../../importes";
 import { type FormulaPropuesta, formulasPropuestas } from "../../informes/presupuesto/polinomica";
 import {
@@ -283,7 +284,7 @@ function hojaFormula(
 ): void {
   const { formula, partidas, monomios, suma, estado } = propuesta;
   const nombre = nombreDe("Fórmula", propuesta);
-  const titulo = nombreDe("Fórmula polinómica propuesta", propuesta);
+  const titulo = nombreDe(TITULOS_XLSX.polinomica, propuesta);
   const h = cabecera(libro, nombre, titulo, ident, [9, 30, 34, 12, 12, 12, 12, 30]);
   filaCab(h, 5, COLUMNAS_FORMULA, [0, 1, 2, 7]);
 
