@@ -2,7 +2,7 @@
 
 import { type InformeIa, TIPOS_INFORME_IA } from "@marevia/shared/programa/ia";
 import { useCallback, useEffect, useState } from "react";
-import type { Respuestas } from "../../main/ipc/respuestas";
+import type { Respuestas } from "../../respuestas";
 import { Boton } from "../kit/Boton";
 import { abrirDialogo } from "../kit/dialogos";
 import { mostrarAviso } from "../nucleo/avisos";

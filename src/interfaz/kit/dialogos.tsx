@@ -2,7 +2,7 @@
 
 import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import { type ReactNode, useEffect, useId, useRef } from "react";
-import type { Respuestas } from "../../main/ipc/respuestas";
+import type { Respuestas } from "../../respuestas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { accionesPara } from "../nucleo/lugares";
 import { invocarConAviso } from "../nucleo/peticiones";

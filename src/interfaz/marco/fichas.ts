@@ -2,7 +2,7 @@
 // enlaces, que así no dependen de las pantallas.
 
 import { esModoInternacional } from "@marevia/shared/texto/internacional";
-import type { TipoReporte } from "../../main/ipc/respuestas";
+import type { TipoReporte } from "../../respuestas";
 
 export const GRUPOS_NAV = [
   { id: "inicio", titulo: "Inicio" },

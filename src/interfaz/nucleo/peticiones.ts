@@ -2,7 +2,7 @@
 
 import { mensajeDe } from "@marevia/shared/base/errores";
 import type { CanalInvoke } from "@marevia/shared/programa/ipc";
-import type { Respuestas, TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
+import type { Respuestas, TipoLibro, TipoReporte } from "../../respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
 import { ErrorBorrador } from "./borrador";

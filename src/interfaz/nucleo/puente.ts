@@ -10,7 +10,7 @@ import type {
   NombreEvento,
   PuentePagina,
 } from "@marevia/shared/programa/ipc";
-import type { Respuestas } from "../../main/ipc/respuestas";
+import type { Respuestas } from "../../respuestas";
 import type { EstadoSync } from "./estado";
 import { vistaAlPedir } from "./reemplazo";
 

@@ -4,7 +4,7 @@ import { mensajeDe } from "@marevia/shared/base/errores";
 import type { NombreVista, RespuestaVista } from "@marevia/shared/programa/ipc";
 import { startTransition, useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
-import type { Vistas } from "../../main/puente/vistas";
+import type { Vistas } from "../../respuestas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
 import { vaciarPendientes } from "./pendientes";
 import { escuchar, invocar } from "./puente";

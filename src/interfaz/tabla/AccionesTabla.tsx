@@ -2,7 +2,7 @@
 
 import { admiteSustentos } from "@marevia/shared/catalogo";
 import type { ReactNode } from "react";
-import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
+import type { TipoLibro, TipoReporte } from "../../respuestas";
 import type { FilaGrilla } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 import { SeparadorCabecera } from "../kit/CabeceraPantalla";

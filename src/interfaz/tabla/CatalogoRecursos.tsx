@@ -4,7 +4,7 @@
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { clave } from "@marevia/shared/base/leer";
 import { useEffect, useState } from "react";
-import type { Respuestas } from "../../main/ipc/respuestas";
+import type { Respuestas } from "../../respuestas";
 import { Boton } from "../kit/Boton";
 import { Modal } from "../kit/Modal";
 import { mostrarAviso } from "../nucleo/avisos";

@@ -2,8 +2,7 @@
 
 import type { NombreVista } from "@marevia/shared/programa/ipc";
 import { type ReactNode, useMemo } from "react";
-import type { TipoLibro, TipoReporte } from "../../main/ipc/respuestas";
-import type { Vistas } from "../../main/puente/vistas";
+import type { TipoLibro, TipoReporte, Vistas } from "../../respuestas";
 import { COLUMNAS_GRILLA } from "../columnas";
 import { conTituloK } from "../columnas/ejecucion";
 import { Grilla } from "../grilla/Grilla";

@@ -1,7 +1,7 @@
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

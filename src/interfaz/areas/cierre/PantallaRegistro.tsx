@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { SelectorCabecera } from "../../kit/SelectorCabecera";
 import { textoCadena, unirPuntos } from "../../nucleo/formato";

@@ -1,7 +1,7 @@
 // El texto de una página de una norma, con los apuntes del usuario al lado.
 
 import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirConfirmacion } from "../../kit/dialogos";

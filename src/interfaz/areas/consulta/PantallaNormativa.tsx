@@ -1,7 +1,7 @@
 // La biblioteca de normas: sus textos, lo que se busca en ellos y los apuntes del usuario.
 
 import { useCallback, useEffect, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";

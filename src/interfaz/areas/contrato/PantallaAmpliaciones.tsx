@@ -1,7 +1,7 @@
 import { rotuloLista } from "@marevia/shared/norma/regimen";
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useRef, useState } from "react";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";

@@ -1,5 +1,5 @@
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Bloque } from "../../kit/Bloque";

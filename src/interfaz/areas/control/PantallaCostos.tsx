@@ -1,6 +1,6 @@
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { BotonEdicion } from "../../kit/BotonEdicion";

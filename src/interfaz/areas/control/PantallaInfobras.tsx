@@ -1,7 +1,7 @@
 import { motivoSoloPublico } from "@marevia/shared/norma/regimen";
 import { conMoneda } from "@marevia/shared/texto/moneda";
 import { useMemo } from "react";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import { ALTO_FILAS } from "../../grilla/tipos";
 import { Bloque } from "../../kit/Bloque";

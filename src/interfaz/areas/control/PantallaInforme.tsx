@@ -2,7 +2,7 @@ import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacion
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { lineasResumenMes, rotuloReajusteNeto } from "@marevia/shared/valorizacion/resumen-mes";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { abrirPanelIa, BotonIa } from "../../kit/BotonIa";

@@ -1,6 +1,6 @@
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { useCallback, useEffect, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";
 import { textoConteo, textoTamano } from "../../nucleo/formato";

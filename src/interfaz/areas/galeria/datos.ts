@@ -1,7 +1,7 @@
 // Lo que la galería muestra, y cómo se busca en ello.
 import { normaliza } from "@marevia/shared/base/leer";
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { useEstado } from "../../nucleo/estado";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { mostrarError } from "../../nucleo/peticiones";

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";
 import { fechaCorta, formatoNumero } from "../../nucleo/formato";

@@ -2,7 +2,7 @@
 import type { DocumentoGestion, TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import type { CampoRegistro, ValoresRegistro } from "./campos";
 import type { VistaGestion } from "./vista-gestion";
 

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { useVista } from "../../nucleo/vistas";
 
 type Metas = Omit<Vistas["gestion_metas"], "_cab">;

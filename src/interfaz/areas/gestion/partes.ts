@@ -3,7 +3,7 @@ import { porId } from "@marevia/shared/gestion/modelo";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { textoDiferencias } from "@marevia/shared/gestion/vinculos";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { fechaCorta, mesAnio } from "../../nucleo/formato";
 import { campoRegistro } from "./campos";

@@ -1,6 +1,6 @@
 // Traer del presupuesto los registros que faltan: qué se creará, antes de crearlo.
 
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { textoConteo } from "../../nucleo/formato";
 import type { Confirmacion } from "./confirmaciones";

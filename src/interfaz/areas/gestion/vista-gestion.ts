@@ -1,7 +1,7 @@
 // El documento de gestión de la obra abierta, tal como lo dio el proceso principal la última vez.
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { useCallback, useEffect, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { useEstado } from "../../nucleo/estado";
 import { escuchar, invocar } from "../../nucleo/puente";
 import { recuerdoDeObra } from "../../nucleo/recuerdo";

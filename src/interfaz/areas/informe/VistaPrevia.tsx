@@ -1,6 +1,6 @@
 import regular from "@fontsource/inter/files/inter-latin-400-normal.woff2";
 import semibold from "@fontsource/inter/files/inter-latin-600-normal.woff2";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";
 

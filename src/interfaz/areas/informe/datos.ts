@@ -1,7 +1,7 @@
 // Lo que la pantalla recibe del informe, y cómo guarda cada parte.
 import type { ClaveGuardada } from "@marevia/shared/programa/informe-residente";
 import { parseFecha } from "@marevia/shared/texto/valores";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { invocarConAviso } from "../../nucleo/peticiones";
 

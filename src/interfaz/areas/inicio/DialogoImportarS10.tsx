@@ -2,7 +2,7 @@
 
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { type ReactNode, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
 import { Insignia } from "../../kit/Insignia";
 import { Modal } from "../../kit/Modal";

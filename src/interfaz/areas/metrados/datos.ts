@@ -1,6 +1,6 @@
 // Las partes de la vista de metrados.
 
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { invocarConAviso } from "../../nucleo/peticiones";
 
 type Vista = Vistas["metrados"];

@@ -1,7 +1,7 @@
 // Elegir una partida de la biblioteca del usuario.
 
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { abrirDialogo } from "../../kit/dialogos";
 import { formatoNumero } from "../../nucleo/formato";
 import { mostrarError } from "../../nucleo/peticiones";

@@ -1,7 +1,7 @@
 import { porTipoRecurso, sumar } from "@marevia/shared/metrados/agrupar";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { useState } from "react";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { FiltroSubpresupuesto } from "../../kit/SelectorCabecera";

@@ -1,5 +1,5 @@
 import "./presupuesto.css";
-import type { Vistas } from "../../../main/puente/vistas";
+import type { Vistas } from "../../../respuestas";
 import { Bloque } from "../../kit/Bloque";
 import { numeroOGuion, pctOGuion } from "../../nucleo/formato";
 import { claseEstado } from "../../nucleo/palabras";

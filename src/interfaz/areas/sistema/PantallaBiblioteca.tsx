@@ -1,7 +1,7 @@
 // La biblioteca de precios del usuario, que sirve a todas sus obras.
 
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirDatos } from "../../kit/dialogos";

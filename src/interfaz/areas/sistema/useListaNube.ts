@@ -1,6 +1,6 @@
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { useEffect, useState } from "react";
-import type { Respuestas } from "../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../respuestas";
 import { useEstado } from "../../nucleo/estado";
 import { invocar } from "../../nucleo/puente";
 

@@ -1,3 +1,3 @@
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosCierre = Vistas["cierre"];

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import type { ColumnaGrilla } from "../../../grilla/tipos";
 import { useEstado } from "../../../nucleo/estado";
 

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { numeroOGuion, numeroONulo, redondearCentimos } from "../../../nucleo/formato";
 
 /** Desde cuándo una cifra se lee distinta de 0.00. */

@@ -1,6 +1,6 @@
 // Lo que se lee del trámite de la recepción: hasta cuándo hay para cada paso y qué permite devolver.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { fechaDmaOGuion, numeroOGuion } from "../../../nucleo/formato";
 import type { Dato } from "../ListaDatos";
 

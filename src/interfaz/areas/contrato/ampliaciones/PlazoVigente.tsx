@@ -1,6 +1,6 @@
 // El plazo que resulta de las ampliaciones aprobadas frente al que usa la obra.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Bloque } from "../../../kit/Bloque";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

@@ -1,6 +1,6 @@
 // El presupuesto pasa a ser la base del contrato, con sus precios o con los de la oferta.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { PREGUNTA_CAMBIADA, pedirDatos, type ValoresDialogo } from "../../../kit/dialogos";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { mostrarAviso } from "../../../nucleo/avisos";

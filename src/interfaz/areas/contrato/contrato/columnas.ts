@@ -1,7 +1,7 @@
 // El documento del contrato principal va una vez, sobre la grilla: sus columnas solo se muestran si hacen falta.
 
 import { claveRegimen } from "@marevia/shared/norma/regimen";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import type { ColumnaGrilla } from "../../../grilla/tipos";
 import { fechaCorta, textoCadena } from "../../../nucleo/formato";

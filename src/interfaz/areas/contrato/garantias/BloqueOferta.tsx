@@ -1,7 +1,7 @@
 // La oferta del contratista frente a la cuantía y al contrato que se calcula con ella.
 
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Acciones } from "../../../kit/Acciones";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";

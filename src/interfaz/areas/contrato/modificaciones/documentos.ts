@@ -3,7 +3,7 @@
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { clave } from "@marevia/shared/base/leer";
 import { estadoModifGuardado } from "@marevia/shared/catalogo";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { textoCadena, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { esDeductivoVinculado, tiposQueSuman } from "../../../textos/contrato";

@@ -4,7 +4,7 @@ import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { memorizar } from "@marevia/shared/base/memorizar";
 import { conTitulos, esSintetica, type Titulo } from "@marevia/shared/metrados/agrupar";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosPrograma = Vistas["programa"];
 type Tramo = DatosPrograma["filas"][number];

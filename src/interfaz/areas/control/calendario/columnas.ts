@@ -5,7 +5,7 @@ import {
   baseImponiblePeriodo,
   columnasPenalidadPeriodos,
 } from "@marevia/shared/valorizacion/penalidad-periodo";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import {
   COLUMNAS_AJUSTES_V2,
   COLUMNAS_AJUSTES_V2_MANUALES,

@@ -1,7 +1,7 @@
 // El dinero que entra y sale de la obra, mes a mes: lo previsto y lo real hasta el corte.
 
 import { useMemo } from "react";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Grafico } from "../../../kit/Grafico";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { TarjetaKpi } from "../../../kit/TarjetaKpi";

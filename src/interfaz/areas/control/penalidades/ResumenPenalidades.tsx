@@ -2,7 +2,7 @@
 
 import { esPublico, rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

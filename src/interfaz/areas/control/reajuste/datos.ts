@@ -1,6 +1,6 @@
 // Las filas con que se escribe la fórmula y sus índices: siempre ocho monomios, estén o no registrados.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 
 export type DatosReajuste = Vistas["reajuste"];

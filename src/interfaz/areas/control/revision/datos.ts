@@ -1,6 +1,6 @@
 // Lo que la Revisión separa: lo que impide cerrar, lo que conviene ver y lo que está bien.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { type Lugar, lugarEn, sobreSuFormula } from "../../../nucleo/lugares";
 import { pantallaDeHoja } from "../../../textos/hojas";
 

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosValorizacion = Vistas["valorizacion"];
 export type CabeceraValorizacion = DatosValorizacion["_cab"];

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 type Planilla = Extract<Vistas["avances"], { periodo: unknown }>;
 

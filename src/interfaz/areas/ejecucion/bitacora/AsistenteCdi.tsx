@@ -1,5 +1,5 @@
 import { type ReactNode, useId, useState } from "react";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { Modal } from "../../../kit/Modal";

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { unirPuntos } from "../../../nucleo/formato";
 import "./cuaderno.css";

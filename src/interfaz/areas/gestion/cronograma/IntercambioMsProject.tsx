@@ -1,6 +1,6 @@
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { useState } from "react";
-import type { Respuestas } from "../../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { textoConteo, unirPuntos } from "../../../nucleo/formato";

@@ -1,6 +1,6 @@
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { useEffect, useMemo, useRef, useState } from "react";
-import type { Respuestas } from "../../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { Grafico } from "../../../kit/Grafico";

@@ -4,7 +4,7 @@ import { mensajeDe } from "@marevia/shared/base/errores";
 import type { AuditoriaGestion } from "@marevia/shared/gestion/modelo";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useEffect, useMemo, useState } from "react";
-import type { Respuestas } from "../../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { Progreso } from "../../../kit/Progreso";

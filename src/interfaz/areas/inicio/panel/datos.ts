@@ -1,5 +1,5 @@
 // Las partes de la vista del panel, como las nombra cada pieza que las dibuja.
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosPanel = Vistas["panel"];
 export type HojaPanel = DatosPanel["panel"];

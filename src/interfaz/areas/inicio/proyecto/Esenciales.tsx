@@ -1,6 +1,6 @@
 // Qué falta para poder presupuestar y programar, y el atajo a cada dato.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { Progreso } from "../../../kit/Progreso";
 import { textoPantalla } from "../../../nucleo/palabras";

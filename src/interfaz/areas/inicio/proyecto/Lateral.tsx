@@ -1,6 +1,6 @@
 // Lo que acompaña al formulario: si el motor puede calcular la obra, el asistente y las notas.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import { Icono } from "../../../kit/Icono";
 import { fechaDmaOGuion, numeroOGuion, textoConteo } from "../../../nucleo/formato";
 import { suavizarMayusculas, textoPantalla } from "../../../nucleo/palabras";

@@ -3,7 +3,7 @@
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import type { DestinoImportado, PartidaImportada } from "@marevia/shared/metrados/metrados-importar";
 import { unidadNormal } from "@marevia/shared/metrados/metrados-planilla";
-import type { Respuestas } from "../../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../../respuestas";
 import { esPartida } from "../arbol/nodos";
 import type { NodoMetrados } from "../datos";
 

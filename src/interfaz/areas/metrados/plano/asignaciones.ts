@@ -4,7 +4,7 @@ import type { AsignacionGrupo } from "@marevia/shared/metrados/planos";
 import type { SugerenciaPlano } from "@marevia/shared/metrados/planos-ia";
 import { type MedidaPlano, unidadDeMedida, unidadNormal } from "@marevia/shared/texto/unidades";
 import { parseNumero } from "@marevia/shared/texto/valores";
-import type { Respuestas } from "../../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../../respuestas";
 
 export type VistaPlano = NonNullable<Respuestas["planos:abrir"]>;
 export type GrupoPlano = VistaPlano["grupos"][number];

@@ -1,7 +1,7 @@
 // Lo que se lee antes de escribir en la planilla lo que sale de un plano.
 
 import type { DecisionesPlano } from "@marevia/shared/metrados/planos";
-import type { Respuestas } from "../../../../main/ipc/respuestas";
+import type { Respuestas } from "../../../../respuestas";
 import { formatoNumero, textoConteo } from "../../../nucleo/formato";
 
 export type PreviaPlano = Respuestas["planos:vistaPrevia"];

@@ -1,7 +1,7 @@
 // La planilla que sustenta un avance o una modificación. Su total es la cantidad del registro.
 
 import { useLayoutEffect, useRef } from "react";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { fechaCorta, itemYCodigo, numeroOGuion, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";

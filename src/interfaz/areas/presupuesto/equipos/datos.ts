@@ -1,5 +1,5 @@
 // Las partes de la vista del costo horario de los equipos.
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosEquiposHm = Vistas["equipos_hm"];
 /** La ficha con su costo por hora y el recurso al que da precio. */

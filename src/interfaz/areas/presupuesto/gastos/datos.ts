@@ -1,5 +1,5 @@
 // Las partes de la vista de los gastos generales.
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosGastos = Vistas["gastos"];
 export type ModoGastos = DatosGastos["modo"];

@@ -1,7 +1,7 @@
 // Las partes de la vista del presupuesto estimado.
 
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosPresupuesto = Vistas["presupuesto"];
 export type CabeceraPresupuesto = DatosPresupuesto["_cab"];

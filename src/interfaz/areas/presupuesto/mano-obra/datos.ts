@@ -1,5 +1,5 @@
 // Las partes de la vista de la mano de obra.
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosManoObra = Vistas["mano_obra"];
 /** Un recurso con categoría: el precio que tiene y el que resulta del cálculo. */

@@ -1,6 +1,6 @@
 // Las partes de las vistas de Partidas y APU.
 
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import type { FilaGrilla } from "../../../grilla/tipos";
 
 export type DatosPartidas = Vistas["partidas"];

@@ -2,7 +2,7 @@
 
 import { importeVisible, sumaVisible } from "@marevia/shared/base/centimos";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 import type { FilaParcial } from "../../../grilla/tipos";
 import { formatoPorcentaje } from "../../../nucleo/formato";
 

@@ -1,5 +1,5 @@
 // Las partes de la vista de los subpresupuestos.
-import type { Vistas } from "../../../../main/puente/vistas";
+import type { Vistas } from "../../../../respuestas";
 
 export type DatosSubpresupuestos = Vistas["subpresupuestos"];
 /** El presupuesto propio de un adicional o de un deductivo vinculado. */
