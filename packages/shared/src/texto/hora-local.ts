@@ -20,12 +20,11 @@ export function hoyIso(momento: Date | number = Date.now()): string {
   return ultimo.dia;
 }
 
-/** La fecha en el Perú, donde está la obra aunque el equipo tenga otra hora. */
-export const hoyGestion = (momento = Date.now()): string =>
-  new Date(momento - 5 * 3_600_000).toISOString().slice(0, 10);
+/** En el Perú, donde está la obra aunque el equipo tenga otra hora. */
+const horaGestion = (momento: number): string => new Date(momento - 5 * 3_600_000).toISOString();
+export const hoyGestion = (momento = Date.now()): string => horaGestion(momento).slice(0, 10);
 
 /** "dd/mm/aaaa hh:mm" */
-export function fechaHoraPe(momento: Date): string {
-  const local = ahoraLocalIso(momento);
-  return `${fechaPe(local)} ${local.slice(11, 16)}`;
-}
+const conHora = (iso: string): string => `${fechaPe(iso)} ${iso.slice(11, 16)}`;
+export const fechaHoraPe = (momento: Date | number): string => conHora(ahoraLocalIso(momento));
+export const fechaHoraGestion = (momento: number): string => conHora(horaGestion(momento));

@@ -1,4 +1,5 @@
 // Cómo se leen las operaciones que la obra recuerda.
+import { fechaHoraGestion } from "@marevia/shared/texto/hora-local";
 import { fechaCorta } from "../../nucleo/formato";
 
 export const ROTULOS_ACCION: Readonly<Record<string, string>> = {
@@ -28,20 +29,9 @@ export const ROTULOS_ACCION: Readonly<Record<string, string>> = {
   juntar: "Juntar con la de otro equipo",
 };
 
-const HORA_LIMA = new Intl.DateTimeFormat("es-PE", {
-  timeZone: "America/Lima",
-  day: "2-digit",
-  month: "2-digit",
-  year: "numeric",
-  hour: "2-digit",
-  minute: "2-digit",
-  hourCycle: "h23",
-});
-
 /** La hora de la obra, no la de quien la mira. */
 export function fechaHoraLima(valor: string): string {
   if (/^\d{4}-\d{2}-\d{2}$/.test(valor)) return fechaCorta(valor);
-  const fecha = new Date(valor);
-  if (Number.isNaN(fecha.getTime())) return valor || "—";
-  return HORA_LIMA.format(fecha).replace(",", "");
+  const momento = Date.parse(valor);
+  return Number.isNaN(momento) ? valor || "—" : fechaHoraGestion(momento);
 }
