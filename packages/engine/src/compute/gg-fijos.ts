@@ -1,8 +1,8 @@
 // La parte fija de los gastos generales y el incentivo por culminar antes del plazo.
 import { soloTexto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import { eligio, normDate } from "../entrada";
 import type { Celda, DesagregadoGg, TasasOferta } from "../tipos";
-import { R2 } from "../util/round";
 import { isnum, NAE } from "../util/xl";
 import type { Ctx } from "./ctx";
 
@@ -16,9 +16,9 @@ export function ggFijosContrato(
   desagregado: DesagregadoGg | null,
 ): number | null {
   const { oferta_ggf } = ctx.input.proyecto;
-  if (oferta && isnum(oferta_ggf) && Number.isFinite(oferta_ggf)) return R2(Math.max(0, oferta_ggf));
+  if (oferta && isnum(oferta_ggf) && Number.isFinite(oferta_ggf)) return r2(Math.max(0, oferta_ggf));
   if (!ctx.ggDesagregado || !desagregado || desagregado.total <= 0 || !isnum(ggOriginal)) return null;
-  return R2((ggOriginal * desagregado.fijos) / desagregado.total);
+  return r2((ggOriginal * desagregado.fijos) / desagregado.total);
 }
 
 /** Gastos generales fijos que se valorizan juntos en un período. */
@@ -67,5 +67,5 @@ export function incentivoCulminacion(ctx: Ctx, ggVariable: number | null): Celda
   const plazo = Math.trunc(pPlazo);
   const ganados = Math.max(0, plazo - (ctx.pCulm - pInicio + 1 - ctx.diasSusp));
   if (ganados === 0 || siguioDespues(ctx, ctx.pCulm)) return 0;
-  return ggVariable === null ? NAE : R2((ggVariable / plazo) * ganados);
+  return ggVariable === null ? NAE : r2((ggVariable / plazo) * ganados);
 }

@@ -1,7 +1,7 @@
 // Intereses legales por los pagos que la entidad hizo después de su vencimiento.
 import { positivo, texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import { eligio, normDate } from "../entrada";
-import { R2 } from "../util/round";
 import { isnum, serialToIso } from "../util/xl";
 import type { Ctx } from "./ctx";
 
@@ -78,7 +78,7 @@ export function interesesLegalesDetalle(proyecto: Fila, cobros: readonly Fila[])
         pago: pago.iso,
         dias,
         factor,
-        interes: factor === null ? null : R2(importe * (factor - 1)),
+        interes: factor === null ? null : r2(importe * (factor - 1)),
         metodo: conFactores ? INT_FACTORES : TEA_REFERENCIAL,
       },
     ];
@@ -86,4 +86,4 @@ export function interesesLegalesDetalle(proyecto: Fila, cobros: readonly Fila[])
 }
 
 export const interesesLegales = (ctx: Ctx): number =>
-  R2(interesesLegalesDetalle(ctx.input.proyecto, ctx.input.cobros).reduce((s, f) => s + (f.interes ?? 0), 0));
+  r2(interesesLegalesDetalle(ctx.input.proyecto, ctx.input.cobros).reduce((s, f) => s + (f.interes ?? 0), 0));

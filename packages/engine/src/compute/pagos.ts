@@ -1,10 +1,10 @@
 // Lo que se retiene del pago de una valorización: la detracción y la retención del IGV.
 
 import { texto } from "@marevia/shared/base/leer";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import type { Opcion } from "@marevia/shared/catalogo";
 import { ACCION_PARAMETRO } from "@marevia/shared/cierres/anotaciones";
 import type { Celda } from "../tipos";
-import { R2, xround } from "../util/round";
 import { esPositivo, isnum, numText } from "../util/xl";
 import type { Ctx } from "./ctx";
 
@@ -68,13 +68,13 @@ export function detraccion(ctx: Ctx, total: Celda, pago: Pago = pagoActual(ctx))
   if (pago.comprobante === BOLETA || !isnum(total) || pago.detr <= 0) return 0;
   const cambio = enSoles(pago) ? 1 : pago.tipoCambio;
   if (total * cambio <= MINIMO_AFECTO) return 0;
-  const deposito = xround(total * cambio * pago.detr, 0);
-  return enSoles(pago) ? deposito : R2(deposito / cambio);
+  const deposito = roundHalfAwayFromZero(total * cambio * pago.detr, 0);
+  return enSoles(pago) ? deposito : r2(deposito / cambio);
 }
 
 /** Solo se retiene lo que no se detrajo. */
 export function retencionIgv(ctx: Ctx, total: Celda, detraido: Celda, pago: Pago = pagoActual(ctx)): number {
   if (!pago.retIgv || !isnum(total) || esPositivo(detraido)) return 0;
   const cambio = enSoles(pago) ? 1 : pago.tipoCambio;
-  return total * cambio > MINIMO_AFECTO ? R2(total * TASA_RETENCION_IGV) : 0;
+  return total * cambio > MINIMO_AFECTO ? r2(total * TASA_RETENCION_IGV) : 0;
 }

@@ -1,6 +1,6 @@
 // Reparte lo valorizado y lo programado de cada partida entre los documentos que la pagan.
+import { r2 } from "@marevia/shared/base/round";
 import { conservar, conservarLista, porValor } from "../util/memoria";
-import { R2 } from "../util/round";
 import { NAE } from "../util/xl";
 import type { Ctx } from "./ctx";
 import { cantidadesAnteriores, historiaPartesRevisable } from "./particion/historia";
@@ -129,7 +129,7 @@ export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
     segmentos,
     compartida,
     vigente: () =>
-      segmentos.flat().map(s => ({ ...s, cant: s.limite, acum: s.limite, cd: R2(s.limite * s.pu) })),
+      segmentos.flat().map(s => ({ ...s, cant: s.limite, acum: s.limite, cd: r2(s.limite * s.pu) })),
     periodo: (n, valorizado) => comoLineas(enPeriodo(n, valorizado, true)),
     programado: (n, programado) => comoLineas(enPrograma(n, programado)),
     sumaDelPeriodo: (n, valorizado) => sumarPorTasas(gruposDe(segmentos), enPeriodo(n, valorizado, false)),

@@ -1,10 +1,10 @@
 // Las penalidades del contratista: la diaria por mora según el régimen, las otras y sus topes.
 
 import { texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import type { Opcion } from "@marevia/shared/catalogo";
 import { TOPE_PENALIDADES } from "@marevia/shared/norma/penalidades";
 import type { Celda } from "../tipos";
-import { R2 } from "../util/round";
 import { blank, esPositivo, isnum, NAE, num2 } from "../util/xl";
 import { type Ctx, diasDeAtraso, diasDeAtrasoEn } from "./ctx";
 import { PEN_ANTES_DEL_IGV } from "./modo-cierre";
@@ -64,11 +64,11 @@ export function reglaPenalidad(ctx: Ctx): ReglaPenalidad {
   const diaria = (monto: number): number => {
     if (conValor) {
       if (valor === null) throw NAE;
-      return R2(pactada === PEN_PRIV_DIA ? valor : (valor / 1000) * monto);
+      return r2(pactada === PEN_PRIV_DIA ? valor : (valor / 1000) * monto);
     }
     const { pPlazo } = ctx.P;
     if (!isnum(pPlazo) || pPlazo <= 0) throw NAE;
-    return R2((0.1 * monto) / (factorPenalidad(regimen, pPlazo) * pPlazo));
+    return r2((0.1 * monto) / (factorPenalidad(regimen, pPlazo) * pPlazo));
   };
   return {
     tipo: privada ? pactada || "Sin pactar" : regimen === LEY_30225 ? LEY_30225 : "Ley 32069",
@@ -102,7 +102,7 @@ function diasDeMora(ctx: Ctx, ultimoMes: number): number {
 export function penalidades(ctx: Ctx, monto: () => Celda, ultimoMes = 0): ResultadoPenalidades {
   const { proyecto, penalidades: registradas } = ctx.input;
   const dias = diasDeMora(ctx, ultimoMes) + enteroPositivo(proyecto.dias_mora_rec);
-  const otras = R2(
+  const otras = r2(
     registradas.reduce((s, p) => s + (positivo(p.monto) ?? 0), positivo(ctx.P.pOtrasPen) ?? 0),
   );
   const ninguna = { diaria: 0, mora: 0, otras, aplicadas: 0, dias, tope: null, topeOtras: null };
@@ -110,13 +110,13 @@ export function penalidades(ctx: Ctx, monto: () => Celda, ultimoMes = 0): Result
 
   const regla = reglaPenalidad(ctx);
   const vigente = num2(monto());
-  const tope = R2(regla.topePct * vigente);
+  const tope = r2(regla.topePct * vigente);
   const topeOtras = regla.porTipo ? tope : null;
   if (dias === 0) return { ...ninguna, aplicadas: Math.min(otras, tope), tope, topeOtras };
   const diaria = regla.diaria(vigente);
-  const mora = R2(diaria * dias);
+  const mora = r2(diaria * dias);
   const aplicadas = regla.porTipo
     ? Math.min(mora, tope) + Math.min(otras, tope)
     : Math.min(mora + otras, tope);
-  return { diaria, mora, otras, aplicadas: R2(aplicadas), dias, tope, topeOtras };
+  return { diaria, mora, otras, aplicadas: r2(aplicadas), dias, tope, topeOtras };
 }

@@ -1,6 +1,6 @@
 // Regularizaciones del reajuste: qué sugieren los índices definitivos y qué se pagó ya de ello.
+import { r2 } from "@marevia/shared/base/round";
 import type { Celda, Dato, FilaCal, FilaCierre } from "../tipos";
-import { R2 } from "../util/round";
 import { eq, isnum } from "../util/xl";
 
 /** Montos por período. */
@@ -75,7 +75,7 @@ export function imputarRegularizaciones(
       restante.splice(0, anteriores.length, ...anteriores);
     }
   }
-  return new Map(periodos.map((per, i) => [per, R2(restante[i]!)]));
+  return new Map(periodos.map((per, i) => [per, r2(restante[i]!)]));
 }
 
 export interface RegularizacionPendiente {

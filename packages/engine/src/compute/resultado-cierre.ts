@@ -1,8 +1,8 @@
 // Lo que se vuelve a calcular a partir de un resultado: un período con los parámetros de su cierre, y el reparto
 // por documento de los metrados finales.
 import { clave } from "@marevia/shared/base/leer";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import type { ResultadoMotor } from "../tipos";
-import { R2, xround } from "../util/round";
 import { cell, isErr, isnum } from "../util/xl";
 import { compute, internalsOf } from "./calcular";
 import { cierreGuardado, esCerradoExacto, perDe } from "./cerrados";
@@ -68,10 +68,10 @@ export function diferenciasPartesFinales(
       const { pu } = tramos[0];
       const qant = previas.get(clave(cod)) ?? 0;
       const limite = tramos.reduce((suma, tramo) => suma + tramo.limite, 0);
-      const qn = Math.min(final, Math.max(qant, xround(limite, 6)));
-      const cd = R2((qn - qant) * pu);
+      const qn = Math.min(final, Math.max(qant, roundHalfAwayFromZero(limite, 6)));
+      const cd = r2((qn - qant) * pu);
       valorizado.set(i + 1, { cd, cdErr: false, qn, qant });
-      if (final > qn) mayores.push(mayorMetrado(ctx, tramos[0], final - qn, R2((final - qant) * pu) - cd));
+      if (final > qn) mayores.push(mayorMetrado(ctx, tramos[0], final - qn, r2((final - qant) * pu) - cd));
     }
     return [...particion.periodo(ultimo + 1, valorizado), ...mayores];
   });
@@ -80,6 +80,6 @@ export function diferenciasPartesFinales(
 
 const mayorMetrado = (ctx: Ctx, tramo: SegmentoParte, cant: number, cd: number): LineaPeriodo => ({
   ...tramo,
-  ...{ tipo: "MM", cant, acum: cant, cd: R2(cd) },
+  ...{ tipo: "MM", cant, acum: cant, cd: r2(cd) },
   tg: reglasGgPublicas(ctx) ? 0 : tramo.tg,
 });

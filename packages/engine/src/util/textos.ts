@@ -1,6 +1,6 @@
 // Texto y fechas de las celdas. Una fecha es un número de serie: días desde el 1899-12-30, en UTC.
 import { DAY, toIso } from "@marevia/shared/base/dates";
-import { xround } from "./round";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import { NAE, num2, type Valor } from "./valores";
 
 /** Un número como texto: hasta 15 cifras significativas y sin ceros de más. */
@@ -20,14 +20,14 @@ export const cat = (...valores: Valor[]): string => valores.map(str).join("");
 
 /** Con `d` decimales fijos y coma de millares; nunca "-0.00". */
 export function FIXED(v: Valor, d: number): string {
-  const n = xround(num2(v), d);
+  const n = roundHalfAwayFromZero(num2(v), d);
   const [entera = "", decimal] = Math.abs(n).toFixed(d).split(".");
   const grupos = entera.replace(/\B(?=(?:\d{3})+$)/g, ",");
   return (n < 0 ? "-" : "") + grupos + (decimal === undefined ? "" : `.${decimal}`);
 }
 
 export function text00(v: Valor): string {
-  const n = xround(num2(v), 0);
+  const n = roundHalfAwayFromZero(num2(v), 0);
   return (n < 0 ? "-" : "") + String(Math.abs(n)).padStart(2, "0");
 }
 

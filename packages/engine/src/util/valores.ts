@@ -1,5 +1,5 @@
 // Valores de celda: su conversión, su aritmética y su comparación, como en la hoja de cálculo.
-import { xround } from "./round";
+import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
 
 /**
  * El único error del motor. Dentro de una celda viaja lanzado, por eso no es un Error: no guarda la pila. Es un
@@ -117,7 +117,7 @@ export function div(a: number, b: number): number {
   return a / b;
 }
 
-export const ROUND = (v: Valor, n: number): number => xround(num2(v), n);
+export const ROUND = (v: Valor, n: number): number => roundHalfAwayFromZero(num2(v), n);
 
 /** Suma compensada: el total no depende del ruido de cada paso. */
 export class Acc {

@@ -1,6 +1,6 @@
 // La amortización de los adelantos y la deducción del reajuste que ya no les corresponde.
+import { r2 } from "@marevia/shared/base/round";
 import type { Celda, ColumnaCal, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
-import { R2 } from "../../util/round";
 import { blank, eq, esPositivo, exigir, isnum, NAE, nb, num2, ROUND } from "../../util/xl";
 import { type AdelantoMateriales, AMORT_AV_CONTRATO, AMORT_MANUAL, seDeduceAvance } from "../ctx";
 import { iamEnBasePeriodoMonomio, imrMonomio } from "../enlace-iu";
@@ -202,7 +202,7 @@ export function deducirMateriales(c: Cal, f: FilaCal, k: number): number {
   const col = columnaMateriales(c);
   if (!c.ctx.matMulti) return ROUND(exigir(f[col]) * tasaMateriales(c, f, k, null), 2);
   const partes = c.repartos[col].get(f.per) ?? [];
-  return R2(partes.reduce((s, p) => s + ROUND(p.monto * tasaMateriales(c, f, k, p.adelanto), 2), 0));
+  return r2(partes.reduce((s, p) => s + ROUND(p.monto * tasaMateriales(c, f, k, p.adelanto), 2), 0));
 }
 
 const sinMonto = (f: FilaCal, col: ColumnaCal): boolean => eq(f[col], 0);

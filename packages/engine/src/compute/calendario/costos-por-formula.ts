@@ -1,7 +1,7 @@
 // Lo programado y lo ejecutado de las partidas de cada fórmula adicional. El atraso se juzga fórmula por fórmula.
 import { clave } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import type { Celda, FormulaAdicional } from "../../tipos";
-import { R2 } from "../../util/round";
 import { iferror, isErr, isnum, NAE, num2 } from "../../util/xl";
 import { leerPartesCierre, programaDelCierre } from "../bases-cierre";
 import { formulaDePartidas } from "../reglas-v2";
@@ -111,9 +111,9 @@ export function costosPorFormula(c: Cal): CostosPorFormula {
         .reduce((s, n) => s + (programados.get(en(n, clave(key))) ?? 0), 0),
     ejecutado(n, { key }) {
       const formula = clave(key);
-      if (!c.cerrado(n)) return R2(enAvances(n, formula));
-      if (cerrados.conDetalle.has(n)) return R2(cerrados.montos.get(en(n, formula)) ?? 0);
-      return R2(enPartes(n, formula) ?? enAvances(n, formula));
+      if (!c.cerrado(n)) return r2(enAvances(n, formula));
+      if (cerrados.conDetalle.has(n)) return r2(cerrados.montos.get(en(n, formula)) ?? 0);
+      return r2(enPartes(n, formula) ?? enAvances(n, formula));
     },
   };
 }

@@ -2,9 +2,9 @@
 // hay varios.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { clave } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import { amortizadoDelCierre } from "@marevia/shared/cierres/bases";
 import type { Celda, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
-import { R2 } from "../../util/round";
 import { eq, exigir, isnum, NAE, num2, siNumero } from "../../util/xl";
 import { type AdelantoMateriales, type Ctx, periodoDesde } from "../ctx";
 import { iamCrudoMonomio, ioParaAdelantoMonomio } from "../enlace-iu";
@@ -46,7 +46,7 @@ export function entregados(c: Cal, n: number): readonly AdelantoMateriales[] {
 /** Los adelantos entregados, agrupados por monomio. */
 const grupos = (c: Cal, n: number) => [...agruparPor(entregados(c, n), a => a.mono)];
 
-const sumar = (partes: readonly Asignacion[]): number => R2(partes.reduce((s, p) => s + p.monto, 0));
+const sumar = (partes: readonly Asignacion[]): number => r2(partes.reduce((s, p) => s + p.monto, 0));
 
 /** Lo que falta amortizar de un adelanto antes del período `n`. */
 export function saldoDe(reparto: Reparto, a: AdelantoMateriales, n: number): number {
@@ -54,7 +54,7 @@ export function saldoDe(reparto: Reparto, a: AdelantoMateriales, n: number): num
   for (const [per, partes] of reparto) {
     if (per < n) usadas.push(...partes.filter(p => p.adelanto === a));
   }
-  return R2(a.monto - sumar(usadas));
+  return r2(a.monto - sumar(usadas));
 }
 
 /** El material de un monomio que contiene la valorización, con el coeficiente que le da cada fórmula. */
@@ -70,7 +70,7 @@ function materialUtilizado(c: Cal, f: FilaCal, r: FilaMonomio): number {
 }
 
 const saldoTotal = (c: Cal, col: "amat" | "dmatA", n: number): number =>
-  R2(num2(c.ctx.P.pAdMat) - c.sumPrev(col, n));
+  r2(num2(c.ctx.P.pAdMat) - c.sumPrev(col, n));
 
 /** Quita un exceso de las últimas partes de un reparto. */
 export function recortar(partes: readonly Asignacion[], exceso: number): Asignacion[] {
@@ -78,8 +78,8 @@ export function recortar(partes: readonly Asignacion[], exceso: number): Asignac
   const recortadas = partes.map(p => ({ ...p }));
   for (const p of recortadas.reverse()) {
     const quita = Math.min(p.monto, Math.max(0, falta));
-    p.monto = R2(p.monto - quita);
-    falta = R2(falta - quita);
+    p.monto = r2(p.monto - quita);
+    falta = r2(falta - quita);
   }
   return recortadas.reverse().filter(p => p.monto !== 0);
 }
@@ -96,14 +96,14 @@ function porMaterialVarios(c: Cal, f: FilaCal): number {
       const saldo = saldoDe(c.repartos.amat, adelanto, f.per);
       if (saldo <= 0) continue;
       const tomado = Math.min(utilizado, (saldo * io) / iam);
-      const monto = Math.min(saldo, R2((tomado * iam) / io));
+      const monto = Math.min(saldo, r2((tomado * iam) / io));
       if (monto > 0) partes.push({ adelanto, monto });
       utilizado -= tomado;
     }
   }
   const total = sumar(partes);
   const monto = Math.max(0, Math.min(saldoTotal(c, "amat", f.per), total));
-  const reparto = recortar(partes, R2(total - monto));
+  const reparto = recortar(partes, r2(total - monto));
   c.repartos.amat.set(f.per, reparto);
   return sumar(reparto);
 }
@@ -115,7 +115,7 @@ export function amortizarPorMaterial(c: Cal, f: FilaCal): number {
     const utilizado = materialUtilizado(c, f, r);
     const iam = positivo(iamCrudoMonomio(c.ctx, r, iamDelAdelanto(c.ctx, r), true));
     const io = positivo(ioParaAdelantoMonomio(c.ctx, r, c.ctx.P.pFAdMat));
-    return Math.max(0, Math.min(saldoTotal(c, "amat", f.per), R2((utilizado * iam) / io)));
+    return Math.max(0, Math.min(saldoTotal(c, "amat", f.per), r2((utilizado * iam) / io)));
   });
 }
 
@@ -130,10 +130,10 @@ function llenar(
   let resto = monto;
   for (const adelanto of lista) {
     if (resto <= SIN_RESTO) break;
-    const parte = R2(Math.min(resto, Math.max(0, saldoDe(reparto, adelanto, n))));
+    const parte = r2(Math.min(resto, Math.max(0, saldoDe(reparto, adelanto, n))));
     if (parte <= 0) continue;
     partes.push({ adelanto, monto: parte });
-    resto = R2(resto - parte);
+    resto = r2(resto - parte);
   }
   return resto;
 }
@@ -156,7 +156,7 @@ export const amortizadoPorAdelanto: Regla = (c, f) =>
 /** Con varios adelantos, reparte la amortización del período que no se imputó por material utilizado. */
 export function repartirAmortizacion(c: Cal, f: FilaCal): void {
   if (!c.ctx.matMulti || c.repartos.amat.has(f.per)) return;
-  const total = isnum(f.amat) ? R2(f.amat) : 0;
+  const total = isnum(f.amat) ? r2(f.amat) : 0;
   const guardado = repartoDelCierre(c, f.per, total);
   if (guardado) {
     c.repartos.amat.set(f.per, guardado);
@@ -169,13 +169,13 @@ export function repartirAmortizacion(c: Cal, f: FilaCal): void {
   let porRepartir = total;
   porGrupo.forEach(([, lista], i) => {
     const ultimo = i === porGrupo.length - 1;
-    const parte = ultimo ? porRepartir : R2((total * montoDe(lista)) / entregado);
-    porRepartir = R2(porRepartir - parte);
+    const parte = ultimo ? porRepartir : r2((total * montoDe(lista)) / entregado);
+    porRepartir = r2(porRepartir - parte);
     const resto = llenar(c.repartos.amat, f.per, lista, parte, partes);
     if (resto <= SIN_RESTO) return;
     const adelanto = lista.at(-1)!;
     const suya = partes.find(p => p.adelanto === adelanto);
-    if (suya) suya.monto = R2(suya.monto + resto);
+    if (suya) suya.monto = r2(suya.monto + resto);
     else partes.push({ adelanto, monto: resto });
   });
   c.repartos.amat.set(f.per, partes);
@@ -186,12 +186,12 @@ export const montoDelTexto: Regla = (c, f) => {
   const { pAdMat, pFAdMat, pMonoMat } = c.ctx.P;
   if (num2(pAdMat) === 0 || c.antesDe(f, pFAdMat)) return 0;
   if (!c.ctx.matMulti) {
-    const utilizado = monoIdx(c.d.rj, pMonoMat, r => R2(materialUtilizado(c, f, r)));
+    const utilizado = monoIdx(c.d.rj, pMonoMat, r => r2(materialUtilizado(c, f, r)));
     return Math.max(0, Math.min(utilizado, saldoTotal(c, "dmatA", f.per)));
   }
   const partes: Asignacion[] = [];
   for (const [mono, lista] of grupos(c, f.per)) {
-    const utilizado = monoIdx(c.d.rj, mono, r => R2(materialUtilizado(c, f, r)));
+    const utilizado = monoIdx(c.d.rj, mono, r => r2(materialUtilizado(c, f, r)));
     llenar(c.repartos.dmatA, f.per, lista, utilizado, partes);
   }
   c.repartos.dmatA.set(f.per, partes);

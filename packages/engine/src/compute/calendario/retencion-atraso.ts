@@ -2,10 +2,10 @@
 // devuelve cuando la obra se pone al día.
 
 import { clave, texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { esPublico } from "@marevia/shared/norma/regimen";
 import type { Celda, FilaCal, FormulaAdicional } from "../../tipos";
-import { R2 } from "../../util/round";
 import { add, blank, eq, iferror, isnum, NAE, nb, num2, ROUND } from "../../util/xl";
 import { programaDelCierre } from "../bases-cierre";
 import { ATRASO_NO_APLICAR, ATRASO_SOLO_MIENTRAS } from "../ctx";
@@ -127,8 +127,8 @@ function series(c: Cal): Serie[] {
       ejecutado: recordar(f => num2(f.cde) - sumar(x => costos.ejecutado(f.per, x))),
       programado: recordar(f => principal(f.per)),
       reajuste: recordar(f => ({
-        real: R2(num2(f.reajv) - sumar(x => reajustesDeFormula(c, f, x).real)),
-        prog: R2(num2(f.rprog) - sumar(x => reajustesDeFormula(c, f, x).prog)),
+        real: r2(num2(f.reajv) - sumar(x => reajustesDeFormula(c, f, x).real)),
+        prog: r2(num2(f.rprog) - sumar(x => reajustesDeFormula(c, f, x).prog)),
       })),
       fin: ultimoProgramado(c, principal),
       programaEntero: () => c.programaEntero() - sumar(costos.programaEntero),
@@ -211,7 +211,7 @@ function retenidoDeSerie(c: Cal, serie: Serie, m: number): number {
 /** Reajuste retenido hasta el período `m`, con los ajustes que se ingresaron a mano. */
 function retenido(c: Cal, m: number): number {
   const calculado = seRetiene(c)
-    ? c.preparar(series).reduce((s, serie) => R2(s + retenidoDeSerie(c, serie, m)), 0)
+    ? c.preparar(series).reduce((s, serie) => r2(s + retenidoDeSerie(c, serie, m)), 0)
     : 0;
   const valorizadas = c.filas.slice(0, m).filter(f => nb(f.cde));
   const ajustes = valorizadas.reduce((s, f) => (isnum(f.draj) ? s + f.draj : s), 0);

@@ -1,7 +1,7 @@
 // La última valorización puede no alcanzar para amortizar todo: se amortiza menos, lo justo para no quedar en
 // negativo. Lo que falte se descuenta en la liquidación.
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import type { Celda, FilaCal } from "../../tipos";
-import { R2, xround } from "../../util/round";
 import { blank, cell, eq, iferror, isErr, isnum } from "../../util/xl";
 import { AMORT_MANUAL } from "../ctx";
 import { dav, ddir, dmat, modoMateriales, porTextoMateriales } from "./adelantos";
@@ -34,7 +34,7 @@ const enOrden = (c: Cal, f: FilaCal): Adelanto[] => {
 
 const alcanza = (f: FilaCal): boolean => isnum(f.sub) && f.sub >= TOLERANCIA;
 /** La versión 1 no redondea el subtotal: un cero puede llegar con un resto de la suma. */
-const noNegativo = (f: FilaCal): boolean => isnum(f.sub) && R2(f.sub) >= 0;
+const noNegativo = (f: FilaCal): boolean => isnum(f.sub) && r2(f.sub) >= 0;
 
 function reducir(c: Cal, f: FilaCal, a: Adelanto): void {
   const inicial = f[a.amortizacion];
@@ -44,7 +44,7 @@ function reducir(c: Cal, f: FilaCal, a: Adelanto): void {
   const reparto: readonly Asignacion[] = c.repartos.amat.get(f.per) ?? [];
 
   const aplicar = (x: number) => {
-    f[a.amortizacion] = R2(inicial - x);
+    f[a.amortizacion] = r2(inicial - x);
     if (a.amortizacion === "amat" && c.ctx.matMulti) c.repartos.amat.set(f.per, recortar(reparto, x));
     f[a.deduccion] = cell(() => a.deducir(c, f));
     f.sub = cell(() => subtotal(c, f));
@@ -52,14 +52,14 @@ function reducir(c: Cal, f: FilaCal, a: Adelanto): void {
   // Cada sol que no se amortiza deja también de deducirse, salvo que la deducción no dependa de lo amortizado.
   const proporcion = a.amortizacion === "amat" && porTextoMateriales(c) ? 0 : deducido / inicial;
   const porSol = proporcion > -1 ? 1 + proporcion : 1;
-  let x = Math.min(inicial, Math.ceil(xround((-f.sub / porSol) * 100, 6)) / 100);
+  let x = Math.min(inicial, Math.ceil(roundHalfAwayFromZero((-f.sub / porSol) * 100, 6)) / 100);
   aplicar(x);
   for (let i = 0; i < INTENTOS && !alcanza(f) && x < inicial; i++) {
-    x = Math.min(inicial, R2(x + 0.01));
+    x = Math.min(inicial, r2(x + 0.01));
     aplicar(x);
   }
   for (let i = 0; i < INTENTOS && noNegativo(f) && x >= 0.01; i++) {
-    const menor = R2(x - 0.01);
+    const menor = r2(x - 0.01);
     aplicar(menor);
     if (!noNegativo(f)) {
       aplicar(x);
@@ -73,5 +73,5 @@ export function corregirSubtotalNegativo(c: Cal, f: FilaCal): void {
   if (c.ctx.reajDif || c.cerrado(f.per) || isErr(f.cde) || blank(f.cde) || alcanza(f)) return;
   if (!isnum(f.sub) || !iferror(() => c.esUltima(f), false)) return;
   for (const adelanto of enOrden(c, f)) if (!alcanza(f)) reducir(c, f, adelanto);
-  if (isnum(f.sub)) f.sub = R2(f.sub);
+  if (isnum(f.sub)) f.sub = r2(f.sub);
 }

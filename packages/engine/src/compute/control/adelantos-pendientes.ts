@@ -1,4 +1,5 @@
 // Lo que los adelantos y el reajuste dejan para la liquidación del contrato.
+import { r2 } from "@marevia/shared/base/round";
 import type {
   Celda,
   ColumnaCal,
@@ -7,7 +8,6 @@ import type {
   FilaReajusteDiferido,
   ParteAmortizacionPendiente,
 } from "../../tipos";
-import { R2 } from "../../util/round";
 import { chk, eq, isnum, num2, siNumero } from "../../util/xl";
 import { periodoDe } from "../avances";
 import { cierreGuardado } from "../cerrados";
@@ -47,7 +47,7 @@ export const pendienteDeAmortizar = (
   filas: readonly FilaCal[],
   monto: Celda,
   amortizacion: ColumnaCal,
-): number => Math.max(0, R2(num2(monto) - totalCerrado(ctx, filas, amortizacion)));
+): number => Math.max(0, r2(num2(monto) - totalCerrado(ctx, filas, amortizacion)));
 
 type Criterio = Pick<ParteAmortizacionPendiente, "criterio" | "per" | "factor">;
 
@@ -82,9 +82,9 @@ export function reajusteAmortizacionPendiente(
     const pendiente = pendienteDeAmortizar(ctx, filas, a.monto, a.amort);
     const criterio: Criterio =
       seDeduce && pendiente > 0 ? buscarFactor(ctx, a, cerradas) : { criterio: "nada", per: null, factor: 0 };
-    return { adelanto: a.nombre, pendiente, ...criterio, monto: R2(pendiente * criterio.factor) };
+    return { adelanto: a.nombre, pendiente, ...criterio, monto: r2(pendiente * criterio.factor) };
   });
-  return { total: R2(partes.reduce((s, p) => s + p.monto, 0)), partes };
+  return { total: r2(partes.reduce((s, p) => s + p.monto, 0)), partes };
 }
 
 /** El reajuste de cada período cerrado que se paga en la liquidación y no en su valorización. */
@@ -98,13 +98,13 @@ export function reajusteDiferidoPorPeriodo(ctx: Ctx, filas: readonly FilaCal[]):
 
     const base = pagado
       ? 0
-      : R2(siNumero(f.reaj) - siNumero(f.ddir) - siNumero(f.dmat) - siNumero(f.dav) - siNumero(f.dr));
+      : r2(siNumero(f.reaj) - siNumero(f.ddir) - siNumero(f.dmat) - siNumero(f.dav) - siNumero(f.dr));
     const cobrado = siNumero(f.rreg);
     const reg = ctx.reajDif ? siNumero(f.rsug) - (pagado ? cobrado : 0) : cobrado;
-    const neto = R2(base + R2(reg));
+    const neto = r2(base + r2(reg));
     const tasaIgv = (cierre && modoDelCierre(cierre, ctx.input.proyecto).igv) ?? num2(ctx.P.pIGV);
-    const igv = R2(neto * tasaIgv);
-    diferidos.push({ per: f.per, pagado, base, reg: R2(reg), neto, tasaIgv, igv, total: R2(neto + igv) });
+    const igv = r2(neto * tasaIgv);
+    diferidos.push({ per: f.per, pagado, base, reg: r2(reg), neto, tasaIgv, igv, total: r2(neto + igv) });
   }
   return diferidos;
 }

@@ -1,4 +1,5 @@
 // Lo que comparten las hojas de control.
+import { r2 } from "@marevia/shared/base/round";
 import type {
   Celda,
   ColumnaCal,
@@ -9,7 +10,6 @@ import type {
   FormulaAdicional,
   ResultadoReajuste,
 } from "../../tipos";
-import { R2 } from "../../util/round";
 import { chk, crit, div, FIXED, NAE, num2, SUM, type Valor } from "../../util/xl";
 import { esCerradoExacto } from "../cerrados";
 import type { Ctx } from "../ctx";
@@ -65,7 +65,7 @@ export function countifsSum(filas: readonly FilaCal[], columna: ColumnaCal, crit
 /** Suma de una columna en los períodos cerrados; al céntimo en la versión 2. */
 export function totalCerrado(ctx: Ctx, filas: readonly FilaCal[], columna: ColumnaCal): number {
   const total = SUM(filas.filter(f => f.estado === "Cerrado").map(f => f[columna]));
-  return ctx.v2 ? R2(total) : total;
+  return ctx.v2 ? r2(total) : total;
 }
 
 /** La fila del período de corte; sin un corte válido, el error. */

@@ -1,13 +1,13 @@
 // El informe mensual: los indicadores y los importes del período de corte.
+import { r2 } from "@marevia/shared/base/round";
 import type { CalcInforme, Celda, FilaCal } from "../../tipos";
-import { R2 } from "../../util/round";
 import { cat, cell, chk, div, iferror, isnum, N, num2, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { filaDeCorte, type ObraValorizada, porcentaje } from "./comun";
 
 function reajusteNeto(ctx: Ctx, f: FilaCal): number {
   const retenido = ctx.v2 ? siNumero(f.dav) + siNumero(f.dr) : 0;
-  return R2(num2(f.reaj) - num2(f.ddir) - num2(f.dmat) + num2(f.rreg) - retenido);
+  return r2(num2(f.reaj) - num2(f.ddir) - num2(f.dmat) + num2(f.rreg) - retenido);
 }
 
 const amortizado = (ctx: Ctx, f: FilaCal): number =>

@@ -1,6 +1,6 @@
 // La liquidación económica de la obra después de los períodos cerrados.
+import { r2 } from "@marevia/shared/base/round";
 import type { CalcLiquidacion, Celda, ColumnaCal, DetallePenalidades } from "../../tipos";
-import { R2 } from "../../util/round";
 import { cell, esPositivo, iferror, isErr, isnum, le, N, num2 } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { interesesLegales } from "../intereses";
@@ -31,7 +31,7 @@ function valoresComunes(ctx: Ctx, d: c.DatosLiquidacion): Formulas {
     deductivos: () => d.deductivos,
     contratoVigente: () => d.cdVigente,
     valorizadoCerrado: () => total("cde"),
-    saldoObra: () => R2(num2(d.cdVigente) - total("cde")),
+    saldoObra: () => r2(num2(d.cdVigente) - total("cde")),
     valorizacionAcum: () => total("v"),
     reajustes: () => total("reaj"),
     deducciones: () => total("ddir") + total("dmat"),
@@ -42,15 +42,15 @@ function valoresComunes(ctx: Ctx, d: c.DatosLiquidacion): Formulas {
     totalConIgv: () => total("tot"),
     retenciones: () => total("ret"),
     netoValorizado: () => total("neto"),
-    adelantoDirPendiente: () => R2(num2(P.pAdDir) - total("adir")),
-    adelantoMatPendiente: () => R2(num2(P.pAdMat) - total("amat")),
+    adelantoDirPendiente: () => r2(num2(P.pAdDir) - total("adir")),
+    adelantoMatPendiente: () => r2(num2(P.pAdMat) - total("amat")),
     cobrado,
     saldoPorCobrar: () => c.saldoSin(ctx, d, cobrado()),
     retencionesDevueltas: devueltas,
-    retencionPendiente: () => R2(total("ret") - devueltas()),
+    retencionPendiente: () => r2(total("ret") - devueltas()),
     costoTotal: () => sumarCostos(d, () => true),
     costoCerrados,
-    margen: () => R2(total("cde") - costoCerrados()),
+    margen: () => r2(total("cde") - costoCerrados()),
     amortPendienteConIgv: () => c.amortPendienteConIgv(ctx, d),
   };
 }
@@ -61,7 +61,7 @@ const valoresV1 = (ctx: Ctx, d: c.DatosLiquidacion): Formulas => {
     dedReajPendienteConIgv: deduccion,
     saldoDespuesAdelantos: () => {
       const saldo = c.saldoSin(ctx, d, c.cobrado(ctx, d).valorizaciones);
-      return R2(saldo - c.amortPendienteConIgv(ctx, d) - deduccion());
+      return r2(saldo - c.amortPendienteConIgv(ctx, d) - deduccion());
     },
   };
 };
@@ -74,24 +74,24 @@ function valoresV2(ctx: Ctx, d: c.DatosLiquidacion): Formulas {
   return {
     regularizacionFinal: () => final,
     regularizacionPendiente: () =>
-      R2((ctx.reajDif ? 0 : regularizacionSugeridaPendiente(d.calendario)) - final),
+      r2((ctx.reajDif ? 0 : regularizacionSugeridaPendiente(d.calendario)) - final),
     // Sin atraso también: es lo que costaría un día.
     penalidadDiaria: () => c.penalidadesDeObra(ctx, d).diaria || (diariaPorMora(ctx, d) ?? 0),
     penalidadMora: penalidad("mora"),
     otrasPenalidades: penalidad("otras"),
     penalidadesAplicadas: penalidad("aplicadas"),
     penalidadesEnValorizaciones: () => c.penEnValorizaciones(ctx, d),
-    penalidadesEnCierres: () => R2(total("tot") - total("ret") - total("neto")),
+    penalidadesEnCierres: () => r2(total("tot") - total("ret") - total("neto")),
     cobradoOtrosLiquidacion: () => c.cobrado(ctx, d).otros,
     penalidadesAntesIgv: () => c.penAntesDelIgv(ctx, d),
     detracciones: () => total("detr"),
-    ggPorValorizar: () => R2(num2(d.ggVigente) - total("gg")),
+    ggPorValorizar: () => r2(num2(d.ggVigente) - total("gg")),
     interesesLegales: () => interesesLegales(ctx),
     reajusteAdicionales: () => total("rad"),
     incentivo: () => d.incentivo,
     amortAvance: () => total("aav"),
     deduccionesAvance: () => total("dav"),
-    adelantoAvPendiente: () => R2(num2(P.pAdAv) - total("aav")),
+    adelantoAvPendiente: () => r2(num2(P.pAdAv) - total("aav")),
     reajusteRetenido: () => total("dr"),
     retenidoPorIndices: () => c.retenidoPorIndices(d),
     dedReajPendiente: () => c.dedReajPendiente(ctx, d),
@@ -112,7 +112,7 @@ function detallePenalidades(ctx: Ctx, d: c.DatosLiquidacion): DetallePenalidades
   const { pPlazo } = ctx.P;
   const monto = montoVigente(d);
   const plazo = esPositivo(pPlazo) ? pPlazo : null;
-  const tope = monto === null ? null : R2(regla.topePct * monto);
+  const tope = monto === null ? null : r2(regla.topePct * monto);
   const calculadas = iferror(() => c.penalidadesDeObra(ctx, d), null);
   return {
     regla: regla.tipo,
@@ -144,7 +144,7 @@ export function liquidacion(ctx: Ctx, d: c.DatosLiquidacion): CalcLiquidacion {
   });
   const diferido = cell(() => c.reajusteDiferido(ctx, d));
   if (diferido !== null) {
-    valores.reajusteDiferido = isErr(diferido) ? diferido : R2(diferido.reduce((s, f) => s + f.neto, 0));
+    valores.reajusteDiferido = isErr(diferido) ? diferido : r2(diferido.reduce((s, f) => s + f.neto, 0));
     valores.reajusteSinPagar = cell(() => c.reajusteSinPagar(ctx, d));
   }
   return {

@@ -1,7 +1,7 @@
 // El cuadro de una valorización por documento, que cuadra con la fila del calendario.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { r2 } from "@marevia/shared/base/round";
 import type { Celda, FilaCal, LineaParte, ParteValorizada } from "../../tipos";
-import { R2 } from "../../util/round";
 import { exigir } from "../../util/xl";
 import type { LineaPeriodo } from "./segmentos";
 
@@ -27,7 +27,7 @@ function publicar(l: LineaPeriodo, reaj: number): LineaParte {
   const previa = publicadas.get(l);
   if (previa?.reaj === reaj) return previa;
   const { cod, desc, subp, cant, cd, acum, tg, tu, formula } = l;
-  const linea = { cod, desc, subp, cant, monto: cd, acum, gg: R2(cd * tg), ut: R2(cd * tu), reaj, formula };
+  const linea = { cod, desc, subp, cant, monto: cd, acum, gg: r2(cd * tg), ut: r2(cd * tu), reaj, formula };
   publicadas.set(l, linea);
   return linea;
 }
@@ -51,19 +51,19 @@ function parteDe(lineas: readonly LineaPeriodo[], reajuste: ReajusteDelCuadro): 
     if (!reajuste.aplica) return publicar(l, 0);
     const base = l.cd * (reajuste.baseCd ? 1 : 1 + l.tg + l.tu);
     bases.set(l.formula, (bases.get(l.formula) ?? 0) + base);
-    return publicar(l, R2(base * alza(l.formula)));
+    return publicar(l, r2(base * alza(l.formula)));
   });
   let reaj = 0;
-  for (const [formula, base] of bases) reaj += base === 0 ? 0 : R2(base * alza(formula));
+  for (const [formula, base] of bases) reaj += base === 0 ? 0 : r2(base * alza(formula));
   return {
     tipo: primera.tipo,
     clave: primera.clave,
     titulo: titulo(primera),
-    cd: R2(total.cd),
-    gg: R2(total.gg),
-    ut: R2(total.ut),
+    cd: r2(total.cd),
+    gg: r2(total.gg),
+    ut: r2(total.ut),
     v: 0,
-    reaj: R2(reaj),
+    reaj: r2(reaj),
     lineas: detalle,
   };
 }
@@ -76,7 +76,7 @@ function cuadrarLineas({ lineas, ...parte }: ParteValorizada): LineaParte[] {
   });
   const cuadrada = { ...lineas[mayor]! };
   for (const c of REPARTIDOS) {
-    cuadrada[c] = R2(cuadrada[c] + parte[c] - lineas.reduce((s, l) => s + l[c], 0));
+    cuadrada[c] = r2(cuadrada[c] + parte[c] - lineas.reduce((s, l) => s + l[c], 0));
   }
   return lineas.with(mayor, cuadrada);
 }
@@ -98,11 +98,11 @@ export function cuadroPartes(
   const principal = partes.find(p => p.tipo === "OP");
   if (principal) {
     for (const m of ["cd", ...REPARTIDOS] as const) {
-      principal[m] = R2(principal[m] + calendario[m] - partes.reduce((s, p) => s + p[m], 0));
+      principal[m] = r2(principal[m] + calendario[m] - partes.reduce((s, p) => s + p[m], 0));
     }
   }
   for (const parte of partes) {
-    parte.v = R2(parte.cd + parte.gg + parte.ut);
+    parte.v = r2(parte.cd + parte.gg + parte.ut);
     parte.lineas = cuadrarLineas(parte);
   }
   return partes;

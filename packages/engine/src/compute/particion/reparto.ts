@@ -1,5 +1,5 @@
 // Cómo se llena cada partida: sus documentos en orden, y el costo directo de la partida sin perder un céntimo.
-import { R2, xround } from "../../util/round";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import { NAE } from "../../util/xl";
 import type { Anteriores } from "./historia";
 import type { Porcion, SegmentoParte } from "./segmentos";
@@ -10,7 +10,7 @@ export type Segmentos = readonly SegmentoParte[];
 export type Recibir = (s: SegmentoParte, porcion: Porcion) => void;
 
 /** Restar una cantidad de otra parecida deja un error que, por su precio, cambia un céntimo. */
-const resta = (a: number, b: number): number => (b === 0 ? a : xround(a - b, 9));
+const resta = (a: number, b: number): number => (b === 0 ? a : roundHalfAwayFromZero(a - b, 9));
 
 /** Llena los tramos en orden; lo que pasa de todos ellos no se atribuye. */
 function llenar(segmentos: Segmentos, cantidad: number): number[] {
@@ -22,10 +22,11 @@ function llenar(segmentos: Segmentos, cantidad: number): number[] {
   });
 }
 
-const diferencia = (ahora: number, antes: number): number => (ahora === antes ? 0 : xround(ahora - antes, 6));
+const diferencia = (ahora: number, antes: number): number =>
+  ahora === antes ? 0 : roundHalfAwayFromZero(ahora - antes, 6);
 
 const costo = (s: SegmentoParte, ahora: number, antes: number): number =>
-  ahora === antes ? 0 : R2(R2(ahora * s.pu) - R2(antes * s.pu));
+  ahora === antes ? 0 : r2(r2(ahora * s.pu) - r2(antes * s.pu));
 
 /** El tramo que se lleva la diferencia de redondeo de la partida. */
 function quienAjusta(segmentos: Segmentos, porciones: readonly Porcion[]): Porcion {
@@ -44,10 +45,10 @@ function repartirEntreVarios(
     const [acum, previo] = [ahora[i]!, antes[i]!];
     return { cant: diferencia(acum, previo), cd: costo(s, acum, previo), acum };
   });
-  const resto = R2(cd - porciones.reduce((s, p) => s + p.cd, 0));
+  const resto = r2(cd - porciones.reduce((s, p) => s + p.cd, 0));
   if (resto !== 0) {
     const ajusta = quienAjusta(segmentos, porciones);
-    ajusta.cd = R2(ajusta.cd + resto);
+    ajusta.cd = r2(ajusta.cd + resto);
   }
   return porciones;
 }
@@ -61,7 +62,7 @@ function porcionUnica(
   const hasta = (cantidad: number) => Math.min(Math.max(0, cantidad), s.limite);
   const acum = hasta(qn);
   const previo = anteriores ? (anteriores.get(s.id) ?? 0) : hasta(qant);
-  return { cant: diferencia(acum, previo), cd: R2(cd), acum };
+  return { cant: diferencia(acum, previo), cd: r2(cd), acum };
 }
 
 export function repartirValorizado(

@@ -2,6 +2,7 @@
 // tramo lleva sus propias tasas y su fórmula de reajuste.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { clave, texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import type {
   CalcContrato,
   CalcModificacion,
@@ -10,7 +11,6 @@ import type {
   FilaEntrada,
   FilaModificacion,
 } from "../../tipos";
-import { R2 } from "../../util/round";
 import { eq, isnum, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { FORMULA_BASE, formulaPorSubp } from "../formulas";
@@ -183,7 +183,7 @@ function costoPorDocumento(
 ): Map<string, number> {
   const costos = new Map<string, number>();
   const cargar = (doc: string, monto: number) =>
-    costos.set(clave(doc), (costos.get(clave(doc)) ?? 0) + R2(monto));
+    costos.set(clave(doc), (costos.get(clave(doc)) ?? 0) + r2(monto));
   for (const f of contrato) {
     if (!isnum(f.pu)) continue;
     for (const c of cambios.get(clave(f.cod)) ?? []) {

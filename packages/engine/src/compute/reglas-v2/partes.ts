@@ -1,6 +1,6 @@
 // Lo que las tasas propias de cada parte del contrato cambian en la valorización.
+import { r2 } from "@marevia/shared/base/round";
 import type { CalcAvances, FilaAvance } from "../../tipos";
-import { R2 } from "../../util/round";
 import { cell, chk, type NAE, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import {
@@ -72,7 +72,7 @@ export function ajusteUtV2(ctx: Ctx, contratado: Contratado, ejecutado: Ejecutad
 export function valorPrincipalV2(ctx: Ctx, contratado: Contratado, ejecutado: Ejecutado): PorPeriodo {
   return n => {
     const principales = partesDelPeriodo(ctx, contratado, ejecutado, n).filter(p => p.tipo === "OP");
-    return R2(sumar(principales, p => 1 + p.tg + p.tu));
+    return r2(sumar(principales, p => 1 + p.tg + p.tu));
   };
 }
 
@@ -83,7 +83,7 @@ function ajusteVigente(ctx: Ctx, contratado: Contratado, cual: "tg" | "tu"): num
   return ctx.memoria.etapa(`partes.vigente.${cual}`, [segmentos, general], () => {
     let ajuste = 0;
     for (const suyos of segmentos)
-      for (const s of suyos) if (s[cual] !== general) ajuste += R2(s.limite * s.pu) * (s[cual] - general);
+      for (const s of suyos) if (s[cual] !== general) ajuste += r2(s.limite * s.pu) * (s[cual] - general);
     return ajuste;
   });
 }

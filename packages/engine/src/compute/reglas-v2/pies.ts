@@ -1,10 +1,10 @@
 // El pie del presupuesto cuando cada subpresupuesto lleva sus propias tasas.
 
 import { clave } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import { PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo/rotulos";
 import { eligio } from "../../entrada";
 import type { Celda, ColumnaPresupuesto } from "../../tipos";
-import { R2 } from "../../util/round";
 import { cell, isErr, isnum, NAE, num2, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { type Contratado, particionContrato } from "../particion";
@@ -81,12 +81,12 @@ export const gruposPieVigente = (ctx: Ctx, contratado: Contratado): Pies =>
 
 /** El impuesto es la suma del de cada pie, no el del subtotal. */
 export function presColSumaSubp(ctx: Ctx, cd: Celda, pies: Pies): ColumnaPresupuesto {
-  const grupos = [...pies.values()].map(p => ({ cd: R2(p.cd), gg: R2(p.gg), ut: R2(p.ut) }));
-  const total = (monto: (p: Pie) => number) => R2(grupos.reduce((s, p) => s + monto(p), 0));
+  const grupos = [...pies.values()].map(p => ({ cd: r2(p.cd), gg: r2(p.gg), ut: r2(p.ut) }));
+  const total = (monto: (p: Pie) => number) => r2(grupos.reduce((s, p) => s + monto(p), 0));
   const { pIGV } = ctx.P;
   const gg = isErr(cd) ? NAE : total(p => p.gg);
   const ut = isErr(cd) ? NAE : total(p => p.ut);
-  const sub = cell(() => R2(num2(cd) + num2(gg) + num2(ut)));
-  const igv = isnum(pIGV) ? total(p => R2((p.cd + p.gg + p.ut) * pIGV)) : NAE;
-  return { cd, gg, ut, sub, igv, tot: cell(() => R2(num2(sub) + num2(igv))) };
+  const sub = cell(() => r2(num2(cd) + num2(gg) + num2(ut)));
+  const igv = isnum(pIGV) ? total(p => r2((p.cd + p.gg + p.ut) * pIGV)) : NAE;
+  return { cd, gg, ut, sub, igv, tot: cell(() => r2(num2(sub) + num2(igv))) };
 }

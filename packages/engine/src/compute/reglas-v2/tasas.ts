@@ -1,6 +1,6 @@
 // Tasas propias de cada partida del contrato y el reajuste de una base.
+import { r2 } from "@marevia/shared/base/round";
 import type { Celda, FilaContrato } from "../../tipos";
-import { R2 } from "../../util/round";
 import { eq, exigir, isnum, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { utilidadPropiaAplica } from "../reglas-regimen";
@@ -31,7 +31,7 @@ export function tasasDeFila(ctx: Ctx, contrato: readonly FilaContrato[]): TasasD
 }
 
 export function reajusteDeFormula(base: number, k: Celda | undefined): number {
-  return base === 0 ? 0 : R2(base * (exigir(k) - 1));
+  return base === 0 ? 0 : r2(base * (exigir(k) - 1));
 }
 
 /** El reajuste se calcula sobre el costo directo y no sobre la valorización. */

@@ -1,5 +1,6 @@
 // La hoja de reajuste: los monomios, sus términos y el K de cada período.
 import { clave } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import type {
   Celda,
   FormulaAdicional,
@@ -8,7 +9,6 @@ import type {
   ResultadoReajuste,
   Valor,
 } from "../../tipos";
-import { R2 } from "../../util/round";
 import { cell, esPositivo, isnum, oNum, oTxt, ROUND, siNumero } from "../../util/xl";
 import { leerPartesCierre } from "../bases-cierre";
 import { cierreGuardado } from "../cerrados";
@@ -27,7 +27,7 @@ function reajusteCerrado(ctx: Ctx, per: number, key: string, base: number, vigen
   const lineas = leerPartesCierre(cierre)?.flatMap(parte => parte.lineas);
   const guardado = unica
     ? siNumero(cierre.rad as Celda)
-    : lineas && R2(lineas.reduce((s, l) => (clave(l.formula) === clave(key) ? s + siNumero(l.reaj) : s), 0));
+    : lineas && r2(lineas.reduce((s, l) => (clave(l.formula) === clave(key) ? s + siNumero(l.reaj) : s), 0));
   if (guardado === undefined) return null;
   const sinCambio = isnum(vigente) && reajusteDeFormula(base, vigente) === guardado;
   const k = sinCambio ? vigente : ROUND(1 + guardado / base, 3);

@@ -1,9 +1,9 @@
 // Los saldos de la liquidación: lo valorizado en períodos cerrados, lo cobrado y lo que falta descontar.
 
 import { texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import type { Opcion } from "@marevia/shared/catalogo";
 import type { Celda, EjecutadoAbierto, FilaReajusteDiferido, PagoDelPeriodo } from "../../../tipos";
-import { R2 } from "../../../util/round";
 import { eq, isnum, N, num2, SUM, siNumero } from "../../../util/xl";
 import { ejecutadoPorPeriodo } from "../../avances";
 import { cierreGuardado } from "../../cerrados";
@@ -27,13 +27,13 @@ export interface DatosLiquidacion extends ObraValorizada {
   incentivo: Celda;
 }
 
-export const conIgv = (ctx: Ctx, monto: number): number => R2(monto * (1 + num2(ctx.P.pIGV)));
+export const conIgv = (ctx: Ctx, monto: number): number => r2(monto * (1 + num2(ctx.P.pIGV)));
 
 /** El costo directo de los meses que siguen abiertos, también de los que están después del período de corte. */
 export function ejecutadoAbierto(ctx: Ctx, d: DatosLiquidacion): EjecutadoAbierto[] {
   const ejecutado = [...ejecutadoPorPeriodo(ctx, d.calcAvances)].sort(([a], [b]) => a - b);
   return ejecutado.flatMap(([per, monto]) => {
-    const cd = isnum(monto) ? R2(monto) : 0;
+    const cd = isnum(monto) ? r2(monto) : 0;
     return cd === 0 || d.calendario[per - 1]?.estado === "Cerrado" ? [] : [{ per, cd }];
   });
 }
@@ -51,10 +51,10 @@ export const penalidadesDeObra = (ctx: Ctx, d: DatosLiquidacion): ResultadoPenal
   penalidades(ctx, () => d.totalVigente, ultimoMes(ctx, d));
 
 export const penEnValorizaciones = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
-  R2(SUM(calendario.filter(f => f.estado === "Cerrado").map(f => siNumero(cierreGuardado(ctx, f.per)?.pen))));
+  r2(SUM(calendario.filter(f => f.estado === "Cerrado").map(f => siNumero(cierreGuardado(ctx, f.per)?.pen))));
 
 export const penPorDescontar = (ctx: Ctx, d: DatosLiquidacion): number =>
-  R2(penalidadesDeObra(ctx, d).aplicadas - penEnValorizaciones(ctx, d));
+  r2(penalidadesDeObra(ctx, d).aplicadas - penEnValorizaciones(ctx, d));
 
 /** Una penalidad que se descuenta antes del IGV también baja el impuesto. */
 export const penPorDescontarSaldo = (ctx: Ctx, d: DatosLiquidacion): number =>
@@ -66,7 +66,7 @@ export const reajusteDiferido = (ctx: Ctx, d: DatosLiquidacion): FilaReajusteDif
 
 /** Lo que al total de las valorizaciones cerradas le quita el reajuste que no pagaron. */
 export const reajusteSinPagar = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
-  R2(
+  r2(
     SUM(
       calendario
         .filter(f => f.estado === "Cerrado" && cierreGuardado(ctx, f.per)?.reaj_dif === "Sí")
@@ -76,7 +76,7 @@ export const reajusteSinPagar = (ctx: Ctx, { calendario }: DatosLiquidacion): nu
 
 /** Lo que a ese total le quitan las penalidades que bajaron el IGV. */
 export const penAntesDelIgv = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
-  R2(
+  r2(
     -SUM(
       calendario.map(f => {
         const cierre = f.estado === "Cerrado" && cierreGuardado(ctx, f.per);
@@ -91,7 +91,7 @@ export function amortPendienteConIgv(ctx: Ctx, { calendario }: DatosLiquidacion)
     pendienteDeAmortizar(ctx, calendario, pAdDir, "adir") +
     pendienteDeAmortizar(ctx, calendario, pAdMat, "amat") +
     (ctx.v2 ? pendienteDeAmortizar(ctx, calendario, pAdAv, "aav") : 0);
-  return texto(ctx.input.proyecto.ad_con_igv) === "No" ? R2(pendiente) : conIgv(ctx, pendiente);
+  return texto(ctx.input.proyecto.ad_con_igv) === "No" ? r2(pendiente) : conIgv(ctx, pendiente);
 }
 
 export const dedReajPendiente = (ctx: Ctx, d: DatosLiquidacion): number =>
@@ -99,20 +99,20 @@ export const dedReajPendiente = (ctx: Ctx, d: DatosLiquidacion): number =>
 
 /** La retención por atraso que cambió con los índices definitivos y ninguna valorización puso al día. */
 export const retenidoPorIndices = ({ calendario }: DatosLiquidacion): number =>
-  R2(SUM(calendario.map(f => siNumero(f.drPend))));
+  r2(SUM(calendario.map(f => siNumero(f.drPend))));
 
 /** El saldo neto por cobrar cuando ya se cobró `cobrado`. */
 export function saldoSin(ctx: Ctx, d: DatosLiquidacion, cobrado: number): number {
   const neto = totalCerrado(ctx, d.calendario, "neto");
-  if (!ctx.v2) return R2(neto - cobrado);
+  if (!ctx.v2) return r2(neto - cobrado);
   const diferido = (reajusteDiferido(ctx, d) ?? []).reduce((s, f) => s + f.total, 0);
-  return R2(
+  return r2(
     neto +
       conIgv(ctx, N(ctx.P.pRegFinal)) +
-      R2(diferido) -
+      r2(diferido) -
       penPorDescontarSaldo(ctx, d) -
       amortPendienteConIgv(ctx, d) -
-      conIgv(ctx, R2(dedReajPendiente(ctx, d) + retenidoPorIndices(d))) -
+      conIgv(ctx, r2(dedReajPendiente(ctx, d) + retenidoPorIndices(d))) -
       cobrado,
   );
 }
@@ -138,7 +138,7 @@ export const igvRetenido = (d: DatosLiquidacion): PagoDelPeriodo[] =>
     const [retenido, abono] = [siNumero(f.rigv), siNumero(f.abono)];
     if (f.estado !== "Cerrado" || retenido <= 0 || abono <= 0) return [];
     const pagado = Math.max(0, cobradoPor(d, "Valorización", f.per) + cobradoPor(d, "Detracción", f.per));
-    const importe = R2(
+    const importe = r2(
       Math.min((retenido * pagado) / abono, Math.max(0, abono + retenido - pagado), retenido),
     );
     return importe === 0 ? [] : [{ per: f.per, importe }];
@@ -158,6 +158,6 @@ export function cobrado(ctx: Ctx, d: DatosLiquidacion): { valorizaciones: number
   const retenido = ctx.v2 ? igvRetenido(d).reduce((s, { importe }) => s + importe, 0) : 0;
   const antes = COBROS_DE_VALORIZACIONES.reduce((s, concepto) => s + cobradoPor(d, concepto), retenido);
   const final = cobradoPor(d, "Liquidación");
-  const aplicado = ctx.v2 ? R2(haciaCero(final, saldoSin(ctx, d, antes))) : final;
-  return { valorizaciones: antes + aplicado, otros: R2(final - aplicado) };
+  const aplicado = ctx.v2 ? r2(haciaCero(final, saldoSin(ctx, d, antes))) : final;
+  return { valorizaciones: antes + aplicado, otros: r2(final - aplicado) };
 }

@@ -1,8 +1,8 @@
 // Si la liquidación está conciliada y, si no, qué falta.
 import { texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import { cita } from "@marevia/shared/norma/regimen";
 import type { Celda } from "../../../tipos";
-import { R2 } from "../../../util/round";
 import { esPositivo, FIXED, N, num2 } from "../../../util/xl";
 import type { Ctx } from "../../ctx";
 import { provisionalesSinResolver, regularizacionesPendientes } from "../../regularizaciones";
@@ -30,7 +30,7 @@ function regularizacionPendiente(ctx: Ctx, { calendario }: DatosLiquidacion, pro
   const n = origenes.length;
   if (n === 0) return NO_COINCIDE;
   const periodos = origenes.map(r => r.per).join(", ");
-  const suma = FIXED(R2(origenes.reduce((s, r) => s + r.monto, 0)), 2);
+  const suma = FIXED(r2(origenes.reduce((s, r) => s + r.monto, 0)), 2);
   const detalle = `${n === 1 ? "período" : "períodos"} ${periodos}; ${suma}`;
   const registrada = N(ctx.P.pRegFinal);
   if (registrada !== 0) {

@@ -1,11 +1,11 @@
 // Comprobaciones que aparecen según cómo se reajusta la obra.
 
 import { texto } from "@marevia/shared/base/leer";
+import { r2 } from "@marevia/shared/base/round";
 import { esFormulaDeSubpresupuestos, nombreFormula } from "@marevia/shared/cierres/formulas";
 import { cita } from "@marevia/shared/norma/regimen";
 import type { FilaEntrada } from "../../../entrada";
 import type { FormulaAdicional } from "../../../tipos";
-import { R2 } from "../../../util/round";
 import { eq, esPositivo, FIXED, iferror, isnum } from "../../../util/xl";
 import { type Ctx, conReajuste, periodosValorizables } from "../../ctx";
 import { baseDelMes, enlaceIuValido, mesIndiceDelPeriodo, necesitaEnlaceV2 } from "../../enlace-iu";
@@ -87,7 +87,7 @@ export const ineiMesEjecutado: Situacion = (ctx, { calendario }) => {
   );
   const n = diferencias.length;
   if (n === 0) return null;
-  const total = R2(diferencias.reduce((s, d) => s + d.rsug, 0));
+  const total = r2(diferencias.reduce((s, d) => s + d.rsug, 0));
   const lista = diferencias.map(d => `P${d.per} ${FIXED(d.rsug, 2)}`).join(", ");
   const donde = ctx.reajDif
     ? "con el reajuste en la liquidación, entra sola en la liquidación"
