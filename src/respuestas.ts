@@ -11,6 +11,7 @@ import type { RespuestasNube } from "./main/ipc/nube";
 import type { RespuestasPlanos } from "./main/ipc/planos";
 import type { SERVICIOS } from "./main/ipc/servicios";
 import type { RespuestasActualizaciones } from "./main/nube/actualizaciones";
+import type { ConfigUsuario } from "./main/programa/ajustes";
 import type { RespuestasBiblioteca } from "./main/servicios/biblioteca/biblioteca";
 
 export type { Vistas } from "./main/puente/vistas";
@@ -20,7 +21,9 @@ type Servicios = typeof SERVICIOS;
 
 export type Respuestas = {
   readonly [C in keyof Servicios]: Awaited<ReturnType<Servicios[C]["atender"]>>;
-} & RespuestasActualizaciones &
+} & Readonly<Record<"app:settings:get" | "app:settings:set", ConfigUsuario>> &
+  Readonly<Record<"app:empresaLogo", ConfigUsuario | null>> &
+  RespuestasActualizaciones &
   RespuestasBiblioteca &
   RespuestasGaleria &
   RespuestasGestion &

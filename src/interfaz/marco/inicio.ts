@@ -3,21 +3,19 @@
 import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { perfilValido } from "@marevia/shared/programa/perfiles";
 import { normalizarConfigInternacional } from "@marevia/shared/texto/internacional";
+import type { Respuestas } from "../../respuestas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { type EstadoApp, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
 import { mostrarError } from "../nucleo/peticiones";
 import { accionDe, cumplida, escuchar, invocar, porRetirar } from "../nucleo/puente";
-import { type AjusteTema, elegirTema, vigilarTema } from "../nucleo/tema";
+import { elegirTema, vigilarTema } from "../nucleo/tema";
 
 const ANCHO_CON_ASISTENTE = 1600;
 
-/** Lo que la página usa de la configuración; cualquier clave puede faltar. */
-interface Ajustes extends Partial<Omit<EstadoApp, "tema">> {
-  tema?: AjusteTema;
-  iaPanelAbierto?: boolean;
-}
-
-const preferencias = (ajustes: Ajustes, prueba: boolean): Partial<EstadoApp> => ({
+const preferencias = (
+  ajustes: Partial<Respuestas["app:settings:get"]>,
+  prueba: boolean,
+): Partial<EstadoApp> => ({
   iaAbierto: ajustes.iaPanelAbierto ?? window.innerWidth >= ANCHO_CON_ASISTENTE,
   iaAncho: typeof ajustes.iaAncho === "number" ? ajustes.iaAncho : null,
   navPlegados: Array.isArray(ajustes.navPlegados) ? ajustes.navPlegados : null,
@@ -39,7 +37,7 @@ async function cargar(alModoPrueba: () => void, llegoObra: () => boolean) {
   try {
     const [obra, ajustes, prueba] = await Promise.all([
       invocar<EstadoObra>("obra:estado"),
-      invocar<Ajustes>("app:settings:get"),
+      invocar("app:settings:get"),
       modoPrueba,
     ]);
     // Lo que llegó por evento, o lo que el usuario ya eligió, es más nuevo que lo leído.

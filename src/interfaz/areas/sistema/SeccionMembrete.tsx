@@ -17,7 +17,7 @@ interface Props extends PropsSeccion {
 
 export function SeccionMembrete({ ajustes, cambiar, alCambiarLogo }: Props) {
   const cambiarLogo = async (datos: { accion?: "quitar" }) => {
-    const nuevos = await invocarConAviso<Ajustes>("app:empresaLogo", datos);
+    const nuevos = await invocarConAviso("app:empresaLogo", datos);
     if (nuevos) alCambiarLogo(nuevos);
   };
   return (
