@@ -1,7 +1,6 @@
 // La raíz de la página: arranca, reparte las pantallas y protege lo que se está escribiendo.
 
 import type { EstadoObra } from "@marevia/shared/programa/ipc";
-import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "@marevia/shared/programa/perfiles";
 import { type ComponentType, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { PantallaInicio } from "../areas/inicio/PantallaInicio";
 import { LateralIa } from "../ia/LateralIa";
@@ -21,7 +20,7 @@ import { invocar } from "../nucleo/puente";
 import { atenderAtajo } from "./atajos";
 import { BarraContexto } from "./BarraContexto";
 import { BarraEstado } from "./BarraEstado";
-import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA } from "./fichas";
+import { disponibleInternacional, FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA } from "./fichas";
 import { iniciarPagina } from "./inicio";
 import { LugarPantalla } from "./LugarPantalla";
 import { LimitePantalla } from "./limites";
@@ -95,18 +94,18 @@ function useAspecto() {
 }
 
 /** El modo internacional saca al usuario de las pantallas que no ofrece. */
-function useRutaInternacional({ id, grupo, padre }: FichaPantalla, abierta: boolean) {
+function useRutaInternacional({ id, grupo, padre, soloPeru }: FichaPantalla, abierta: boolean) {
   const internacional = useEstado(e => e.modoInternacional);
   const completa = useEstado(e => e.internacionalObraCompleta);
   useEffect(() => {
     if (!internacional) return;
-    if (PANTALLAS_SOLO_PERU.has(id)) {
+    if (soloPeru) {
       if (id === "cuaderno" && completa && abierta) navegarA("bitacora");
       else alInicio(abierta);
     } else if (!completa && grupo !== "sistema" && !disponibleInternacional(padre ?? id, false)) {
       alInicio(abierta);
     }
-  }, [internacional, completa, id, grupo, padre, abierta]);
+  }, [internacional, completa, id, grupo, padre, soloPeru, abierta]);
 }
 
 /**

@@ -1,10 +1,15 @@
 // Búsqueda de pantallas por su nombre o por lo que hacen.
 
-import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "@marevia/shared/programa/perfiles";
 import { normaliza } from "@marevia/shared/texto/valores";
 import { PESTANAS_BUSCABLES, type PestanaBuscable } from "../areas/gestion/titulos";
 import type { EstadoApp } from "../nucleo/estado";
-import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_NAV, tituloPantalla } from "./fichas";
+import {
+  disponibleInternacional,
+  FICHAS_PANTALLA,
+  type FichaPantalla,
+  GRUPOS_NAV,
+  tituloPantalla,
+} from "./fichas";
 
 type Contexto = Pick<EstadoApp, "obra" | "modoInternacional" | "internacionalObraCompleta">;
 
@@ -15,9 +20,9 @@ export function seOfrece(
   ficha: FichaPantalla,
   { modoInternacional, internacionalObraCompleta }: Omit<Contexto, "obra">,
 ): boolean {
-  const { id, padre = id } = ficha;
+  const { id, padre = id, soloPeru } = ficha;
   if (siempre(ficha) || !modoInternacional) return true;
-  return !PANTALLAS_SOLO_PERU.has(id) && disponibleInternacional(padre, internacionalObraCompleta);
+  return !soloPeru && disponibleInternacional(padre, internacionalObraCompleta);
 }
 
 const alcanzable = (ficha: FichaPantalla, contexto: Contexto): boolean =>

@@ -1,6 +1,7 @@
 // El registro de pantallas sin sus componentes: lo leen el menú, la búsqueda, las pestañas y los
 // enlaces, que así no dependen de las pantallas.
 
+import type { PerfilTrabajo } from "@marevia/shared/programa/perfiles";
 import { esModoInternacional } from "@marevia/shared/texto/internacional";
 import type { TipoReporte } from "../../respuestas";
 
@@ -50,6 +51,14 @@ export interface FichaPantalla {
   padre?: string;
   /** Fuera del menú; se llega por enlaces, pestañas o la búsqueda. */
   oculta?: boolean;
+  /** Está en las pestañas de esta otra, que la representa en el menú. */
+  hermana?: string;
+  /** El más sencillo con que el menú la lista; sin él, el del residente. */
+  perfil?: PerfilTrabajo;
+  /** Atada a normas o registros del Estado peruano. */
+  soloPeru?: true;
+  /** El modo internacional la ofrece, como las del presupuesto, sin la obra completa. */
+  basica?: true;
   sinObra?: boolean;
   icono?: string;
 }
@@ -75,62 +84,69 @@ const sistema = ficha("sistema");
 
 /** El orden es el del menú y el de la búsqueda. */
 export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
-  inicio("inicio", "Inicio", { ia: "general", oculta: true }),
-  inicio("proyecto", "Proyecto", { ia: "proyecto" }),
-  inicio("panel", "Panel", { ia: "panel", pdf: "informe" }),
-  inicio("gestion_guia", "Guía de gestión"),
+  inicio("inicio", "Inicio", { basica: true, ia: "general", oculta: true }),
+  inicio("proyecto", "Proyecto", { perfil: "Presupuesto", basica: true, ia: "proyecto" }),
+  inicio("panel", "Panel", { perfil: "Presupuesto", basica: true, ia: "panel", pdf: "informe" }),
+  inicio("gestion_guia", "Guía de gestión", { perfil: "Presupuesto" }),
 
-  presupuesto("subpresupuestos", "Subpresupuestos"),
-  presupuesto("recursos", "Recursos", { ia: "recursos" }),
-  presupuesto("mano_obra", "Mano de obra", { pdf: "mano_obra" }),
+  presupuesto("subpresupuestos", "Subpresupuestos", { perfil: "Empresa" }),
+  presupuesto("recursos", "Recursos", { perfil: "Presupuesto", ia: "recursos" }),
+  presupuesto("mano_obra", "Mano de obra", { perfil: "Presupuesto", pdf: "mano_obra" }),
   presupuesto("equipos_hm", "Costo horario de equipos (HM)", {
+    perfil: "Presupuesto",
     pdf: "equipos_hm",
     oculta: true,
     padre: "mano_obra",
   }),
-  presupuesto("cotizaciones", "Cotizaciones", { pdf: "cotizaciones" }),
-  presupuesto("partidas", "Partidas y APU", { ia: "partidas", pdf: "fichas" }),
-  presupuesto("metrados", "Metrados", { ia: "metrados", pdf: "metrados" }),
+  presupuesto("cotizaciones", "Cotizaciones", { perfil: "Empresa", pdf: "cotizaciones" }),
+  presupuesto("partidas", "Partidas y APU", { perfil: "Presupuesto", ia: "partidas", pdf: "fichas" }),
+  presupuesto("metrados", "Metrados", { perfil: "Presupuesto", ia: "metrados", pdf: "metrados" }),
   presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
-  presupuesto("gastos", "Gastos generales"),
-  presupuesto("presupuesto", "Presupuesto", { ia: "presupuesto", pdf: "presupuesto" }),
-  presupuesto("insumos", "Insumos", { ia: "insumos", pdf: "insumos" }),
-  presupuesto("polinomica", "Polinómica", { ia: "polinomica", pdf: "polinomica" }),
+  presupuesto("gastos", "Gastos generales", { perfil: "Empresa" }),
+  presupuesto("presupuesto", "Presupuesto", { perfil: "Presupuesto", ia: "presupuesto", pdf: "presupuesto" }),
+  presupuesto("insumos", "Insumos", { perfil: "Presupuesto", ia: "insumos", pdf: "insumos" }),
+  presupuesto("polinomica", "Polinómica", { perfil: "Presupuesto", ia: "polinomica", pdf: "polinomica" }),
 
-  contrato("contrato", "Contrato", { ia: "contrato" }),
-  contrato("garantias", "Garantías y oferta", { pdf: "garantias" }),
+  contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato" }),
+  contrato("garantias", "Garantías y oferta", { perfil: "Empresa", pdf: "garantias" }),
   contrato("gestion_plan", "Cronograma operativo", {
+    perfil: "Presupuesto",
+    basica: true,
     ayuda: "Secuencia constructiva CPM, ruta crítica y líneas base (Gantt)",
   }),
   contrato("programa", "Programación valorizada", {
+    perfil: "Presupuesto",
+    basica: true,
     ia: "programa",
     pdf: "caov",
     ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
   }),
-  contrato("modificaciones", "Modificaciones", { ia: "modificaciones" }),
-  contrato("ampliaciones", "Ampliaciones de plazo"),
+  contrato("modificaciones", "Modificaciones", { perfil: "Presupuesto", ia: "modificaciones" }),
+  contrato("ampliaciones", "Ampliaciones de plazo", { perfil: "Empresa" }),
 
   ficha("abastecimiento")("gestion_logistica", "Abastecimiento y almacén"),
 
-  ejecucion("gestion_operacion", "Operación y campo"),
+  ejecucion("gestion_operacion", "Operación y campo", { perfil: "Presupuesto" }),
   ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
   ejecucion("avances", "Avances", { ia: "avances" }),
-  ejecucion("calidad", "Controles de calidad", { pdf: "calidad" }),
+  ejecucion("calidad", "Controles de calidad", { perfil: "Empresa", pdf: "calidad" }),
   ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora" }),
-  ejecucion("cuaderno", "Cuaderno", { ia: "cuaderno", pdf: "cuaderno" }),
-  ejecucion("galeria", "Galería de fotos"),
+  ejecucion("cuaderno", "Cuaderno", { hermana: "bitacora", soloPeru: true, ia: "cuaderno", pdf: "cuaderno" }),
+  ejecucion("galeria", "Galería de fotos", { perfil: "Presupuesto" }),
 
   control("calendario", "Curva S y calendario", {
+    perfil: "Presupuesto",
+    basica: true,
     ia: "calendario",
     pdf: "calendario",
     ayuda: "Curva S unificada (mensual contractual y semanal de campo) y calendario valorizado",
     palabras: "curva semanal",
   }),
   control("gestion_direccion", "Dirección de obra"),
-  control("iu", "Índices IU", { ia: "indices" }),
-  control("reajuste", "Reajuste", { ia: "reajuste", pdf: "reajuste" }),
+  control("iu", "Índices IU", { perfil: "Presupuesto", ia: "indices" }),
+  control("reajuste", "Reajuste", { perfil: "Presupuesto", ia: "reajuste", pdf: "reajuste" }),
   control("valorizacion", "Valorización", { ia: "valorizacion", pdf: "valorizacion" }),
-  control("penalidades", "Penalidades", { pdf: "penalidades" }),
+  control("penalidades", "Penalidades", { perfil: "Empresa", pdf: "penalidades" }),
   control("costos", "Costos", { ia: "costos" }),
   control("cobros", "Cobros", { ia: "cobros" }),
   control("informe", "Informes del período", {
@@ -139,11 +155,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ayuda: "Resumen ejecutivo del período e Informe mensual del residente",
   }),
   control("informe_residente", "Informe del residente", {
+    hermana: "informe",
     ia: "informe",
     ayuda: "Informe mensual estructurado de residencia con anexos",
   }),
-  control("infobras", "INFOBRAS y Formato 12-B", { pdf: "f12b" }),
-  control("revision", "Revisión", { ia: "revision" }),
+  control("infobras", "INFOBRAS y Formato 12-B", { perfil: "Empresa", soloPeru: true, pdf: "f12b" }),
+  control("revision", "Revisión", { perfil: "Presupuesto", ia: "revision" }),
 
   cierre("cierre", "Cierre de períodos", {
     ia: "cierre",
@@ -151,10 +168,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ayuda: "Cerrar período, historial de cierres y detalle congelado por partida",
   }),
   cierre("cierres", "Cierres", {
+    hermana: "cierre",
     ia: "cierres",
     ayuda: "Listado resumen de períodos cerrados y abiertos",
   }),
   cierre("cierredetalle", "Detalle de cierres", {
+    hermana: "cierre",
     ia: "detalle_cierres",
     ayuda: "Partidas y montos congelados en cada período cerrado",
   }),
@@ -167,17 +186,25 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ayuda: "Expediente F-01, liquidación económica final y constatación física",
   }),
   cierre("constatacion", "Constatación física e inventario", {
+    hermana: "liq_contrato",
     pdf: "acta_constatacion",
     ayuda: "Acta de constatación física e inventario ante resolución contractual",
   }),
   cierre("liquidacion", "Liquidación económica", {
+    hermana: "liq_contrato",
     ia: "liquidacion",
     pdf: "liquidacion",
     ayuda: "Cálculo económico final del saldo a favor o a cargo del contratista",
   }),
   cierre("registro", "Registro", { ia: "registro" }),
 
-  ficha("consulta")("normativa", "Normativa", { ia: "general", sinObra: true, icono: "libro" }),
+  ficha("consulta")("normativa", "Normativa", {
+    perfil: "Presupuesto",
+    soloPeru: true,
+    ia: "general",
+    sinObra: true,
+    icono: "libro",
+  }),
 
   sistema("nube", "Nube y sincronización", { ia: "general", icono: "nube" }),
   sistema("actualizaciones", "Actualizaciones", { ia: "general", icono: "bajar" }),
@@ -189,6 +216,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda" }),
 ];
+
+/** Si el modo internacional ofrece la pantalla; sin obra completa se queda en el presupuesto. */
+export function disponibleInternacional(pantalla: string, obraCompleta: boolean): boolean {
+  const { soloPeru, grupo, basica } = FICHAS_PANTALLA.find(({ id }) => id === pantalla)!;
+  return !soloPeru && (obraCompleta || grupo === "presupuesto" || basica === true);
+}
 
 interface GrupoPestanas {
   id: string;

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
 import { buscarPantallas, buscarPestanas, leyendaPantalla, porSuNombre } from "./busqueda";
 import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";
-import { gruposListados, pantallaVisible, plegarGrupos } from "./plegado";
+import { gruposListados, listada, plegarGrupos } from "./plegado";
 
 const ficha = (id: string) => FICHAS_PANTALLA.find(f => f.id === id)!;
 const peru = {
@@ -22,7 +22,7 @@ it.each([
   ["Empresa", "penalidades", "panel", true],
   ["Empresa", "cierres", "cierres", false],
 ] as const)("con el perfil %s, %s en el menú desde %s: %s", (perfil, id, actual, visible) => {
-  expect(pantallaVisible(id, perfil, false, actual, false, false)).toBe(visible);
+  expect(listada(ficha(id), ficha(actual), { ...peru, perfilTrabajo: perfil })).toBe(visible);
 });
 
 it.each([
@@ -33,7 +33,12 @@ it.each([
   ["cierres", true, false],
 ])("en modo internacional, %s con obra completa %s: %s", (id, completa, visible) => {
   // El perfil no interviene.
-  expect(pantallaVisible(id, "Presupuesto", false, id, true, completa)).toBe(visible);
+  const contexto = {
+    perfilTrabajo: "Presupuesto",
+    modoInternacional: true,
+    internacionalObraCompleta: completa,
+  } as const;
+  expect(listada(ficha(id), ficha(id), { ...peru, ...contexto })).toBe(visible);
 });
 
 it("sin obra solo queda la consulta", () => {

@@ -1,15 +1,15 @@
 // Qué grupos lista el menú y cuáles pliega para caber en la ventana.
 
+import { PERFILES } from "@marevia/shared/programa/perfiles";
+import type { EstadoApp } from "../nucleo/estado";
 import {
   disponibleInternacional,
-  HERMANAS_SECUNDARIAS,
-  PADRE_HERMANA,
-  type PerfilTrabajo,
-  PRESUPUESTO,
-  RESIDENTE,
-} from "@marevia/shared/programa/perfiles";
-import type { EstadoApp } from "../nucleo/estado";
-import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA, GRUPOS_NAV, type GrupoNav } from "./fichas";
+  FICHAS_PANTALLA,
+  type FichaPantalla,
+  GRUPOS_CON_OBRA,
+  GRUPOS_NAV,
+  type GrupoNav,
+} from "./fichas";
 
 // Las medidas que da la hoja de estilos del menú.
 const ALTO_TITULO = 36;
@@ -23,44 +23,29 @@ export interface GrupoListado {
 }
 
 /** La pantalla que representa a otra en el menú. */
-export const representante = ({ id, padre }: Pick<FichaPantalla, "id" | "padre">): string =>
-  padre ?? PADRE_HERMANA[id] ?? id;
-
-/** Si el menú lista la pantalla. `actual` es el padre de la que se muestra, o ella misma si no lo tiene. */
-export function pantallaVisible(
-  id: string,
-  perfil: PerfilTrabajo,
-  mostrarTodas: boolean,
-  actual: string,
-  internacional: boolean,
-  obraCompleta: boolean,
-): boolean {
-  if (internacional) return disponibleInternacional(id, obraCompleta, HERMANAS_SECUNDARIAS);
-  if (HERMANAS_SECUNDARIAS.has(id)) return false;
-  if (mostrarTodas || perfil === "Empresa" || id === actual) return true;
-  return (perfil === "Presupuesto" ? PRESUPUESTO : RESIDENTE).has(id);
-}
+export const representante = ({ id, padre, hermana }: FichaPantalla): string => padre ?? hermana ?? id;
 
 type Contexto = Pick<
   EstadoApp,
   "perfilTrabajo" | "mostrarTodas" | "modoInternacional" | "internacionalObraCompleta"
 >;
 
-export function gruposListados(actual: FichaPantalla, abierta: boolean, contexto: Contexto): GrupoListado[] {
-  const visible = ({ id, oculta }: FichaPantalla) =>
-    !oculta &&
-    pantallaVisible(
-      id,
-      contexto.perfilTrabajo,
-      contexto.mostrarTodas,
-      actual.padre ?? actual.id,
-      contexto.modoInternacional,
-      contexto.internacionalObraCompleta,
-    );
-  return GRUPOS_NAV.filter(({ id }) => id !== "sistema" && (abierta || !GRUPOS_CON_OBRA.has(id)))
-    .map(grupo => ({ ...grupo, pantallas: FICHAS_PANTALLA.filter(f => f.grupo === grupo.id && visible(f)) }))
-    .filter(({ pantallas }) => pantallas.length > 0);
+/** Si el menú lista la pantalla mientras se muestra `actual`. */
+export function listada(ficha: FichaPantalla, actual: FichaPantalla, contexto: Contexto): boolean {
+  const { id, oculta, hermana, perfil = "Residente" } = ficha;
+  if (oculta || hermana) return false;
+  if (contexto.modoInternacional) return disponibleInternacional(id, contexto.internacionalObraCompleta);
+  const alcanza = PERFILES.indexOf(contexto.perfilTrabajo) >= PERFILES.indexOf(perfil);
+  return alcanza || contexto.mostrarTodas || id === (actual.padre ?? actual.id);
 }
+
+export const gruposListados = (actual: FichaPantalla, abierta: boolean, contexto: Contexto): GrupoListado[] =>
+  GRUPOS_NAV.filter(({ id }) => id !== "sistema" && (abierta || !GRUPOS_CON_OBRA.has(id)))
+    .map(grupo => ({
+      ...grupo,
+      pantallas: FICHAS_PANTALLA.filter(f => f.grupo === grupo.id && listada(f, actual, contexto)),
+    }))
+    .filter(({ pantallas }) => pantallas.length > 0);
 
 /** Pliega los grupos más alejados del actual, nunca el actual, hasta que la lista quepa. */
 export function plegarGrupos(

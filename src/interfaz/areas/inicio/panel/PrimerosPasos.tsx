@@ -1,9 +1,9 @@
 // La lista con que una obra nueva llega a valorizarse, con el paso que toca resaltado.
 
-import { disponibleInternacional } from "@marevia/shared/programa/perfiles";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
+import { disponibleInternacional } from "../../../marco/fichas";
 import { navegarA, useEstado } from "../../../nucleo/estado";
 import { PASOS_INICIALES } from "../../../textos/inicio";
 import type { DatosPanel } from "./datos";
