@@ -93,7 +93,6 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("recursos", "Recursos", { perfil: "Presupuesto", ia: "recursos" }),
   presupuesto("mano_obra", "Mano de obra", { perfil: "Presupuesto", pdf: "mano_obra" }),
   presupuesto("equipos_hm", "Costo horario de equipos (HM)", {
-    perfil: "Presupuesto",
     pdf: "equipos_hm",
     oculta: true,
     padre: "mano_obra",
