@@ -13,8 +13,8 @@ interface Partida {
 
 const SANGRIA_PX = 10;
 
-/** Las tres primeras siguen a la vista al desplazarse a los lados. */
-export const COLUMNAS_FIJAS = 3;
+/** Las dos primeras siguen a la vista al desplazarse a los lados. */
+export const COLUMNAS_FIJAS = 2;
 
 const itemDe = ({ item }: Partida): string => textoCadena(item);
 /** Muchas obras usan el ítem como código, y al importar se forma con él: se escribe una sola vez. */
@@ -24,11 +24,24 @@ const codigoDe = ({ item, cod }: Partida): string => {
 };
 
 export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
-  { titulo: "Ítem", campo: "item", texto: itemDe, ancho: 92 },
-  { titulo: "Código", campo: "cod", celda: codigoDe, texto: codigoDe, ancho: 90 },
+  {
+    titulo: "Ítem",
+    ayuda: "Debajo, el código de las partidas que tienen otro.",
+    celda: partida => (
+      <>
+        {itemDe(partida)}
+        <div className="tenue">{codigoDe(partida)}</div>
+      </>
+    ),
+    texto: partida => {
+      const [item, codigo] = [itemDe(partida), codigoDe(partida)];
+      return codigo.length > item.length ? codigo : item;
+    },
+    ancho: 110,
+  },
   {
     titulo: "Descripción",
-    ancho: 190,
+    ancho: 250,
     crecer: true,
     celda: ({ desc, _nivel = 1 }) => (
       <div
