@@ -1,7 +1,6 @@
 // Los pocos céntimos que mueve disolver una subpartida se devuelven a la partida.
-import { r2 } from "@marevia/shared/base/round";
 import type { RecursoS10 } from "./s10-catalogo";
-import { R4 } from "./s10-celdas";
+import { R2, R4 } from "./s10-celdas";
 import type { AnalisisEnCurso, LineaEnCurso } from "./s10-partida";
 
 interface Candidata {
@@ -21,7 +20,7 @@ function candidatas({ lineas }: AnalisisEnCurso): Candidata[] {
   for (const [recurso, linea] of lineas) {
     const { precio } = recurso;
     if (linea.met !== "Cantidad" || precio === null || precio <= 0) continue;
-    todas.push({ recurso, linea, precio, parcial: r2(linea.cant * precio) });
+    todas.push({ recurso, linea, precio, parcial: R2(linea.cant * precio) });
   }
   const orden = ({ recurso, precio }: Candidata) =>
     Number(recurso.tipo === "Mano de obra") * 2 + Number(precio > CARO);
@@ -30,13 +29,13 @@ function candidatas({ lineas }: AnalisisEnCurso): Candidata[] {
 
 /** Lleva el precio del análisis al de S10, si la diferencia es de redondeo. */
 export function ajustarAS10(analisis: AnalisisEnCurso, puS10: number): void {
-  const diferencia = () => r2(puS10 - analisis.costo().pu);
+  const diferencia = () => R2(puS10 - analisis.costo().pu);
   const inicial = diferencia();
   if (puS10 <= 0 || inicial === 0 || Math.abs(inicial) > Math.max(2, 0.02 * puS10)) return;
 
   const todas = candidatas(analisis);
   for (const { linea, precio, parcial } of todas) {
-    const buscado = r2(parcial + inicial);
+    const buscado = R2(parcial + inicial);
     if (buscado < 0) continue;
     const antes = linea.cant;
     for (const paso of CERCANAS) {

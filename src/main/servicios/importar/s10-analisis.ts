@@ -1,7 +1,7 @@
 // De lo leído en un libro de S10 a las filas de la obra: recursos, partidas y sus análisis.
-import { r2 } from "@marevia/shared/base/round";
 import { ajustarAS10 } from "./s10-ajuste";
 import { CatalogoS10, IMPORTADO, type RecursoS10 } from "./s10-catalogo";
+import { R2 } from "./s10-celdas";
 import {
   type Especialidad,
   type EsquemaCodigosS10,
@@ -130,11 +130,11 @@ export function* rearmarPresupuesto(
   const analizar = (cod: string, fila: FilaPresupuestoS10, bloque: BloqueApuS10): number => {
     const enCurso = new AnalisisEnCurso(subpartidas, rendimientoDe(bloque), bloque.lineas);
     if (enCurso.lineas.size === 0) return ponerPrecioDirecto(cod, fila);
-    const puS10 = r2(fila.pu);
+    const puS10 = R2(fila.pu);
     if (enCurso.conSubpartidas) ajustarAS10(enCurso, puS10);
     anotarLineas(cod, enCurso.lineas);
     const { pu } = enCurso.costo();
-    const diferencia = Math.abs(r2(pu - puS10));
+    const diferencia = Math.abs(R2(pu - puS10));
     if (diferencia >= 0.01 && diferencia <= 0.05) {
       ajustadas++;
       mayorAjuste = Math.max(mayorAjuste, diferencia);
@@ -151,7 +151,7 @@ export function* rearmarPresupuesto(
       und,
     });
     anotarLineas(cod, new Map([[recurso, { met: "Cantidad", cant: 1 }]]));
-    return r2(pu);
+    return R2(pu);
   };
 
   for (const fila of presupuesto) {
@@ -170,10 +170,10 @@ export function* rearmarPresupuesto(
     const rendimiento = conLineas ? rendimientos(rendimientoDe(bloque)) : { jor: 8 };
     partidas.push({ item, tipo: "Partida", cod, desc, und, ...rendimiento, metd: metrado, ord });
     const puCalc = conLineas ? analizar(cod, fila, bloque) : ponerPrecioDirecto(cod, fila);
-    const parcial = r2((metrado ?? 0) * puCalc);
-    cdCalculado = r2(cdCalculado + parcial);
+    const parcial = R2((metrado ?? 0) * puCalc);
+    cdCalculado = R2(cdCalculado + parcial);
     if (muestra.length < MAX_MUESTRA) {
-      muestra.push({ item, cod, desc, und, metrado, parcial, puS10: r2(pu), puCalc });
+      muestra.push({ item, cod, desc, und, metrado, parcial, puS10: R2(pu), puCalc });
     }
   }
   const recursos = catalogo.recursos.map((recurso, i) => ({ ...recurso, ord: i + 1 }));

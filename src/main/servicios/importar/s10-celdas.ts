@@ -1,7 +1,7 @@
 // Las celdas de un libro de S10. Las fórmulas que llegan sin resultado guardado se calculan aquí, solo en las
 // pocas formas que S10 escribe.
 import { texto } from "@marevia/shared/base/leer";
-import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import { parseNumero } from "@marevia/shared/texto/valores";
 import type { HojaLibro, ValorCelda } from "../leer-libro";
 
@@ -16,6 +16,7 @@ export interface LectorS10 {
 
 // ——— Redondeos de S10: los mismos con que el motor calcula después sus partidas ———
 
+export const R2 = r2;
 export const R4 = (x: number): number => roundHalfAwayFromZero(x, 4);
 export const R8 = (x: number): number => roundHalfAwayFromZero(x, 8);
 

@@ -1,7 +1,6 @@
 // Un libro como los que exporta S10, con precios hechos a su manera: cada parcial al céntimo.
-import { r2 } from "@marevia/shared/base/round";
 import type { CeldaDePrueba } from "../libro-de-prueba";
-import { R4 } from "./s10-celdas";
+import { R2, R4 } from "./s10-celdas";
 
 type Fila = CeldaDePrueba[];
 export type LibroDePrueba = Readonly<Record<string, readonly Fila[]>>;
@@ -64,9 +63,9 @@ export function libroS10({ partidas, semilla = 1, subpartidas = 0, sinResultados
     let pu = 0;
     let manoDeObra = 0;
     const linea = ({ cod, desc, und, precio }: Insumo, cuad: number | null, cant: number): number => {
-      const parcial = r2(cant * precio);
+      const parcial = R2(cant * precio);
       lineas.push([null, cod, desc, null, und, cuad, cant, precio, parcial]);
-      pu = r2(pu + parcial);
+      pu = R2(pu + parcial);
       return parcial;
     };
     for (const seccion of SECCIONES) {
@@ -76,13 +75,13 @@ export function libroS10({ partidas, semilla = 1, subpartidas = 0, sinResultados
         else {
           const cuad = entre(0.1, 4, 2);
           const parcial = linea(insumo, cuad, R4((cuad * 8) / rend));
-          if (seccion === "Mano de obra") manoDeObra = r2(manoDeObra + parcial);
+          if (seccion === "Mano de obra") manoDeObra = R2(manoDeObra + parcial);
         }
       }
     }
-    const herramientas = r2(0.03 * manoDeObra);
+    const herramientas = R2(0.03 * manoDeObra);
     lineas.push([null, "370101", "HERRAMIENTAS MANUALES", null, "%MO", null, 3, manoDeObra, herramientas]);
-    pu = r2(pu + herramientas);
+    pu = R2(pu + herramientas);
     if (sub.length > 0 && entre(0, 1, 2) > 0.5) {
       lineas.push([null, null, "Subpartidas"]);
       linea(uno(sub), null, entre(0.1, 3, 4));
@@ -119,19 +118,19 @@ export function libroS10({ partidas, semilla = 1, subpartidas = 0, sinResultados
     const fila = presupuesto.length + 1;
     const { filas, pu } = analisis({ f: `Presupuesto!$B$${fila}`, v: item }, `PARTIDA ${i}`);
     const metrado = entre(1, 900, 2);
-    const parcial = r2(metrado * pu);
+    const parcial = R2(metrado * pu);
     presupuesto.push([
       ...[null, item, `PARTIDA ${i}`, "m3", metrado],
       sinResultados ? { f: `APU_Partidas!I${hojaApu.length + 1}` } : pu,
       sinResultados ? { f: `ROUND(E${fila}*F${fila},2)` } : parcial,
     ]);
     hojaApu.push(...filas);
-    cd = r2(cd + parcial);
+    cd = R2(cd + parcial);
   }
   presupuesto.push(
     [null, null, "COSTO DIRECTO", null, null, null, cd],
-    [null, null, "GASTOS GENERALES", null, null, 0.1, r2(cd * 0.1)],
-    [null, null, "UTILIDAD", null, null, 8, r2(cd * 0.08)],
+    [null, null, "GASTOS GENERALES", null, null, 0.1, R2(cd * 0.1)],
+    [null, null, "UTILIDAD", null, null, 8, R2(cd * 0.08)],
     [null, null, "IGV (18%)"],
   );
   return {

@@ -3,7 +3,6 @@ import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
-import { r2 } from "@marevia/shared/base/round";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { SOLES } from "@marevia/shared/texto/moneda";
 import { esLibro050 } from "@marevia/xlsx050/index";
@@ -12,7 +11,7 @@ import { segun } from "../item-control";
 import { type HojaLibro, leerLibro } from "../leer-libro";
 import { type HojasS10, type PresupuestoRearmado, rearmarPresupuesto } from "./s10-analisis";
 import { leerHojaApu, leerHojaInsumos } from "./s10-bloques";
-import { crearLector, type LectorS10 } from "./s10-celdas";
+import { crearLector, type LectorS10, R2 } from "./s10-celdas";
 import {
   detectarEsquemaCodigosS10,
   type EsquemaCodigosS10,
@@ -210,7 +209,7 @@ export function* interpretarLibroS10(
 
   const { recursos, partidas, apu, muestra, cdCalculado } = rearmado;
   const { cd, gg, ut, igv, total } = tabla.pie;
-  const diferenciaCd = r2(cdCalculado - cd);
+  const diferenciaCd = R2(cdCalculado - cd);
   const archivo = basename(ruta);
   const { cliente, ubicacion, subpresupuesto, fechaPpto } = encabezado;
   const obra = { ...nombrar(encabezado, archivo), subpresupuesto, cliente, ubicacion, fechaPpto };

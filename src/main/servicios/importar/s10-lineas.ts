@@ -1,7 +1,6 @@
 // Cuánto de cada recurso pide una línea de análisis de S10, por unidad de lo que analiza.
-import { r2 } from "@marevia/shared/base/round";
 import { type CatalogoS10, IMPORTADO, PORCENTAJE_MO, type RecursoS10 } from "./s10-catalogo";
-import { R4 } from "./s10-celdas";
+import { R2, R4 } from "./s10-celdas";
 import { tipoDesdeSeccionOCodigo } from "./s10-codigos";
 import type { BloqueApuS10, LineaApuS10 } from "./s10-tipos";
 
@@ -52,8 +51,8 @@ export interface Medida {
 function medirPorcentual(catalogo: CatalogoS10, linea: LineaApuS10): Medida {
   const cantidad = R4((linea.cant ?? 0) / 100);
   const precio = R4(linea.precio ?? 0);
-  const producto = r2(cantidad * precio);
-  const esperado = linea.parcial === null ? producto : Math.max(0, r2(linea.parcial));
+  const producto = R2(cantidad * precio);
+  const esperado = linea.parcial === null ? producto : Math.max(0, R2(linea.parcial));
   return Math.abs(producto - esperado) <= 0.005
     ? { recurso: registrarLinea(catalogo, linea, precio), cantidad }
     : { recurso: registrarLinea(catalogo, linea, esperado), cantidad: 1 };

@@ -1,7 +1,6 @@
 // El análisis de una partida de S10, línea por línea, hasta que su precio es el que S10 imprimió.
-import { r2 } from "@marevia/shared/base/round";
 import { type CatalogoS10, PORCENTAJE_MO, type RecursoS10 } from "./s10-catalogo";
-import { R4 } from "./s10-celdas";
+import { R2, R4 } from "./s10-celdas";
 import type { TipoRecurso } from "./s10-codigos";
 import { cantidadDe, cantidadS10, medirLinea, porCuadrilla, type Rendimiento } from "./s10-lineas";
 import { acumular, type SubpartidasS10 } from "./s10-subpartidas";
@@ -56,12 +55,12 @@ export class AnalisisEnCurso {
     let pu = 0;
     let manoDeObra = 0;
     for (const [recurso, linea] of this.lineas) {
-      const parcial = r2(this.aporte(recurso, linea) * (recurso.precio ?? 0));
-      pu = r2(pu + parcial);
-      if (recurso.tipo === "Mano de obra") manoDeObra = r2(manoDeObra + parcial);
+      const parcial = R2(this.aporte(recurso, linea) * (recurso.precio ?? 0));
+      pu = R2(pu + parcial);
+      if (recurso.tipo === "Mano de obra") manoDeObra = R2(manoDeObra + parcial);
     }
     for (const linea of this.lineas.values()) {
-      if (linea.met === "% MO") pu = r2(pu + r2(linea.pct * manoDeObra));
+      if (linea.met === "% MO") pu = R2(pu + R2(linea.pct * manoDeObra));
     }
     return { pu, manoDeObra };
   }
@@ -120,12 +119,12 @@ export class AnalisisEnCurso {
     let herramientas: RecursoS10 | null = null;
     for (const [recurso, linea] of this.lineas) {
       if (linea.met !== "% MO") continue;
-      monto += r2(linea.pct * propia);
+      monto += R2(linea.pct * propia);
       herramientas ??= recurso;
       this.lineas.delete(recurso);
     }
     for (const [recurso, cantidad] of this.#hojas) if (R4(cantidad) > 0) this.sumar(recurso, cantidad);
-    monto = r2(monto);
+    monto = R2(monto);
     if (monto > 0) this.#pagarHerramientas(herramientas ?? this.#herramientas, monto);
   }
 

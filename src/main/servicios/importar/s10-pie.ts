@@ -1,6 +1,5 @@
 // El pie de un presupuesto de S10: costo directo, gastos generales, utilidad, impuesto y totales.
-import { r2 } from "@marevia/shared/base/round";
-import { R8 } from "./s10-celdas";
+import { R2, R8 } from "./s10-celdas";
 
 export type MotivoIgv = "Exonerado (Ley 27037)" | "No gravado";
 
@@ -70,7 +69,7 @@ function fraccion(tasa: number | null): number | null {
 function tasaDelMonto(monto: number, cd: number): number {
   const exacta = R8(monto / cd);
   const cortas = [2, 3, 4, 5, 6].map(decimales => Number(exacta.toFixed(decimales)));
-  return cortas.find(corta => r2(cd * corta) === r2(monto)) ?? exacta;
+  return cortas.find(corta => R2(cd * corta) === R2(monto)) ?? exacta;
 }
 
 function tasaDe({ tasa, monto }: FilaPie, cd: number | null): number | null {
@@ -94,7 +93,7 @@ const gastosDe = ({ gg, ggPorPartes }: Pie): number | null => gg ?? ggPorPartes;
 
 function antesDeImpuesto(pie: Pie): number {
   const { cd, ut, subtotal } = pie;
-  return subtotal ?? (cd === null ? 0 : r2(cd + r2(cd * (gastosDe(pie) ?? 0)) + r2(cd * (ut ?? 0))));
+  return subtotal ?? (cd === null ? 0 : R2(cd + R2(cd * (gastosDe(pie) ?? 0)) + R2(cd * (ut ?? 0))));
 }
 
 function leerIgv(pie: Pie, { rotulo, tasa, monto }: FilaPie): void {
@@ -119,7 +118,7 @@ const AMAZONIA = /loreto|ucayali|madre de dios|san mart[ií]n|amazonas/i;
 
 /** Lo que el pie no dice, deducido de lo demás; una tasa que nada dice es null. */
 export function completarPie(pie: Pie, sumaPartidas: number, ubicacion: string) {
-  const cd = pie.cd ?? r2(sumaPartidas);
+  const cd = pie.cd ?? R2(sumaPartidas);
   const subtotal = antesDeImpuesto({ ...pie, cd });
   const sinImpuesto =
     !pie.conFilaIgv && pie.total !== null && subtotal > 0 && Math.abs(pie.total - subtotal) <= 0.02;
@@ -131,6 +130,6 @@ export function completarPie(pie: Pie, sumaPartidas: number, ubicacion: string) 
     ut: pie.ut,
     igv: pie.conFilaIgv || sinImpuesto ? igv : null,
     motivo: igv === 0 ? motivo : null,
-    total: pie.total ?? r2(subtotal + r2(subtotal * igv)),
+    total: pie.total ?? R2(subtotal + R2(subtotal * igv)),
   };
 }

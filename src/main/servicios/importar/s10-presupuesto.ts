@@ -1,7 +1,6 @@
 // La tabla de un presupuesto de S10: títulos, partidas y, debajo del costo directo, su pie.
-import { r2 } from "@marevia/shared/base/round";
 import type { HojaLibro } from "../leer-libro";
-import { unidadNormalS10 } from "./s10-celdas";
+import { R2, unidadNormalS10 } from "./s10-celdas";
 import type { EncabezadoS10 } from "./s10-encabezado";
 import { conCeroFinal, esItem, limpiarItem, sinCeros, terminaEnCeros } from "./s10-items";
 import { completarPie, ES_COSTO_DIRECTO, leerFilaPie, pieVacio } from "./s10-pie";
@@ -67,7 +66,7 @@ export function leerTablaPresupuesto(
       const [metrado, pu] = [numero("metrado"), numero("pu")];
       if (escrita !== "" && metrado && pu) {
         sinItem.push(fila);
-        costoSinItem += numero("parcial") ?? r2(metrado * pu);
+        costoSinItem += numero("parcial") ?? R2(metrado * pu);
       }
       continue;
     }
@@ -104,7 +103,7 @@ export function leerTablaPresupuesto(
   };
 }
 
-const parcialDe = ({ metrado, pu }: FilaPresupuestoS10): number => r2((metrado ?? 0) * pu);
+const parcialDe = ({ metrado, pu }: FilaPresupuestoS10): number => R2((metrado ?? 0) * pu);
 const costoDe = (fila: FilaPresupuestoS10): number => fila.parcial ?? parcialDe(fila);
 
 /** Un capítulo escrito como «glb 1» cuesta lo que sus partidas: es su título, no una más. */

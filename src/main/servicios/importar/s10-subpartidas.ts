@@ -1,6 +1,6 @@
 // Las subpartidas de S10 disueltas en sus insumos: las líneas de análisis de una obra solo apuntan a recursos.
-import { r2 } from "@marevia/shared/base/round";
 import { type CatalogoS10, PORCENTAJE_MO, type RecursoS10 } from "./s10-catalogo";
+import { R2 } from "./s10-celdas";
 import type { TipoRecurso } from "./s10-codigos";
 import { cantidadDe, type Medida, medirLinea, registrarLinea, rendimientoDe } from "./s10-lineas";
 import type { BloqueApuS10, LineaApuS10 } from "./s10-tipos";
@@ -80,16 +80,16 @@ export class SubpartidasS10 {
     let total = 0;
 
     const pesar = ({ iu, tipo }: RecursoS10, parcial: number) => {
-      total = r2(total + parcial);
+      total = R2(total + parcial);
       if (parcial <= 0) return;
       if (iu) acumular(pesosIu, iu, parcial);
       acumular(tipos, tipo, parcial);
     };
     const anotar = ({ recurso, cantidad }: Medida, { parcial: impreso }: LineaApuS10) => {
       if (cantidad > 0) acumular(hojas, recurso, cantidad);
-      const parcial = impreso ?? r2(cantidad * (recurso.precio ?? 0));
+      const parcial = impreso ?? R2(cantidad * (recurso.precio ?? 0));
       pesar(recurso, parcial);
-      if (recurso.tipo === "Mano de obra") manoDeObra = r2(manoDeObra + parcial);
+      if (recurso.tipo === "Mano de obra") manoDeObra = R2(manoDeObra + parcial);
     };
 
     for (const linea of bloque.lineas) {
@@ -114,20 +114,20 @@ export class SubpartidasS10 {
         montoHerramientas += cantidad * anidada.montoHerramientas;
         herramientas ??= anidada.herramientas;
       }
-      const parcial = linea.parcial ?? r2(cantidad * (linea.precio ?? anidada.pu));
-      total = r2(total + parcial);
+      const parcial = linea.parcial ?? R2(cantidad * (linea.precio ?? anidada.pu));
+      total = R2(total + parcial);
       acumular(tipos, anidada.tipoDom, parcial);
     }
     for (const linea of bloque.lineas) {
       if (linea.und !== PORCENTAJE_MO) continue;
       const recurso = registrarLinea(catalogo, linea, null);
       herramientas ??= recurso;
-      const parcial = linea.parcial ?? r2(((linea.cant ?? 0) / 100) * manoDeObra);
+      const parcial = linea.parcial ?? R2(((linea.cant ?? 0) / 100) * manoDeObra);
       montoHerramientas += parcial;
       pesar(recurso, parcial);
     }
     return {
-      pu: bloque.puCabecera === null ? total : r2(bloque.puCabecera),
+      pu: bloque.puCabecera === null ? total : R2(bloque.puCabecera),
       iuDom: mayor(pesosIu),
       tipoDom: mayor(tipos) ?? "Material",
       hojas,
