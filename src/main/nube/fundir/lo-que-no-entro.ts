@@ -39,7 +39,7 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
     // A quien la escribió se lo dice su equipo.
     const era = en.repuestas.has(cual) ? en.eran.get(cual) : mia;
-    const escritas = cambiadas(base?.data ?? null, mia.data);
+    const escritas = mia.deleted ? [] : cambiadas(base?.data ?? null, mia.data);
     const propia = !!era && [era.hlc, ...escritas.map(una => selloDe(era, una))].some(db.esPropio);
     if ((en.repuestas.has(cual) || clase === "entera") && !propia) continue;
     const hay = db.filaNube(tbl, id);
@@ -124,7 +124,8 @@ export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
 /** Llega lo que se escribió en este equipo y aquí ya se había cambiado: un servidor que lo olvidó lo recibió de otro. */
 export function anotarRepuesto(en: Encuentro, era: FilaNube, es: FilaNube, motivo?: string): void {
   const { db } = en;
-  if (es.deleted && era.deleted) return;
+  // Lo que borró otro no lo pierde quien lo había escrito.
+  if (era.deleted && (es.deleted || !db.esPropio(era.hlc))) return;
   const deAqui = (sello: SelloHlc) => parseHlc(sello)?.nodo === db.nodeId;
   const [antes, ahora] = [era, es].map(una => abrir(una.tbl, una.data)) as [DatosSync, DatosSync];
   const columnas = cambiadas(antes, ahora).filter(
