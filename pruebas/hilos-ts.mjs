@@ -11,7 +11,12 @@ registerHooks({
       return seguir(pedido, contexto);
     } catch (error) {
       if (!/^(\.|file:)/.test(pedido)) throw error;
-      return seguir(`${pedido.replace(/\.js$/, "")}.ts`, contexto);
+      const sinExtension = pedido.replace(/\.js$/, "");
+      try {
+        return seguir(`${sinExtension}.ts`, contexto);
+      } catch {
+        return seguir(`${sinExtension}/index.ts`, contexto);
+      }
     }
   },
   load(url, contexto, seguir) {

@@ -107,6 +107,7 @@ export async function construir() {
             main: "src/main/main.ts",
             semillas: "src/main/semillas/index.ts",
             "hilo-plano": "src/main/servicios/planos/hilo-plano.ts",
+            "hilo-juntar": "src/main/nube/hilo-juntar.ts",
           },
           // Todo en la misma carpeta: el programa halla a su lado lo que corre en otro hilo.
           output: { chunkFileNames: "[name]-[hash].js" },

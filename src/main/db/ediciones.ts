@@ -37,7 +37,7 @@ import { deCorrido, enTramos } from "./filas/en-tramos";
 import type { FilaParcial } from "./filas/filas-db";
 import { codigosDeFuente } from "./filas/fuentes";
 import { completarCatalogoIu } from "./filas/lista-iu";
-import type { ObraDb } from "./filas/obra-db";
+import type { Adelantar, ObraDb } from "./filas/obra-db";
 import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
 
 export interface ResultadoEdicion {
@@ -75,8 +75,6 @@ const MSG_LLENA =
 const conocido = (error: unknown): unknown =>
   (error as { code?: string }).code === "SQLITE_FULL" ? new ErrorUsuario(MSG_LLENA) : error;
 
-/** Lo que conviene tener hecho con la copia de una edición larga antes de que la obra la tome. */
-export type Adelantar = (copia: ObraDb) => Generator<unknown, void>;
 const MUCHOS_CAMBIOS = 2000;
 const MSG_CAMBIO = "La obra cambió mientras se deshacía y no se deshizo nada. Vuelva a pulsar Ctrl+Z.";
 
@@ -262,20 +260,15 @@ export class SesionEdiciones extends SesionArchivo {
       hecho = await enTramos(trabajo(copia));
       marcar?.();
       db.sql.guion("COMMIT");
-      await enTramos(db.leerCambiadas());
-      if (adelantar) await enTramos(adelantar(db));
-      if (this.estaCerrada) throw new ErrorUsuario("La obra se cerró antes de terminar: no se cambió nada.");
-      this.#exigirEscritura();
     } catch (error) {
       db.cerrar();
       throw conocido(error);
     }
-    if (this.db.estado() === estado) {
-      this.db.tomar(db);
-      return hecho;
-    }
-    db.cerrar();
-    return null;
+    const exigirAbierta = () => {
+      if (this.estaCerrada) throw new ErrorUsuario("La obra se cerró antes de terminar: no se cambió nada.");
+      this.#exigirEscritura();
+    };
+    return (await this.db.tomarSiSigueIgual(db, estado, { exigirAbierta, adelantar })) ? hecho : null;
   }
 
   *#porPasos(

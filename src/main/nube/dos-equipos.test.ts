@@ -112,6 +112,8 @@ it.each([
   // Tampoco si quien lo cerró ya lo había repuesto.
   "Carla escribe doc 29 a2 a5 a4, Ana sube, Carla sube, Carla cierra 81, Carla sube, Beto sube, Servidor respalda, Ana sube 0 Beto cierra 232, Beto sube, Ana escribe desc 116 p2, Ana sube 2 Ana borra a5, Servidor vuelve, Beto sube 4 antes",
   "Beto escribe cant 56 a3, Ana sube 2 Beto sube, Carla sube 1 Ana escribe desc 183 p2 p2 p3, Servidor respalda, Carla borra a3, Carla sube, Beto sube, Carla deshace, Beto cierra 77, Beto sube 3 Beto sube, Servidor vuelve, Carla sube",
+  // Un mes cerrado no pierde lo que otro borró sin saberlo, aunque el servidor haya olvidado los dos.
+  "Beto escribe cant 11 a3, Carla escribe und 15 p2, Carla borra p2 p2, Servidor respalda, Beto sube 3 despues, Carla sube, Beto sube 0 antes, Ana borra p2, Ana escribe cant 26 a3, Ana cierra 27, Ana sube 0 Beto sube, Servidor vuelve, Carla borra a3, Carla sube 3 antes",
 ])("%s", async guion => {
   expect(await jugar(SQL, guion.split(", "))).toEqual([]);
 });
@@ -457,6 +459,8 @@ it.each([
   "Beto mide 1 550274, Ana mide 1 235048, Ana cierra, Ana sube, Beto cierra, Beto sube 3 Beto escribe 1 316371",
   "Ana mide 3 682635, Ana agrega 3 540901, Ana sube, Beto sube, Servidor respalda, Beto mide 3 885621, Beto sube, Servidor vuelve, Beto queda lector, Beto corrige 3 198876 2, Beto sube 4 despues, Ana retira 3, Servidor vuelve",
   "Ana mide 3 653394, Ana sube, Carla sube 1 despues, Carla agrega 3 819139, Carla sube, Servidor respalda, Carla aprueba 3, Carla sube, Ana sube, Servidor vuelve, Ana corrige 3 468263 2, Beto sube 4 Beto retira 1, Carla corrige 3 283512 1, Beto retira 3",
+  // Quien escribió lo que otro borró no lee que lo borró él.
+  "Beto escribe 3 277514, Servidor respalda, Beto sube, Carla sube, Ana sube, Carla retira 3, Carla sube, Ana aprueba 3, Beto sube, Servidor vuelve",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

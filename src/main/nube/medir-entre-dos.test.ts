@@ -162,8 +162,22 @@ it.each<
     borro,
     midio({ "eje 3": 5 }),
     [
-      ["no está", "Beto lee 10/03/2026 35", "Beto lee eje 1 10", "Beto lee eje 2 20", "Beto lee eje 3 5"],
+      ["no está", "Beto lee 10/03/2026 35", "Beto lee eje 3 5"],
       ["35 = eje 1 + eje 2 + eje 3", "Ana lee borrarla"],
+    ],
+  ],
+  [
+    "uno la borra y el otro corrige el nombre de una fila",
+    obra(),
+    borro,
+    ({ sesion }, amb) =>
+      operarSustento(sesion, {
+        ...{ amb, reg: "v", op: "guardar" },
+        filas: [{ id: "eje 1", elem: "eje A", cdir: 10 }],
+      }),
+    [
+      ["no está", "Beto lee 10/03/2026 30", "Beto lee eje A 10"],
+      ["30 = eje A + eje 2", "Ana lee borrarla"],
     ],
   ],
   [
@@ -172,7 +186,7 @@ it.each<
     borro,
     escribio({ doc: "RD 2" }),
     [
-      ["no está", "Beto lee 10/03/2026 30", "Beto lee eje 1 10", "Beto lee eje 2 20"],
+      ["no está", "Beto lee 10/03/2026 30"],
       ["30 = eje 1 + eje 2", "Ana lee borrarla"],
     ],
   ],
@@ -248,7 +262,7 @@ it("lo medido que otro borró vuelve con su planilla, y Ctrl+Z deja los dos como
   luego(() => recuperarConflicto(ana.sesion, suyo!));
   expect([hoja("avance")(ana), loPerdido(ana)]).toEqual(["34 = eje 1 + eje 2", []]);
   luego(() => ana.sesion.deshacer());
-  expect([hoja("avance")(ana), loPerdido(ana).length]).toEqual(["no está", 3]);
+  expect([hoja("avance")(ana), loPerdido(ana).length]).toEqual(["no está", 2]);
   luego(() => ana.sesion.rehacer());
   await alDia();
   expect(hoja("avance")(beto)).toBe("34 = eje 1 + eje 2");

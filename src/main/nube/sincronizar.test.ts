@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
@@ -264,6 +265,26 @@ describe("dos equipos editan sin conexión", () => {
     await a.sincronizar();
     expect([a.db.versionTabla("partidas"), a.db.contarPendientes()]).toEqual([version, 0]);
   });
+});
+
+it("lo que se escribe mientras se juntan miles de cambios queda, y nada se ve a medias", async () => {
+  const miles = Array.from({ length: 1200 }, (_, i) => `m${i}`);
+  b.db.transaccion(() => {
+    for (const id of miles) b.db.escribir("partidas", { id, cod: id, metd: 1 });
+  });
+  a.editar("p", { desc: "Losa aligerada" });
+  await a.sincronizar();
+  const termina = b.sincronizar();
+  await setTimeout(50);
+  expect(b.fila("p")?.desc).toBe("Losa");
+  b.editar("p", { metd: 12 });
+  b.db.borrar("partidas", "m7");
+  await termina;
+  await suben(a, b);
+  for (const equipo of [a, b]) {
+    expect(equipo.fila("p")).toMatchObject({ desc: "Losa aligerada", metd: 12 });
+    expect([equipo.db.contar("partidas"), equipo.db.contarPendientes()]).toEqual([miles.length, 0]);
+  }
 });
 
 describe("un período cerrado", () => {

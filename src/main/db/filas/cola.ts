@@ -271,9 +271,14 @@ export class ColaDb extends FilasDb {
 
   /** Lo que se creó y se borró sin que el servidor lo conociera se quita de verdad. Con todo lo suyo ya bajado. */
   quitarLoQueNoPaso(): void {
-    const nuevas = this.sql.listas("SELECT tbl, id FROM por_subir WHERE clase = 'nueva' AND base IS NULL");
-    for (const [tbl, id] of nuevas.map(fila => fila.map(String)) as [string, string][]) {
-      if (!this.obtenerDb(tbl, id)?.deleted) continue;
+    const nuevas = "FROM por_subir WHERE clase = 'nueva' AND base IS NULL";
+    const tablas = this.sql.listas(`SELECT DISTINCT tbl ${nuevas}`).map(([tbl]) => String(tbl));
+    const borradas = tablas.flatMap(tbl =>
+      this.sql
+        .listas(`SELECT id FROM "${tbl}" WHERE deleted = 1 AND id IN (SELECT id ${nuevas} AND tbl = ?)`, tbl)
+        .map(([id]) => [tbl, String(id)] as const),
+    );
+    for (const [tbl, id] of borradas) {
       this.sql.ejecutar("DELETE FROM por_subir WHERE tbl = ? AND id = ?", tbl, id);
       this.sql.ejecutar("DELETE FROM outbox WHERE tbl = ? AND row_id = ?", tbl, id);
       this.guardarSellos(tbl, id, undefined);

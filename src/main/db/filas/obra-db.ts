@@ -6,6 +6,7 @@ import { TABLE_NAMES } from "@marevia/shared/catalogo";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/permisos/roles";
 import { soloMira } from "@marevia/shared/sync/filas";
 import { fmtHlc } from "@marevia/shared/sync/hlc";
+import { enTramos } from "./en-tramos";
 import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
 import type { FilaDb, FilaParcial } from "./filas-db";
 import { type RelojAdelantado, realinear } from "./realinear";
@@ -29,6 +30,9 @@ interface OpcionesObra {
   now?: () => number;
   obraId?: string;
 }
+
+/** Lo que conviene tener hecho con una copia de la obra antes de que ella la tome. */
+export type Adelantar = (copia: ObraDb) => Generator<unknown, void>;
 
 const MSG_NO_ES_OBRA = "El archivo no es una obra de Marevia válida.";
 /** Un equipo puede ir casi un día adelante por su huso horario sin que nada esté mal. */
@@ -83,11 +87,32 @@ export class ObraDb extends RemotasDb {
   }
 
   /** La obra entera en otra base de datos, para trabajar aparte: `tomar` trae lo que quede en ella. */
-  copiar(motor: MotorSql): ObraDb {
-    const copia = new ObraDb(motor.abrir(this.sql.exportar()), this.nodeId, this.now, this.reloj);
+  copiar(motor: MotorSql, imagen = this.sql.exportar()): ObraDb {
+    const copia = new ObraDb(motor.abrir(imagen), this.nodeId, this.now, this.reloj);
     copia.conOutbox = this.conOutbox;
     copia.equipos = this.equipos;
+    copia.heredarLeidas(this);
     return copia;
+  }
+
+  /** Sigue con la copia si nadie escribió aquí desde ese `estado`. Si no, falso: lo hecho en ella no vale. */
+  async tomarSiSigueIgual(
+    copia: ObraDb,
+    estado: string,
+    { exigirAbierta, adelantar }: { exigirAbierta?(): void; adelantar?: Adelantar | undefined },
+  ): Promise<boolean> {
+    try {
+      await enTramos(copia.leerCambiadas());
+      if (adelantar) await enTramos(adelantar(copia));
+      exigirAbierta?.();
+    } catch (error) {
+      copia.cerrar();
+      throw error;
+    }
+    const igual = this.estado() === estado;
+    if (igual) this.tomar(copia);
+    else copia.cerrar();
+    return igual;
   }
 
   /** Cambia con cualquier escritura, también la de lo que no son filas. */

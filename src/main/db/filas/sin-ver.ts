@@ -10,22 +10,29 @@ export interface Reemplazado {
   seBorro?: boolean;
 }
 
-type Donde = [tabla: string, id: string, columna: string];
-const claveDe = (...donde: Donde): string => donde.join("\0");
+interface Llegada {
+  /** De la obra, cuando llegó. */
+  version: number;
+  columnas: readonly string[];
+}
+const claveDe = (tabla: string, id: string): string => `${tabla}\0${id}`;
 
 export class SinVer {
-  /** En qué versión de la obra llegó cada valor de otro. */
-  readonly #llegaron = new Map<string, number>();
+  /** Lo de otros que llegó a cada fila, en su orden. */
+  readonly #llegaron = new Map<string, Llegada[]>();
   #vista = Infinity;
   #reemplazados: Reemplazado[] = [];
 
-  llego(version: number, ...donde: Donde): void {
-    this.#llegaron.set(claveDe(...donde), version);
+  llego(version: number, tabla: string, id: string, columnas: readonly string[]): void {
+    const fila = claveDe(tabla, id);
+    const previas = this.#llegaron.get(fila);
+    if (previas) previas.push({ version, columnas });
+    else this.#llegaron.set(fila, [{ version, columnas }]);
   }
 
   /** Sigue en lo que se va a escribir. */
-  seConserva(...donde: Donde): void {
-    this.#llegaron.delete(claveDe(...donde));
+  seConserva(tabla: string, id: string, columna: string): void {
+    this.#llegaron.get(claveDe(tabla, id))?.push({ version: 0, columnas: [columna] });
   }
 
   /** Hace lo que pidió quien veía esa versión. Da también lo que reemplazó sin verlo. */
@@ -51,7 +58,10 @@ export class SinVer {
   }
 
   /** Quien lo pidió ya tenía en pantalla ese valor. */
-  seVeia = (...donde: Donde): boolean => (this.#llegaron.get(claveDe(...donde)) ?? 0) <= this.#vista;
+  seVeia(tabla: string, id: string, columna: string): boolean {
+    const llegadas = this.#llegaron.get(claveDe(tabla, id));
+    return (llegadas?.findLast(({ columnas }) => columnas.includes(columna))?.version ?? 0) <= this.#vista;
+  }
 
   /** Se escribe en la que otro borró, y no se alcanzó a ver. */
   vuelve(tabla: string, id: string, fila: DatosSync): boolean {

@@ -4,8 +4,9 @@ import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
 import { marcasDe, sustentadaPor } from "@marevia/shared/catalogo";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import { tieneCitas } from "../../db/edicion/seguir-codigos";
+import type { ObraDb } from "../../db/filas/obra-db";
 import type { Encuentro } from "./encuentro";
-import { comoSeLlama, leerCita } from "./nombres";
+import { comoSeLlama, leerCita, type Nombres } from "./nombres";
 
 /** Con qué se distingue de las demás: su código, su número y, si es del presupuesto, su lugar. */
 function nombresDe(tbl: string, fila: FilaObra | null): string[] {
@@ -21,24 +22,39 @@ function nombresDe(tbl: string, fila: FilaObra | null): string[] {
   return tbl === "partidas" && fila.item ? [...suyos, `lugar ${clave(fila.subp)} ${fila.item}`] : suyos;
 }
 
-/** Deshacer ese cambio, o rehacerlo, tocaría lo de otro. `otras`, las que aquí ya no son como eran. */
-export function tocaLoDeOtro(en: Encuentro, otras: ReadonlySet<string>): (cambio: CambioFila) => boolean {
-  const { db, aqui } = en;
-  const [nombradas, nombres] = [new Set<string>(), new Set<string>()];
-  for (const { tbl, id, deleted } of en.distintas.values()) {
-    if (deleted) continue;
-    for (const valor of Object.values(en.normal(tbl, id) ?? {})) {
+/** Lo que cambió por otros, y aquí quizá se quiera deshacer. */
+export interface DeOtros {
+  /** Las filas que aquí ya no son como eran. */
+  filas: ReadonlySet<string>;
+  /** Las que nombra lo de otro. */
+  nombradas: ReadonlySet<string>;
+  /** Cómo se llama hoy lo que cambió. También lo de aquí que tomó otro, porque el suyo era de alguien. */
+  nombres: ReadonlySet<string>;
+  tablas: ReadonlySet<string>;
+}
+
+export function deOtros(en: Encuentro, filas: ReadonlySet<string>): DeOtros {
+  const distintas = [...en.distintas.values()];
+  const nombradas = distintas.flatMap(({ tbl, id, deleted }) =>
+    Object.values((!deleted && en.normal(tbl, id)) || {}).flatMap(valor => {
       const cita = leerCita(valor);
-      if (cita) nombradas.add(`${cita.tabla} ${cita.id}`);
-    }
-  }
-  // También las de aquí que tomaron otro, porque el suyo era de alguien.
-  for (const una of otras) {
+      return cita ? `${cita.tabla} ${cita.id}` : [];
+    }),
+  );
+  const nombres = [...filas].flatMap(una => {
     const [tbl, id] = una.split(" ") as [string, string];
-    for (const nombre of nombresDe(tbl, db.obtener(tbl, id) as FilaObra | null)) nombres.add(nombre);
-  }
-  const hayCierre = [...en.distintas.values()].some(({ tbl }) => tbl === "cierres");
-  const hayPartidas = [...en.distintas.values()].some(({ tbl }) => tbl === "partidas");
+    return nombresDe(tbl, en.db.obtener(tbl, id) as FilaObra | null);
+  });
+  const tablas = new Set(distintas.map(({ tbl }) => tbl));
+  return { filas, nombradas: new Set(nombradas), nombres: new Set(nombres), tablas };
+}
+
+/** Deshacer ese cambio, o rehacerlo, tocaría lo de otro. `aqui`, los nombres de antes de juntar. */
+export function tocaLoDeOtro(
+  db: ObraDb,
+  aqui: Nombres,
+  { filas: otras, nombradas, nombres, tablas }: DeOtros,
+): (cambio: CambioFila) => boolean {
   /** Lo que nombraba no está, o se llama de otra manera. */
   const seQuedoSolo = (tbl: string, fila: FilaObra) =>
     Object.entries(aqui.normal(tbl, filaAJson(fila))).some(([columna, valor]) => {
@@ -54,12 +70,12 @@ export function tocaLoDeOtro(en: Encuentro, otras: ReadonlySet<string>): (cambio
     });
   return ({ tbl, id, antes, despues }) => {
     const dueno = sustentadaPor(tbl);
-    if (hayCierre || otras.has(`${tbl} ${id}`)) return true;
+    if (tablas.has("cierres") || otras.has(`${tbl} ${id}`)) return true;
     if (dueno && otras.has(`${dueno} ${(despues ?? antes)!.reg}`)) return true;
     const [previos, nuevos] = [antes, despues].map(fila => nombresDe(tbl, fila)) as [string[], string[]];
     const esOtra = !antes || !despues || previos.join() !== nuevos.join() || antes.tipo !== despues.tipo;
     // Las de otro se pusieron en la lista como está ahora.
-    if (hayPartidas && tbl === "partidas" && antes?.ord !== despues?.ord) return true;
+    if (tablas.has("partidas") && tbl === "partidas" && antes?.ord !== despues?.ord) return true;
     if (!esOtra) return false;
     if (nombradas.has(`${tbl} ${id}`)) return true;
     const hoy = db.obtener(tbl, id) as FilaObra | null;

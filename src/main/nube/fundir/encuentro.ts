@@ -7,6 +7,7 @@ import type { Guardada } from "@marevia/shared/nube/historia";
 import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
 import type { Pendiente } from "../../db/filas/cola";
 import type { ObraDb } from "../../db/filas/obra-db";
+import { enPlanilla } from "../../db/filas/remotas";
 import { laReafirma, llegaTarde } from "./llega-tarde";
 import { leerCita, Nombres } from "./nombres";
 
@@ -67,7 +68,7 @@ export class Encuentro {
   readonly aqui: Nombres;
   readonly alla: Nombres;
   readonly #enNube = new Map<string, FilaNube | null>();
-  #planillas: Map<string, (FilaNube | null)[]> | undefined;
+  #planillas: ReadonlyMap<string, readonly FilaNube[]>[] | undefined;
   readonly #normales = new Map<string, Readonly<DatosSync> | null>();
   /** Lo que se escribió encima, como quedó. */
   readonly escritas = new Map<string, FilaNube>();
@@ -180,17 +181,21 @@ export class Encuentro {
     return this.escritas.get(cual) ?? this.enNube(...filaDe(cual));
   }
 
-  /** Las filas que aquí se veían en la planilla de ese registro. */
-  planillaVista(tbl: string, id: string): string[] {
+  /** La planilla de ese registro: como se veía aquí, o como llegó. */
+  planilla(tbl: string, id: string, llego = false): DatosSync {
     const planilla = tablaSustentoDe(tbl);
-    if (!planilla) return [];
-    this.#planillas ??= agruparPor(
-      [...this.eran.values()].filter(era => era && !era.deleted && sustentadaPor(era.tbl)),
-      era => texto(era!.data?.reg),
+    if (!planilla) return {};
+    this.#planillas ??= [this.eran, this.llegaron].map(filas =>
+      agruparPor(
+        [...filas.values()].flatMap(fila => (fila && !fila.deleted && sustentadaPor(fila.tbl) ? fila : [])),
+        ({ data }) => texto(data?.reg),
+      ),
     );
-    const cambiaron = (this.#planillas.get(id) ?? []).map(era => era!.id);
-    const siguen = this.db.listarDonde(planilla, "reg", id).map(fila => fila.id);
-    return [...cambiaron, ...siguen.filter(una => !this.eran.has(claveFila({ tbl: planilla, id: una })))];
+    const cambiaron = this.#planillas[Number(llego)]!.get(id) ?? [];
+    const siguen = this.db
+      .listarDonde(planilla, "reg", id)
+      .filter(fila => !this.eran.has(claveFila({ tbl: planilla, id: fila.id })));
+    return enPlanilla([...cambiaron.map(fila => ({ ...fila.data, id: fila.id })), ...siguen]);
   }
 
   /** El avance o la modificación de que es una fila. */

@@ -1,13 +1,12 @@
 // Lo que espera subir, puesto encima de lo que otros subieron antes. Donde chocan queda lo que el servidor ya tiene, y quien
 // trabaja aquí lee lo suyo en Conflictos. Todo lo que resulta sube como filas corrientes: nadie más lo repite.
 
-import type { CambioFila } from "@marevia/shared/base/tipos";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../../db/filas/obra-db";
-import { tocaLoDeOtro } from "./deshacer";
+import { type DeOtros, deOtros } from "./deshacer";
 import { conLasSuyas, ponerEncima } from "./encima";
 import { Encuentro, filaDe, type Queda } from "./encuentro";
 import { escribirNombres } from "./escrita";
@@ -29,23 +28,24 @@ import { sonIguales } from "./trenzar";
 const QUERIA = "sync_queria:";
 export const RECHAZADA = "rechazada: ";
 
+/** Se puede enviar a otro hilo. */
 export interface Fundido {
-  tablas: Set<string>;
+  /** Lo que quien trabaja aquí ve cambiar. */
+  cambiaron: readonly (readonly [tabla: string, id: string, columnas: readonly string[]])[];
   /** Por qué no se admitió algo de aquí. */
   rechazos: ReadonlySet<string>;
   /** Lo de aquí que tomó otro código o número, porque otra persona usó el mismo. */
   renombradas: readonly string[];
-  /** Deshacer ese cambio, o rehacerlo, tocaría lo de otro. */
-  tocaLoDeOtro: (cambio: CambioFila) => boolean;
+  /** Nulo si no se juntó nada. */
+  deOtros: DeOtros | null;
 }
+export const SIN_CAMBIOS: Fundido = { cambiaron: [], rechazos: new Set(), renombradas: [], deOtros: null };
 
-export function fundir(db: ObraDb, llegan: readonly FilaNube[], historia: readonly Guardada[] = []): Fundido {
-  return db.deUnaVez(() => {
-    const en = new Encuentro(db, llegan, historia);
-    unirRepetidas(en);
-    const { quedan, rechazos, renombradas } = ponerLoDeAqui(en);
-    return { ...loQueCambio(en, quedan), rechazos, renombradas };
-  });
+export function fundir(db: ObraDb, llegan: readonly FilaNube[], historia: readonly Guardada[]): Fundido {
+  const en = new Encuentro(db, llegan, historia);
+  unirRepetidas(en);
+  const { quedan, rechazos, renombradas } = ponerLoDeAqui(en);
+  return { ...loQueCambio(en, quedan), rechazos, renombradas };
 }
 
 interface Puesto {
@@ -101,7 +101,7 @@ function ponerLoDeAqui(en: Encuentro): Puesto {
 }
 
 /** Lo que quien trabaja aquí ve cambiar, o pierde por lo de otros. */
-function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "tablas" | "tocaLoDeOtro"> {
+function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "cambiaron" | "deOtros"> {
   const { db, eran, suyas } = en;
   const suben = new Set(quedan.map(claveFila));
   // Quien ya no puede escribir no repone lo que deshizo: si otro repone lo que siguió, lo lee.
@@ -110,23 +110,20 @@ function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "ta
     const sigue = repone && !suben.has(cual) && !db.obtenerDb(...filaDe(cual))?.deleted === !mia.deleted;
     if (sigue) db.setLocal(QUERIA + cual, "1");
   }
-  const [tablas, otras] = [new Set<string>(), new Set<string>()];
+  const cambiaron: [string, string, string[]][] = [];
   const escritas = new Set([...suben, ...en.pendientes]);
   for (const cual of new Set([...eran.keys(), ...escritas])) {
     const [tbl, id] = filaDe(cual);
     const era = en.era(cual);
     const es = escritas.has(cual) ? en.es(cual) : en.llegaron.get(cual)!;
     if (es ? sonIguales(era, es) : !era || era.deleted) continue;
-    tablas.add(tbl);
-    otras.add(`${tbl} ${id}`);
     if (era && !era.deleted && (!es || es.deleted)) anotarSustentos(en, tbl, id);
     if (era && es && !escritas.has(cual)) {
       anotarRepuesto(en, era, es, db.getLocal(QUERIA + cual) ? MOTIVO_REPUESTA : undefined);
       db.setLocal(QUERIA + cual, null);
     }
     const [antes, ahora] = [era, es].map(una => abrir(tbl, una?.data ?? null));
-    const llegan = es?.deleted ? ["deleted"] : cambiadas(antes, ahora);
-    for (const columna of llegan) db.sinVer.llego(db.version, tbl, id, columna);
+    cambiaron.push([tbl, id, es?.deleted ? ["deleted"] : cambiadas(antes, ahora)]);
   }
-  return { tablas, tocaLoDeOtro: tocaLoDeOtro(en, otras) };
+  return { cambiaron, deOtros: deOtros(en, new Set(cambiaron.map(([tbl, id]) => `${tbl} ${id}`))) };
 }

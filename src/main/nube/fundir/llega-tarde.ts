@@ -34,7 +34,8 @@ export function llegaTarde(
     const cual = claveFila(fila);
     const aqui = db.filaNube(tbl, id);
     const espera = esperan.get(cual);
-    const base = espera && !laReafirma(espera, aqui, fila) ? espera.base : aqui;
+    // La que el servidor olvidó se conocía como está aquí.
+    const base = (espera && !laReafirma(espera, aqui, fila) && espera.base) || aqui;
     if (sonIguales(base, fila)) return false;
     const antes = db.obtener(tbl, id) as FilaObra | null;
     const suyas = cambiadas(base?.deleted ? null : base?.data, data).map(una => [una, data?.[una] ?? null]);

@@ -6,7 +6,6 @@ import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato"
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
-import { PLANILLA } from "../../db/filas/remotas";
 import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
 import { comoSeLlama, leerCita } from "./nombres";
@@ -29,14 +28,8 @@ function anotar(
   ganador: SelloHlc | null,
   origen: string,
 ) {
-  const perdido = { ...pierde, ...planillaVista(en, fila) };
+  const perdido = { ...pierde, ...en.planilla(fila.tbl, fila.id) };
   en.db.registrarConflicto(fila.tbl, fila.id, gana ?? {}, perdido, ganador, fila.hlc, origen);
-}
-
-/** Con lo medido, las filas que aquí tenía su planilla: si otro la borra, vuelve con ellas. */
-function planillaVista(en: Encuentro, { tbl, id }: FilaNube): DatosSync {
-  const vistas = en.planillaVista(tbl, id);
-  return vistas.length > 0 ? { [PLANILLA]: JSON.stringify(vistas) } : {};
 }
 
 export function anotarLoQueNoEntro(en: Encuentro): void {
@@ -46,7 +39,7 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     const { tbl, id, base, mia, antes, ahora, clase } = en.suyas.get(cual)!;
     // A quien la escribió se lo dice su equipo.
     const era = en.repuestas.has(cual) ? en.eran.get(cual) : mia;
-    const escritas = cambiadas(base?.data ?? null, mia.data);
+    const escritas = mia.deleted ? [] : cambiadas(base?.data ?? null, mia.data);
     const propia = !!era && [era.hlc, ...escritas.map(una => selloDe(era, una))].some(db.esPropio);
     if ((en.repuestas.has(cual) || clase === "entera") && !propia) continue;
     const hay = db.filaNube(tbl, id);
@@ -56,24 +49,19 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
       continue;
     }
     if (CALLADAS.has(tbl) || (hay?.deleted && mia.deleted)) continue;
-    // La planilla se borra con lo que medía, y la cantidad es la suma de sus filas: se lee una vez.
+    // La planilla se borra después de lo que medía, y la cantidad es la suma de sus filas: se lee una vez.
     const registro = en.registro(tbl, ahora, id);
     const suRegistro = registro === cual ? undefined : en.suyas.get(registro ?? "")?.mia;
-    if (mia.deleted && suRegistro?.deleted && deUnaVez(mia, suRegistro)) continue;
+    if (mia.deleted && suRegistro?.deleted && suRegistro.hlc < mia.hlc) continue;
     if (vive && medidos.has(cual) && cambiadas(base?.data ?? null, mia.data).every(esLaSuma)) continue;
     if (vive && !mia.deleted && cambiadas(hay.data, mia.data).every(columna => columna === "ord")) continue;
     const gana = vive ? hay.data : mia.deleted ? mia.data : { ...mia.data, borrada: 1 };
     const pierde = mia.deleted ? { ...gana, borrada: 1 } : loEscrito(mia, antes, vive ? hay.data : null);
     anotar(en, { ...mia, id }, gana, conCitas(pierde, ahora), hay?.hlc ?? null, motivo);
   }
-  anotarPlanillas(en);
+  anotarMedidos(en);
 }
 
-const A_LA_VEZ_MS = 1000;
-const deUnaVez = (...filas: [FilaNube, FilaNube]): boolean => {
-  const [una, otra] = filas.map(({ hlc }) => parseHlc(hlc)?.ms ?? 0) as [number, number];
-  return Math.abs(una - otra) < A_LA_VEZ_MS;
-};
 const esLaSuma = (columna: string) => columna === "cant" || columna === "ord";
 /** Los registros de los que no entró alguna fila de su planilla. */
 const medidosPorFilas = (en: Encuentro): ReadonlySet<string> =>
@@ -84,21 +72,11 @@ const medidosPorFilas = (en: Encuentro): ReadonlySet<string> =>
     }),
   );
 
-/** Lo medido que otro borró mientras aquí se cambiaba vuelve entero: también con las filas que aquí nadie tocó. */
-function anotarPlanillas(en: Encuentro): void {
-  const borrados = new Set(
-    [...en.fuera.keys()].flatMap(cual => {
-      const { tbl, id, ahora, mia } = en.suyas.get(cual)!;
-      return mia.deleted ? [] : (en.registro(tbl, ahora, id) ?? []);
-    }),
-  );
-  for (const [cual, era] of en.eran) {
-    if (!era || era.deleted || !sustentadaPor(era.tbl)) continue;
-    const { tbl, id } = era;
-    const [hay, suya] = [en.enNube(tbl, id), en.suyas.get(cual)];
-    const ajena = !suya || (suya.clase === "entera" && !en.db.esPropio(era.hlc));
-    const registro = en.registro(tbl, era.data, id)!;
-    if (hay?.deleted && ajena && borrados.has(registro) && !en.viva(...filaDe(registro)))
+/** Lo medido que otro borró mientras aquí se corregía su planilla también se perdió: con ello vuelven las filas. */
+function anotarMedidos(en: Encuentro): void {
+  for (const cual of medidosPorFilas(en)) {
+    const [era, hay] = [en.eran.get(cual), en.enNube(...filaDe(cual))];
+    if (era && !era.deleted && hay?.deleted && !en.suyas.has(cual))
       anotar(en, era, { ...era.data, borrada: 1 }, era.data, hay.hlc, MOTIVO_BORRADA);
   }
 }
@@ -109,12 +87,14 @@ export function avisarRevividas(en: Encuentro, revividas: Iterable<string>): voi
 }
 
 /** Quien escribió en un mes sin saber que estaba cerrado lo lee. */
-export function avisarRepuestas({ db, llegaron, repuestas }: Encuentro): void {
+export function avisarRepuestas(en: Encuentro): void {
+  const { db, llegaron, repuestas } = en;
   for (const cual of repuestas) {
     const [llego, hay] = [llegaron.get(cual)!, db.filaNube(...filaDe(cual))!];
     if (llego.deleted && !hay.deleted) db.avisarQueVuelve(llego, hay, MOTIVO_CERRADO);
     const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
-    db.avisarReemplazadas(llego, hay, columnas, MOTIVO_CERRADO);
+    const data = { ...llego.data, ...en.planilla(llego.tbl, llego.id, true) };
+    db.avisarReemplazadas({ ...llego, data }, hay, columnas, MOTIVO_CERRADO);
   }
 }
 
@@ -144,7 +124,8 @@ export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
 /** Llega lo que se escribió en este equipo y aquí ya se había cambiado: un servidor que lo olvidó lo recibió de otro. */
 export function anotarRepuesto(en: Encuentro, era: FilaNube, es: FilaNube, motivo?: string): void {
   const { db } = en;
-  if (es.deleted && era.deleted) return;
+  // Lo que borró otro no lo pierde quien lo había escrito.
+  if (era.deleted && (es.deleted || !db.esPropio(era.hlc))) return;
   const deAqui = (sello: SelloHlc) => parseHlc(sello)?.nodo === db.nodeId;
   const [antes, ahora] = [era, es].map(una => abrir(una.tbl, una.data)) as [DatosSync, DatosSync];
   const columnas = cambiadas(antes, ahora).filter(

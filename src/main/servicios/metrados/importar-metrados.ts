@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { detectarEncabezado, type EncabezadoDetectado } from "@marevia/shared/metrados/metrados-importar";
-import type { Adelantar } from "../../db/ediciones";
+import type { Adelantar } from "../../db/filas/obra-db";
 import type { MotorSql } from "../../db/filas/sqlite";
 import type { ObraSesion } from "../../db/sesion";
 import type { Pedido } from "../operaciones";
