@@ -1,5 +1,6 @@
 // Cómo se nombra un registro, y qué dice el historial de cada operación: con los nombres de entonces, que después
 // pueden cambiar o quitarse.
+import { agruparPor } from "../base/agrupar-por";
 import { texto } from "../base/leer";
 import { type DocumentoGestion, deId, type MovimientoAlmacen, porId } from "./modelo";
 import { cantidadParte } from "./modelo-partes";
@@ -53,8 +54,20 @@ const nombrar = (verbo: string, cuales: readonly ActividadGestion[], caben = SE_
   return `${verbo} ${nombres.join(", ")}${cuales.length > caben ? ` y ${cuales.length - caben} más` : ""}`;
 };
 
-/** Con qué número la conoce MS Project no lo cambia nadie. */
-const loPlaneado = (actividad?: ActividadGestion): string => JSON.stringify({ ...actividad, projectUID: "" });
+/** Con qué número la conoce MS Project no lo cambia nadie, y el de su lugar se corre al quitar otra. */
+const loPlaneado = (actividad?: ActividadGestion): string =>
+  JSON.stringify({ ...actividad, projectUID: "", orden: 0 });
+
+type PorId = ReadonlyMap<string, ActividadGestion>;
+/** El lugar de cada una entre las hermanas que tiene en los dos planes. */
+function lugares({ actividades }: DocumentoGestion, enOtro: PorId): ReadonlyMap<string, number> {
+  const siguen = actividades.filter(({ id, padre }) => (enOtro.get(id)?.padre ?? null) === padre);
+  return new Map(
+    [...agruparPor(siguen, ({ padre }) => padre).values()].flatMap(hermanas =>
+      hermanas.sort((a, b) => a.orden - b.orden).map(({ id }, i) => [id, i] as const),
+    ),
+  );
+}
 
 /** Lo que se quita se nombra entero: ya no estará para buscarlo. */
 function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: readonly string[]): string {
@@ -65,11 +78,14 @@ function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: reado
   const otras = g.actividades.filter(
     una => distintos.has(una.id) && loPlaneado(una) !== loPlaneado(antes.get(una.id)),
   );
+  const [lugarPrevio, lugar] = [lugares(previo, ahora), lugares(g, antes)];
+  const movidas = g.actividades.filter(({ id }) => lugarPrevio.get(id) !== lugar.get(id));
   const { fechaEstado } = g.config;
   const partes = [
     nombrar("Quita", quitadas, quitadas.length),
     nombrar("Agrega", nuevas),
     nombrar("Cambia", otras),
+    nombrar("Cambia de lugar", movidas),
     fechaEstado && fechaEstado !== previo.config.fechaEstado ? `Fecha de estado ${dia(fechaEstado)}` : "",
   ];
   return unir(...partes);

@@ -70,6 +70,8 @@ it("la revisión dice primero lo que se quita, y no lo que solo cambió de núme
   const actividades = g.actividades.filter(({ id }) => id !== a01);
   const { filas } = vistaPreviaPlan(g, { motivo: "Importar", actividades }, LUNES);
   expect(filasCambiadas(cronograma(g), filas)).toMatchObject([{ codigo: "A01", seQuita: true }]);
+  obra.operar("planificar", { actividades: actividades.map((a, orden) => ({ ...a, orden })) });
+  expect(obra.g.auditoria.at(-1)!.sobre, "tampoco el historial").toBe("Quita A01 A01");
 });
 
 it("lo que otro cambió mientras se revisaba se respeta, y solo se pregunta si es lo mismo", () => {
@@ -104,6 +106,7 @@ it("agrupar, subir de nivel y reordenar conservan el resto de la estructura", ()
   expect(edt()).toEqual({ A01: "1.1", A02: "2", R003: "1" });
   aplicar(reordenar(obra.g, actividad(a02), -1));
   expect(edt()).toEqual({ A01: "2.1", A02: "1", R003: "2" });
+  expect(obra.g.auditoria.at(-1)!.sobre).toBe("Cambia de lugar A02 A02, R003 Resumen de A01");
   expect(reordenar(obra.g, actividad(a02), -1)).toBeNull();
   aplicar(subirNivel(obra.g, actividad(a01)));
   expect(edt(), "el resumen vacío se quita y su lugar lo toma la tarea").toEqual({ A01: "2", A02: "1" });
