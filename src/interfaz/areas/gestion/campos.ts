@@ -272,15 +272,18 @@ export function escritoPorOtro(
 const vacio = (valor: unknown): boolean => String(valor ?? "").trim() === "";
 
 /** Lo que se escribió donde se elige y no es ninguna opción: sigue en su campo, y no se guarda sin él. */
-export const fueraDeLista = (escrito: string): unknown => ({ escrito });
+export const fueraDeLista = (escrito: string, parecidas = 0): unknown => ({ escrito, parecidas });
 export const escritoFuera = (valor: unknown): string =>
   esRegistro(valor) && typeof valor.escrito === "string" ? valor.escrito : "";
 
 export function problema(campo: CampoRegistro, dado: unknown): string {
   const { l, t, ref, op, opciones, valor, opcional } = campo;
   const fuera = escritoFuera(dado);
-  if (fuera)
-    return `"${fuera}" no está en la lista. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
+  if (fuera) {
+    const { parecidas } = dado as { parecidas: number };
+    const cuantas = parecidas > 1 ? `lo dicen ${parecidas} de la lista` : "no está en la lista";
+    return `"${fuera}" ${cuantas}. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
+  }
   if (opcional && vacio(dado)) return "";
   if (t === "checkbox") return dado === valor ? "" : `Confirme la casilla «${l}» para continuar.`;
   if (ref || op || opciones) return vacio(dado) ? `Seleccione una opción en «${l}».` : "";

@@ -1,13 +1,13 @@
 // Lo que un formulario ya puede saber: nadie lo escribe dos veces.
 import { addDays } from "@marevia/shared/base/dates";
 import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
-import { recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
+import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
+import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { primerDia } from "./actividad-nueva";
 import type { CampoRegistro, Momento, ValoresRegistro } from "./campos";
 import type { PedidoEditor } from "./gestion";
-import { numeroGestion, opcionesDe } from "./rotulos";
+import { cantidadGestion, opcionesDe } from "./rotulos";
 
 const id = (valores: ValoresRegistro, campo: string): string => String(valores[campo] ?? "");
 
@@ -69,6 +69,8 @@ export function sugeridos(
 }
 
 function materialDe(g: DocumentoGestion, valores: ValoresRegistro): string {
+  const original = deId(g.movimientos, id(valores, "referencia"));
+  if (original) return original.material;
   const requerimiento =
     porId(g.compras).get(id(valores, "compra"))?.requerimiento ??
     porId(g.cotizaciones).get(id(valores, "cotizacion"))?.requerimiento;
@@ -82,11 +84,13 @@ export function ayudaDeCampo(g: DocumentoGestion, { k }: CampoRegistro, valores:
   if (material) {
     const { unidad } = material;
     const [compra, almacen] = [id(valores, "compra"), id(valores, "almacen")];
-    if (compra) return `${unidad} · por recibir ${numeroGestion(porRecibir(g, compra))}`;
+    const salida = deId(g.movimientos, id(valores, "referencia"));
+    if (salida) return `${unidad} · por devolver ${cantidadGestion(porDevolver(g, salida))}`;
+    if (compra) return `${unidad} · por recibir ${cantidadGestion(porRecibir(g, compra))}`;
     return almacen
-      ? `${unidad} · disponible en el almacén ${numeroGestion(saldo(g, material.id, almacen).disponible)}`
+      ? `${unidad} · disponible en el almacén ${cantidadGestion(saldo(g, material.id, almacen).disponible)}`
       : unidad;
   }
   const actividad = porId(g.actividades).get(id(valores, "actividad"));
-  return actividad ? `${actividad.unidad} · metrado ${numeroGestion(actividad.cantidad)}` : "";
+  return actividad ? `${actividad.unidad} · metrado ${cantidadGestion(actividad.cantidad)}` : "";
 }
