@@ -219,7 +219,7 @@ export function FormularioRegistro(props: PropsFormulario) {
   const enviar = async (evento: FormEvent) => {
     evento.preventDefault();
     if (enviando.current || ocupado) return;
-    const completos = pedido.tabla === "actividades" ? comoHito(valores) : valores;
+    const completos = pedido.tabla === "actividades" ? comoHito(valores, limpio) : valores;
     const hallado = validarFormularioRegistro(campos, completos);
     fijarProblema(hallado);
     if (hallado) return formulario.current?.querySelector<HTMLElement>(`[name="${hallado.k}"]`)?.focus();

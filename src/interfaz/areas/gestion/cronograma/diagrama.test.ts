@@ -9,6 +9,7 @@ import {
   filasCambiadas,
   guardarActividad,
   previaDeHoy,
+  quitar,
   quitarVinculo,
   reordenar,
   reprogramar,
@@ -49,6 +50,16 @@ it("un vínculo se agrega a los de la sucesora y se quita sin tocar los demás",
   expect(deId(cambio, a02)?.predecesoras).toBe("A01:FC");
   const sucesora = { ...deId(cambio, a02)!, predecesoras: "A00, A01:FC, A03:CC+2d" };
   expect(deId(quitarVinculo(obra.g, sucesora, 1), a02)?.predecesoras).toBe("A00, A03:CC+2d");
+});
+
+it("al quitar una actividad, las que dependían de ella siguen con sus otras dependencias", () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const [a01] = [actividad("A01"), actividad("A02")];
+  const a03 = actividad("A03", { predecesoras: "A01:FC+2d, A02:CC-4h" });
+  const cambio = quitar(obra.g, obra.g.actividades.find(({ id }) => id === a01)!);
+  expect(deId(cambio, a03)).toMatchObject({ predecesoras: "A02:CC-4h" });
+  obra.operar("planificar", { ...cambio });
+  expect(obra.g.actividades.map(({ codigo }) => codigo)).toEqual(["A02", "A03"]);
 });
 
 it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admite", () => {
