@@ -70,6 +70,7 @@ it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admit
   expect(previa.filas.find(f => f.id === a02)?.inicio).toBe("2026-03-06");
   expect(obra.g, "el documento sigue igual").toBe(g);
   obra.operar("planificar", previa.datos);
+  expect(obra.g.auditoria.at(-1)!.sobre).toBe("Cambia A02 (dependencias — → A01:FC) A02");
   expect(obra.g.config, "confirmar no fija la fecha de estado").toBe(g.config);
   const ciclo = enlazar(obra.g, { id: a02, punta: "F" }, { id: a01, punta: "C" });
   expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
