@@ -47,7 +47,7 @@ const claseCelda = <F,>(columna: ColumnaTramos<F>, i: number): string =>
 
 const Fila = memo(function Fila<F extends ConId>({ fila, columnas, clase, elegida }: PropsFila<F>) {
   const caja = useRef<HTMLTableRowElement>(null);
-  // El tabulador entra en la fila elegida y en sus botones; a las demás se va con las flechas.
+  // El tabulador entra en la fila elegida y en sus botones, no en los de la que quedó bajo el puntero.
   useLayoutEffect(() => {
     for (const boton of caja.current!.querySelectorAll("button")) boton.tabIndex = elegida ? 0 : -1;
   });
