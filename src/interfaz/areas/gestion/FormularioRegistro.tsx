@@ -144,7 +144,7 @@ function Campo({
       </label>
       {campo.contrato ? (
         <CampoPartida {...marcas} valor={valor} alCambiar={alCambiar} />
-      ) : opciones && seBusca(campo, opciones) ? (
+      ) : opciones && seBusca(campo, todas!) ? (
         <Buscador marcas={marcas} opciones={opciones} valor={valor} alCambiar={alCambiar} />
       ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>

@@ -300,8 +300,8 @@ export function problema(campo: CampoRegistro, dado: unknown): string {
   const fuera = escritoFuera(dado);
   if (fuera) {
     const { parecidas } = dado as { parecidas: number };
-    const cuantas = parecidas > 1 ? `lo dicen ${parecidas} de la lista` : "no está en la lista";
-    return `"${fuera}" ${cuantas}. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
+    const que = parecidas > 1 ? `Hay ${parecidas} opciones con "${fuera}"` : `"${fuera}" no está en la lista`;
+    return `${que}. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
   }
   if (opcional && vacio(dado)) return "";
   if (t === "checkbox") return dado === valor ? "" : `Confirme la casilla «${l}» para continuar.`;
