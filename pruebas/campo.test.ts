@@ -60,6 +60,9 @@ it("un parte se escribe con coma, y antes de sumar lo que ya está a mano se pre
   await hasta("No se pudo deshacer.", () => sesion.historial.siguienteDeshacer === "Escribir un avance");
 });
 
+/** Quien registra uno tras otro con el teclado sigue donde empezó, y lo que teclee no cae en el recién guardado. */
+const enNuevo = () => expect.poll(() => u.leer("document.activeElement.innerText")).toBe("+ Nuevo registro");
+
 it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async () => {
   await u.ir("Panel");
   await u.clic('css:.regla [data-per="4"]');
@@ -68,9 +71,9 @@ it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async ()
   await u.clic("Partes de campo");
   // Su fila queda lejos de las que se ven.
   await anotarParte("A02", "3", "02052026");
-  await expect.poll(() => u.leer(`document.activeElement.matches("[data-fila]")`)).toBe(true);
+  await enNuevo();
   // Tras «Confirmar», Intro sigue en lo que viene, y no en el menú que anula.
-  await u.teclas("Tab", "Enter");
+  await u.teclas("Tab", "Tab", "Enter");
   await u.ve("Parte confirmado");
   await expect.poll(() => u.leer("document.activeElement.innerText")).toBe("Enviar a Avances");
   await u.teclas("Enter");
@@ -84,7 +87,7 @@ it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async ()
 
 it("«Cancelar» responde al primer clic, aunque al salir del campo aparezca su aviso", async () => {
   // Quien llega con el teclado ya está en él.
-  await expect.poll(() => u.leer("document.activeElement.innerText")).toBe("+ Nuevo registro");
+  await enNuevo();
   await u.teclas("Enter");
   await u.ve("Nuevo · Partes de campo");
   await u.escribir("xyz");
@@ -93,7 +96,7 @@ it("«Cancelar» responde al primer clic, aunque al salir del campo aparezca su 
   await hasta("El formulario sigue abierto.", () => u.leer(`!document.querySelector(".ges-formulario")`));
 });
 
-it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos teclas", async () => {
+it("un parte a medias no se guarda ni se pierde; guardado, se confirma con tres teclas", async () => {
   const enfocado = (selector: string) =>
     u.leer<boolean>(`document.activeElement.matches(${JSON.stringify(selector)})`);
   await u.clic("+ Nuevo registro");
@@ -119,8 +122,8 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos t
   await u.clic("css:.ges-formulario [name=equipo]");
   await u.teclas("Backspace");
   await u.clic("Guardar registro");
-  await expect.poll(() => enfocado("[data-fila]")).toBe(true);
-  await u.teclas("Tab", "Enter");
+  await enNuevo();
+  await u.teclas("Tab", "Tab", "Enter");
   await u.ve("Parte confirmado");
   const { partes, personas } = leerGestion(u.ventana.sesion!);
   const responsable = personas.find(({ nombre }) => nombre.startsWith("Almacenero"))!.id;

@@ -49,6 +49,11 @@ export function ponerGuardias(enviar: (mensaje: MensajeDePagina) => void): void 
     if (!esEditable(suceso.target) && String(getSelection()) === "") suceso.preventDefault();
   });
 
+  // Sin un máximo, el navegador deja escribir años de seis cifras.
+  addEventListener("focusin", ({ target }) => {
+    if (target instanceof HTMLInputElement && target.type === "date") target.max ||= "9999-12-31";
+  });
+
   window.open = direccion => {
     if (direccion) pedirVentana(String(direccion));
     return null;

@@ -88,6 +88,15 @@ export const saldo = (g: Almacenes, material: string, almacen: string): SaldoInv
     promedio: 0,
   };
 
+/** Lo que todavía puede volver de una salida. */
+export const porDevolver = (
+  { movimientos }: Pick<DocumentoGestion, "movimientos">,
+  { id, cantidad }: MovimientoAlmacen,
+): number =>
+  movimientos
+    .filter(m => m.tipo === "Devolución" && m.referencia === id)
+    .reduce((queda, m) => redondear(queda - m.cantidad), cantidad);
+
 const recepciones = memorizar((movimientos: readonly MovimientoAlmacen[]): ReadonlyMap<string, number> => {
   const revertidas = new Set(movimientos.filter(m => m.tipo === "Reversión").map(m => m.referencia));
   const porCompra = new Map<string, number>();

@@ -2,7 +2,7 @@
 // promedio; todo valor es un número entero de céntimos.
 import { ErrorUsuario } from "../base/errores";
 import { buscar, deId, type MovimientoAlmacen, TIPOS_MOVIMIENTO, type TipoMovimiento } from "./modelo";
-import { MSG_EXISTENCIAS, recibido, saldo } from "./modelo-almacen";
+import { MSG_EXISTENCIAS, porDevolver, recibido, saldo } from "./modelo-almacen";
 import { type Entrada, elegir, fecha, numero, positivo, rechazar, redondear, texto } from "./modelo-lectores";
 import { leerReferencia, type TablaG } from "./modelo-tablas";
 import { type AplicarAccion, agregar, type Borrador, cambiar, pedido } from "./operaciones-borrador";
@@ -125,20 +125,20 @@ function original(g: Borrador, datos: Entrada): MovimientoAlmacen {
 }
 
 function devolucion(g: Borrador, datos: Entrada): Origen {
-  const { id, tipo, material, almacen, actividad, cantidad: total, valor: costo } = original(g, datos);
+  const salio = original(g, datos);
+  const { id, tipo, material, almacen, actividad, valor: costo } = salio;
   rechazar(tipo !== "Salida", "Solo se devuelve una salida al frente.");
   const cantidad = positivo(datos);
   const referidos = g.movimientos.filter(m => m.referencia === id);
-  const previas = referidos.filter(m => m.tipo === "Devolución");
-  const devuelto = redondear(previas.reduce((suma, m) => suma + m.cantidad, 0) + cantidad);
-  rechazar(devuelto > total, "La devolución supera la salida original.");
+  const falta = porDevolver(g, salio);
+  rechazar(cantidad > falta, "La devolución supera la salida original.");
   rechazar(
     referidos.some(m => m.tipo === "Reversión"),
     "La salida fue revertida.",
   );
-  const queda = costo - previas.reduce((suma, m) => suma + m.valor, 0);
+  const queda = referidos.reduce((resta, m) => resta - m.valor, costo);
   // La última se lleva lo que falta: las partes suman justo lo que salió.
-  const valor = devuelto === total ? queda : Math.min(queda, Math.round((costo * cantidad) / total));
+  const valor = cantidad === falta ? queda : Math.min(queda, Math.round((costo * cantidad) / salio.cantidad));
   return { material, almacen, actividad, cantidad, valor, referencia: id };
 }
 

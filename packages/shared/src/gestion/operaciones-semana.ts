@@ -7,6 +7,7 @@ import { redondear, texto } from "./modelo-lectores";
 import { producidoActividad, producidoCompromiso } from "./modelo-partes";
 import type { RegistroG } from "./modelo-tablas";
 import { type AplicarAccion, cambiar, corregir, pedido } from "./operaciones-borrador";
+import { rotuloRegistro } from "./rotulos";
 
 /** El último de los siete días del plan. */
 export const finSemana = ({ inicio }: RegistroG<"semanas">): string => addDays(inicio, 6);
@@ -64,9 +65,11 @@ export const cerrarSemana: AplicarAccion = (g, { datos }, { ahora, hoy }) => {
   const plan = pedido(g, "semanas", datos);
   if (plan.estado !== "Comprometida") throw new ErrorUsuario("Primero comprometa el plan semanal.");
   if (hoy < ultimoDia(g, plan)) throw new ErrorUsuario("La semana todavía no ha terminado.");
-  if (compromisosDe(g, plan.id).some(c => !c.causa && !cumplido(g, c))) {
+  const sinCausa = compromisosDe(g, plan.id).filter(c => !c.causa && !cumplido(g, c));
+  if (sinCausa.length > 0) {
+    const cuales = sinCausa.map(c => rotuloRegistro(g, "actividades", c.actividad)).join("; ");
     throw new ErrorUsuario(
-      "Registre la causa y acción de cada compromiso incumplido: en Compromisos, botón «Causa / mejora».",
+      `Registre la causa y acción de cada compromiso incumplido: en Compromisos, botón «Causa / mejora». Falta en ${cuales}.`,
     );
   }
   cambiar(g, "semanas", plan, { estado: "Cerrada", fechaCierre: ahora, ppc: ppc(g, plan.id).ppc });

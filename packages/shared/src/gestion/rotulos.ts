@@ -1,7 +1,9 @@
 // Cómo se nombra un registro, y qué dice el historial de cada operación: con los nombres de entonces, que después
 // pueden cambiar o quitarse.
+import { agruparPor } from "../base/agrupar-por";
 import { texto } from "../base/leer";
 import { type DocumentoGestion, deId, type MovimientoAlmacen, porId } from "./modelo";
+import { esFecha } from "./modelo-lectores";
 import { cantidadParte } from "./modelo-partes";
 import {
   type ActividadGestion,
@@ -13,6 +15,7 @@ import {
 } from "./modelo-tablas";
 import type { OperacionGestion } from "./operaciones-borrador";
 
+type PorId = ReadonlyMap<string, ActividadGestion>;
 type Suelto = Readonly<Record<string, unknown>> & { readonly id: string };
 
 const unir = (...partes: readonly unknown[]): string => partes.filter(Boolean).map(texto).join(" · ");
@@ -46,15 +49,59 @@ function deMovimiento(
   return unir(`${tipo}: ${cifra(Math.abs(cantidad), unidad)}`, nombre, documento);
 }
 
+/** Lo que de una actividad se escribe, sin lo que es una referencia. */
+const ESCRITO: Readonly<Partial<Record<keyof ActividadGestion, string>>> = {
+  codigo: "código",
+  nombre: "nombre",
+  duracion: "duración",
+  desde: "no iniciar antes de",
+  predecesoras: "dependencias",
+  partida: "partida",
+  cantidad: "cantidad",
+  unidad: "unidad",
+  inicioReal: "inicio real",
+  finReal: "fin real",
+  avanceDuracion: "avance de duración",
+  restante: "duración restante",
+};
+const comoSeLee = (valor: unknown): string => (esFecha(valor) ? dia(valor) : texto(valor) || "—");
+
+/** « (duración 4 → 6)». */
+function queCambio(previa: ActividadGestion | undefined, ahora: ActividadGestion): string {
+  if (!previa) return "";
+  const cambios = Object.entries(ESCRITO).flatMap(([campo, rotulo]) => {
+    const [antes, despues] = [previa, ahora].map(una => comoSeLee(una[campo as keyof ActividadGestion]));
+    return antes === despues ? [] : `${rotulo} ${antes} → ${despues}`;
+  });
+  return cambios.length > 0 ? ` (${cambios.join(", ")})` : "";
+}
+
 const SE_NOMBRAN = 3;
-const nombrar = (verbo: string, cuales: readonly ActividadGestion[], caben = SE_NOMBRAN): string => {
+const nombrar = (
+  verbo: string,
+  cuales: readonly ActividadGestion[],
+  { caben = SE_NOMBRAN, antes }: { caben?: number; antes?: PorId } = {},
+): string => {
   if (cuales.length === 0) return "";
-  const nombres = cuales.slice(0, caben).map(({ codigo, nombre }) => `${codigo} ${nombre}`);
+  const nombres = cuales
+    .slice(0, caben)
+    .map(una => `${una.codigo}${queCambio(antes?.get(una.id), una)} ${una.nombre}`);
   return `${verbo} ${nombres.join(", ")}${cuales.length > caben ? ` y ${cuales.length - caben} más` : ""}`;
 };
 
-/** Con qué número la conoce MS Project no lo cambia nadie. */
-const loPlaneado = (actividad?: ActividadGestion): string => JSON.stringify({ ...actividad, projectUID: "" });
+/** Con qué número la conoce MS Project no lo cambia nadie, y el de su lugar se corre al quitar otra. */
+const loPlaneado = (actividad?: ActividadGestion): string =>
+  JSON.stringify({ ...actividad, projectUID: "", orden: 0 });
+
+/** El lugar de cada una entre las hermanas que tiene en los dos planes. */
+function lugares({ actividades }: DocumentoGestion, enOtro: PorId): ReadonlyMap<string, number> {
+  const siguen = actividades.filter(({ id, padre }) => (enOtro.get(id)?.padre ?? null) === padre);
+  return new Map(
+    [...agruparPor(siguen, ({ padre }) => padre).values()].flatMap(hermanas =>
+      hermanas.sort((a, b) => a.orden - b.orden).map(({ id }, i) => [id, i] as const),
+    ),
+  );
+}
 
 /** Lo que se quita se nombra entero: ya no estará para buscarlo. */
 function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: readonly string[]): string {
@@ -65,11 +112,14 @@ function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: reado
   const otras = g.actividades.filter(
     una => distintos.has(una.id) && loPlaneado(una) !== loPlaneado(antes.get(una.id)),
   );
+  const [lugarPrevio, lugar] = [lugares(previo, ahora), lugares(g, antes)];
+  const movidas = g.actividades.filter(({ id }) => lugarPrevio.get(id) !== lugar.get(id));
   const { fechaEstado } = g.config;
   const partes = [
-    nombrar("Quita", quitadas, quitadas.length),
+    nombrar("Quita", quitadas, { caben: quitadas.length }),
     nombrar("Agrega", nuevas),
-    nombrar("Cambia", otras),
+    nombrar("Cambia", otras, { antes }),
+    nombrar("Cambia de lugar", movidas),
     fechaEstado && fechaEstado !== previo.config.fechaEstado ? `Fecha de estado ${dia(fechaEstado)}` : "",
   ];
   return unir(...partes);

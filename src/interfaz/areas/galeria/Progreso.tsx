@@ -1,6 +1,6 @@
 import { Boton } from "../../kit/Boton";
 import { Progreso } from "../../kit/Progreso";
-import { detenerLote, estaHecha, seguirLote, useLote } from "./lote";
+import { cerrarLote, detenerLote, estaHecha, seguirLote, useLote } from "./lote";
 
 /** El lote que se está cargando y qué pasó con cada foto. */
 export function ProgresoLote({ obra, editable }: { obra: string | null | undefined; editable: boolean }) {
@@ -19,11 +19,14 @@ export function ProgresoLote({ obra, editable }: { obra: string | null | undefin
             Detener después de la foto actual
           </Boton>
         ) : (
-          hechas < subidas.length && (
-            <Boton chico disabled={!editable} onClick={() => void seguirLote()}>
-              Reintentar pendientes
-            </Boton>
-          )
+          <>
+            {hechas < subidas.length && (
+              <Boton chico disabled={!editable} onClick={() => void seguirLote()}>
+                Reintentar pendientes
+              </Boton>
+            )}
+            <Boton chico variante="fantasma" icono="cerrar" title="Cerrar resultados" onClick={cerrarLote} />
+          </>
         )}
       </div>
       <Progreso rotulo="Fotos cargadas" valor={((hechas + fallidas) / subidas.length) * 100} />

@@ -31,6 +31,8 @@ export const useLote = (obra: string | null | undefined): Lote =>
   lote.useValor(l => (l.obra === obra ? l : VACIO));
 
 export const detenerLote = (): void => cambiar({ detener: true });
+/** Sus resultados ya se leyeron. */
+export const cerrarLote = (): void => lote.fijar(VACIO);
 export const estaHecha = ({ estado }: Subida): boolean => estado === "lista" || estado === "duplicada";
 
 export async function cargarFotos(archivos: readonly File[], original: boolean): Promise<void> {

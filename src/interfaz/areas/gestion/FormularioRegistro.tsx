@@ -1,5 +1,6 @@
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
+import { ordenarOpciones } from "../../grilla/sugerencias";
 import { Boton } from "../../kit/Boton";
 import { CampoCifra } from "../../kit/CampoCifra";
 import { Modal } from "../../kit/Modal";
@@ -38,6 +39,8 @@ interface PropsCampo {
   intacto: boolean;
   /** Recibe el foco al abrirse. */
   primero: boolean;
+  /** La elegida en el formulario. */
+  actividad: unknown;
   /** Con lo demás que se sabe al elegirlo. */
   alCambiar: (valor: unknown, conPartidas?: Parameters<typeof conPartida>[0]) => void;
 }
@@ -64,9 +67,12 @@ function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
       placeholder="Escriba parte del nombre"
       // El aviso se quita al corregir: si se quitara al salir, el botón se movería bajo el clic.
       onInput={() => escritoFuera(valor) && alCambiar("")}
-      alCambiar={escrito =>
-        alCambiar(opciones.find(({ l }) => l === escrito)?.v ?? (escrito.trim() && fueraDeLista(escrito)))
-      }
+      alCambiar={escrito => {
+        const parecidas = ordenarOpciones({ valores: rotulos, cerrada: true }, escrito).visibles.length;
+        alCambiar(
+          opciones.find(({ l }) => l === escrito)?.v ?? (escrito.trim() && fueraDeLista(escrito, parecidas)),
+        );
+      }}
     />
   );
 }
@@ -87,12 +93,17 @@ function Campo({
   ajeno,
   intacto,
   primero,
+  actividad,
   alCambiar,
 }: PropsCampo) {
   const problema = alEnviar ?? (escritoFuera(valor) && problemaDe(campo, valor));
-  const { k, l, t = "text", opcional, valor: marcado } = campo;
+  const { k, l, t = "text", opcional, valor: marcado, sirve } = campo;
   const id = useId();
-  const opciones = useMemo(() => opcionesCampo(g, campo), [g, campo]);
+  const todas = useMemo(() => opcionesCampo(g, campo), [g, campo]);
+  const opciones = useMemo(
+    () => (sirve ? todas?.filter(({ v }) => v === valor || sirve(g, v, actividad)) : todas),
+    [g, sirve, todas, valor, actividad],
+  );
   const texto = String(valor ?? "");
   const marcas = {
     id,
@@ -133,7 +144,7 @@ function Campo({
       </label>
       {campo.contrato ? (
         <CampoPartida {...marcas} valor={valor} alCambiar={alCambiar} />
-      ) : opciones && seBusca(campo, opciones) ? (
+      ) : opciones && seBusca(campo, todas!) ? (
         <Buscador marcas={marcas} opciones={opciones} valor={valor} alCambiar={alCambiar} />
       ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>
@@ -198,15 +209,17 @@ export function FormularioRegistro(props: PropsFormulario) {
   const { pedirCierre, pregunta } = useDescarte(valores, () => !igualJson(valores, limpio), cerrar);
 
   /** Al corregir un registro, cada campo conserva lo suyo. */
-  const alElegir = ({ k, ref }: CampoRegistro, valor: unknown): ValoresRegistro => {
+  const alElegir = ({ k, ref }: CampoRegistro, valor: unknown, antes: ValoresRegistro): ValoresRegistro => {
     if (!ref || pedido.datos.id) return {};
     const pide = new Set(campos.map(campo => campo.k));
-    return Object.fromEntries(Object.entries(derivados(g, k, valor)).filter(([otro]) => pide.has(otro)));
+    return Object.fromEntries(
+      Object.entries(derivados(g, k, valor, antes)).filter(([otro]) => pide.has(otro)),
+    );
   };
   const enviar = async (evento: FormEvent) => {
     evento.preventDefault();
     if (enviando.current || ocupado) return;
-    const completos = pedido.tabla === "actividades" ? comoHito(valores) : valores;
+    const completos = pedido.tabla === "actividades" ? comoHito(valores, limpio) : valores;
     const hallado = validarFormularioRegistro(campos, completos);
     fijarProblema(hallado);
     if (hallado) return formulario.current?.querySelector<HTMLElement>(`[name="${hallado.k}"]`)?.focus();
@@ -258,11 +271,12 @@ export function FormularioRegistro(props: PropsFormulario) {
             ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
             intacto={valores[campo.k] === limpio[campo.k]}
             primero={campo === porLlenar}
+            actividad={valores.actividad}
             alCambiar={(valor, partidas) => {
               fijarValores(antes =>
                 partidas
                   ? { ...antes, ...conPartida(partidas, String(valor), antes, limpio) }
-                  : { ...antes, ...alElegir(campo, valor), [campo.k]: valor },
+                  : { ...antes, ...alElegir(campo, valor, antes), [campo.k]: valor },
               );
               fijarProblema(null);
               atender(error);

@@ -1,8 +1,8 @@
 import { normaliza } from "@marevia/shared/base/leer";
 import { memorizar } from "@marevia/shared/base/memorizar";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, deId } from "@marevia/shared/gestion/modelo";
 import { NOMBRES_G, type RegistroG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
-import { useDeferredValue, useMemo } from "react";
+import { useDeferredValue, useEffect, useMemo, useRef } from "react";
 import { Boton } from "../../kit/Boton";
 import { EstadoVacio } from "../../kit/Insignia";
 import { textoConteo } from "../../nucleo/formato";
@@ -70,6 +70,14 @@ export function TablaRegistros({ gestion }: PropsGestion) {
   const campos = CAMPOS_COLECCION[tabla];
   const { pantalla } = NOMBRES_G[tabla];
   const filas = useMemo(() => enOrden(tabla, filtrarRegistros(g, tabla, buscado)), [g, tabla, buscado]);
+  // Lo que se acaba de guardar se ve, aunque el filtro de antes no lo diga.
+  const { reciente } = gestion;
+  const visto = useRef(reciente);
+  useEffect(() => {
+    if (visto.current === reciente || !deId<RegistroG>(g[tabla], reciente)) return;
+    visto.current = reciente;
+    if (!deId<RegistroG>(filtrarRegistros(g, tabla, filtro), reciente)) filtrar("");
+  }, [reciente, g, tabla, filtro, filtrar]);
   const banda = useFocoInicial();
   const { dibujo, abrir } = useMenuAcciones(tabla, gestion);
   const columnas = useMemo(

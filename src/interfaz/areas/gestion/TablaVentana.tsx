@@ -46,8 +46,13 @@ const claseCelda = <F,>(columna: ColumnaTramos<F>, i: number): string =>
   [i === 0 && "fija", esCifra(columna) && "num", columna.clase].filter(Boolean).join(" ");
 
 const Fila = memo(function Fila<F extends ConId>({ fila, columnas, clase, elegida }: PropsFila<F>) {
+  const caja = useRef<HTMLTableRowElement>(null);
+  // El tabulador entra en la fila elegida y en sus botones, no en los de la que quedó bajo el puntero.
+  useLayoutEffect(() => {
+    for (const boton of caja.current!.querySelectorAll("button")) boton.tabIndex = elegida ? 0 : -1;
+  });
   return (
-    <tr data-fila={fila.id} className={clase} tabIndex={elegida ? 0 : -1} aria-selected={elegida}>
+    <tr ref={caja} data-fila={fila.id} className={clase} tabIndex={elegida ? 0 : -1} aria-selected={elegida}>
       {columnas.map((columna, i) => (
         <td key={claveColumna(columna)} className={claseCelda(columna, i)}>
           {contenidoCelda(columna, fila)}
@@ -76,7 +81,7 @@ interface PropsTablaVentana<F> {
   filas: readonly F[];
   claseFila?: (fila: F) => string | undefined;
   vacio?: ReactNode;
-  /** Al aparecer, su fila se elige y toma el foco. */
+  /** Al aparecer, su fila se elige y queda a la vista; el foco sigue donde se pidió registrar el que sigue. */
   reciente?: string;
 }
 
@@ -93,7 +98,7 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
   useLayoutEffect(() => void marco.current!.scrollTo(0, recordado(`alto:${recuerdo}`, 0)), []);
 
   const alDesplazar = ({ scrollTop }: Element) => mover(Math.floor(scrollTop / ALTO_FILA / PASO) * PASO);
-  const irA = (destino: number) => {
+  const irA = (destino: number, conFoco = true) => {
     const fila = filas[destino];
     if (!fila) return;
     elegir(fila.id);
@@ -105,7 +110,7 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
     requestAnimationFrame(() => {
       // Una fila lejana todavía no existe.
       flushSync(() => alDesplazar(caja));
-      caja.querySelector<HTMLElement>(`[data-fila="${CSS.escape(fila.id)}"]`)?.focus();
+      if (conFoco) caja.querySelector<HTMLElement>(`[data-fila="${CSS.escape(fila.id)}"]`)?.focus();
     });
   };
   const mostrada = useRef(reciente);
@@ -114,7 +119,7 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
     const suya = mostrada.current === reciente ? -1 : filas.findIndex(({ id }) => id === reciente);
     if (suya < 0) return;
     mostrada.current = reciente;
-    irA(suya);
+    irA(suya, document.activeElement?.matches("body, .pantalla"));
   }, [reciente, filas]);
   const alTeclear = (evento: KeyboardEvent) => {
     const pasos = { ArrowDown: 1, ArrowUp: -1, PageDown: caben - 2, PageUp: 2 - caben }[evento.key];

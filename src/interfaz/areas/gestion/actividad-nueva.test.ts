@@ -41,10 +41,11 @@ test("en una actividad que ya estaba solo cambia la unidad", () => {
 
 test("un hito no pide cantidad ni unidad", () => {
   const hito = { duracion: 0, cantidad: "", unidad: "" };
-  expect(comoHito(hito)).toEqual({ duracion: 0, cantidad: 1, unidad: "und" });
+  expect(comoHito(hito, hito)).toEqual({ duracion: 0, cantidad: 1, unidad: "hito" });
+  expect(comoHito({ ...NUEVA, duracion: 0 }, NUEVA), "venía en metros").toMatchObject({ unidad: "hito" });
   for (const otra of [
     { ...hito, duracion: 3 },
     { ...hito, resumen: true },
   ])
-    expect(comoHito(otra)).toBe(otra);
+    expect(comoHito(otra, hito)).toBe(otra);
 });

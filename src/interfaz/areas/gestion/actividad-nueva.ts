@@ -14,11 +14,15 @@ export function usePartidasContrato(): readonly MetaPartida[] {
 export const primerDia = ({ config }: DocumentoGestion, inicioObra: string): string =>
   inicioObra > config.inicio ? inicioObra : config.inicio;
 
-/** Un hito no mide nada: se cumple una vez. */
-export const comoHito = <V extends ValoresRegistro>(valores: V): V =>
-  Number(valores.duracion || 0) === 0 && valores.duracion !== "" && "unidad" in valores && !valores.resumen
-    ? { ...valores, cantidad: Number(valores.cantidad) || 1, unidad: valores.unidad || "und" }
-    : valores;
+const yaEstaba = ({ id, nombre }: ValoresRegistro): boolean => Boolean(id && nombre);
+
+/** Un hito no mide nada: se cumple una vez. `limpios` es lo que venía puesto. */
+export function comoHito<V extends ValoresRegistro>(valores: V, limpios: ValoresRegistro): V {
+  const { duracion, cantidad, unidad, resumen } = valores;
+  if (duracion === "" || Number(duracion || 0) !== 0 || !("unidad" in valores) || resumen) return valores;
+  const escrita = yaEstaba(limpios) || unidad !== limpios.unidad;
+  return { ...valores, cantidad: Number(cantidad) || 1, unidad: (escrita && unidad) || "hito" };
+}
 
 /** Lo que se escribió y no es ninguna partida del contrato. */
 export const problemaPartida = (l: string, valor: unknown): string =>
@@ -45,6 +49,6 @@ export function conPartida(
   return {
     partida: elegida || !codigo || partidas.length === 0 ? codigo : fueraDeLista(codigo),
     ...(elegida ? { unidad: elegida.und } : traer("unidad", "und")),
-    ...(!(limpios.id && limpios.nombre) && { ...traer("nombre", "desc"), ...traer("cantidad", "metrado") }),
+    ...(!yaEstaba(limpios) && { ...traer("nombre", "desc"), ...traer("cantidad", "metrado") }),
   };
 }

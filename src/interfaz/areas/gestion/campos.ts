@@ -1,7 +1,8 @@
 // Los formularios de la gestión de obra: qué pide cada uno y qué se comprueba antes de enviarlo.
 
 import { esRegistro } from "@marevia/shared/base/leer";
-import { type DocumentoGestion, deId, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, deId, porId, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
+import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { opcionesMovimiento, opcionesReserva } from "./rotulos";
 
@@ -16,6 +17,8 @@ export interface CampoRegistro {
   t?: "text" | "number" | "date" | "textarea" | "checkbox";
   /** Se elige un registro de esta lista. */
   ref?: TablaG;
+  /** De los de la lista, los que se admiten; con una actividad ya elegida, los suyos. */
+  sirve?: (g: DocumentoGestion, id: string, actividad: unknown) => boolean;
   /** Se elige una partida del contrato. */
   contrato?: true;
   /** Se elige uno de estos textos. */
@@ -55,6 +58,21 @@ const CODIGO = texto("codigo", "Código");
 const NOMBRE = texto("nombre", "Nombre");
 const UNIDAD = texto("unidad", "Unidad");
 const FECHA = dia("fecha", "Fecha");
+
+const COMPROMISO_ABIERTO = de("compromisos", "compromiso", "Compromiso semanal", {
+  opcional: true,
+  sirve(g, id, actividad) {
+    const compromiso = porId(g.compromisos).get(id)!;
+    const { estado } = porId(g.semanas).get(compromiso.semana)!;
+    return estado === "Comprometida" && (!actividad || compromiso.actividad === actividad);
+  },
+});
+const ORDEN_POR_RECIBIR = de("compras", "compra", "Orden aprobada", {
+  sirve(g, id) {
+    const { estado, cantidad } = porId(g.compras).get(id)!;
+    return estado === "Aprobada" && recibido(g, id) < cantidad;
+  },
+});
 
 export const CAMPOS_RESERVA = [CAMPO_ACTIVIDAD, CAMPO_MATERIAL, CAMPO_ALMACEN, CAMPO_CANTIDAD];
 const CAMPOS_NECESIDAD = [...CAMPOS_RESERVA, CAMPO_HASTA];
@@ -120,7 +138,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
   compras: [de("cotizaciones", "cotizacion", "Cotización seleccionada"), CAMPO_CANTIDAD, CAMPO_DOCUMENTO],
   partes: [
     CAMPO_ACTIVIDAD,
-    de("compromisos", "compromiso", "Compromiso semanal", { opcional: true }),
+    COMPROMISO_ABIERTO,
     dia("fecha", "Fecha de ejecución"),
     CAMPO_CANTIDAD,
     cifra("horas", "Horas-persona totales"),
@@ -170,7 +188,7 @@ export function camposMovimiento(tipo: TipoMovimiento, g: DocumentoGestion): rea
     });
   switch (tipo) {
     case "Recepción":
-      return [de("compras", "compra", "Orden aprobada"), ...CUANTO, ADELANTO];
+      return [ORDEN_POR_RECIBIR, ...CUANTO, ADELANTO];
     case "Devolución":
       return [original(), ...CUANTO];
     case "Reversión":
@@ -210,7 +228,8 @@ export interface Momento {
 }
 
 /** Lo que ya ocurrió se fecha hoy; lo que se planea, cuando la obra empiece. */
-const esDeHoy = (accion: string, tabla?: string): boolean => accion === "movimiento" || tabla === "partes";
+export const esDeHoy = (accion: string, tabla?: string): boolean =>
+  accion === "movimiento" || tabla === "partes";
 
 export function valoresIniciales(
   {
@@ -272,15 +291,18 @@ export function escritoPorOtro(
 const vacio = (valor: unknown): boolean => String(valor ?? "").trim() === "";
 
 /** Lo que se escribió donde se elige y no es ninguna opción: sigue en su campo, y no se guarda sin él. */
-export const fueraDeLista = (escrito: string): unknown => ({ escrito });
+export const fueraDeLista = (escrito: string, parecidas = 0): unknown => ({ escrito, parecidas });
 export const escritoFuera = (valor: unknown): string =>
   esRegistro(valor) && typeof valor.escrito === "string" ? valor.escrito : "";
 
 export function problema(campo: CampoRegistro, dado: unknown): string {
   const { l, t, ref, op, opciones, valor, opcional } = campo;
   const fuera = escritoFuera(dado);
-  if (fuera)
-    return `"${fuera}" no está en la lista. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
+  if (fuera) {
+    const { parecidas } = dado as { parecidas: number };
+    const que = parecidas > 1 ? `Hay ${parecidas} opciones con "${fuera}"` : `"${fuera}" no está en la lista`;
+    return `${que}. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
+  }
   if (opcional && vacio(dado)) return "";
   if (t === "checkbox") return dado === valor ? "" : `Confirme la casilla «${l}» para continuar.`;
   if (ref || op || opciones) return vacio(dado) ? `Seleccione una opción en «${l}».` : "";

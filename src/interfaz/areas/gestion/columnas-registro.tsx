@@ -9,7 +9,7 @@ import { fechaCorta } from "../../nucleo/formato";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
-import { numeroGestion, rotuloCompleto } from "./rotulos";
+import { cantidadGestion, numeroGestion, rotuloCompleto } from "./rotulos";
 import type { ColumnaVentana } from "./TablaVentana";
 
 const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
@@ -43,16 +43,16 @@ export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo
   const valor =
     campo.k === "cantidad" && "horas" in registro ? cantidadParte(registro) : valorDe(registro, campo);
   if (campo.ref) return valor ? rotuloCompleto(g, campo.ref, String(valor)) : "";
-  if (campo.k === "cantidad") return unirPalabras(numeroGestion(valor), unidadDe(g, registro));
+  if (campo.k === "cantidad") return unirPalabras(cantidadGestion(valor), unidadDe(g, registro));
   return typeof valor === "number" ? numeroGestion(valor) : fechaCorta(String(valor ?? ""));
 }
 
 const ESTADOS: { readonly [T in TablaG]?: (registro: RegistroG<T>, gestion: Gestion) => string } = {
   compras: ({ id, estado, cantidad }, { g }) =>
-    `${estado} · Recibido ${numeroGestion(recibido(g, id))}/${numeroGestion(cantidad)}`,
+    `${estado} · Recibido ${cantidadGestion(recibido(g, id))}/${cantidadGestion(cantidad)}`,
   partes: (parte, { vinculos }) => textoEstadoParte(parte, vinculos?.[parte.id]),
   necesidades: ({ id, actividad }, { g }) =>
-    `Faltante ${numeroGestion(faltantes(g, actividad).find(n => n.id === id)?.faltante ?? 0)}`,
+    `Faltante ${cantidadGestion(faltantes(g, actividad).find(n => n.id === id)?.faltante ?? 0)}`,
 };
 
 function textoEstado(tabla: TablaG, registro: RegistroG, gestion: Gestion): string {

@@ -1,6 +1,6 @@
 // Lo que se dice después de cada operación: qué pasó y, si lo hay, el paso que sigue.
 import { buscar } from "@marevia/shared/gestion/modelo";
-import { inventario, recibido } from "@marevia/shared/gestion/modelo-almacen";
+import { recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { ppc } from "@marevia/shared/gestion/modelo-lean";
 import { NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -9,7 +9,7 @@ import { navegarA } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
 import type { Gestion } from "./gestion";
 import { enviarAvance } from "./partes";
-import { numeroGestion } from "./rotulos";
+import { cantidadGestion } from "./rotulos";
 import { porRecibir } from "./sugeridos";
 
 export interface Confirmacion {
@@ -68,11 +68,16 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
     const m = g.movimientos.find(movimiento => movimiento.id === id);
     if (!m) return { texto: "Movimiento registrado." };
     const { nombre = "", unidad = "" } = g.materiales.find(material => material.id === m.material) ?? {};
-    const saldo = inventario(g).find(s => s.material === m.material && s.almacen === m.almacen);
-    const en = (cantidad: number) => `${numeroGestion(cantidad)} ${unidad}`;
+    const en = (cantidad: number) => `${cantidadGestion(cantidad)} ${unidad}`;
+    const hay = [m.almacen, m.destino]
+      .filter(Boolean)
+      .map(
+        almacen =>
+          `En ${rotuloRegistro(g, "almacenes", almacen)} hay ${en(saldo(g, m.material, almacen).cantidad)}.`,
+      );
     const falta = m.compra ? porRecibir(g, m.compra) : 0;
     return {
-      texto: `${m.tipo}: ${en(Math.abs(m.cantidad))} de ${nombre}.${falta > 0 ? ` De la orden faltan ${en(falta)}.` : ""} En el almacén hay ${en(saldo?.cantidad ?? 0)}.`,
+      texto: `${m.tipo}: ${en(Math.abs(m.cantidad))} de ${nombre}.${falta > 0 ? ` De la orden faltan ${en(falta)}.` : ""} ${hay.join(" ")}`,
     };
   },
   reservar: () => ({ texto: "Material reservado." }),

@@ -5,6 +5,7 @@ import {
   porId,
   type TipoMovimiento,
 } from "@marevia/shared/gestion/modelo";
+import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { leerEstado } from "../../nucleo/estado";
@@ -27,6 +28,9 @@ function formatoDe(decimales: number): Intl.NumberFormat {
 export const numeroGestion = (valor: unknown, decimales = 2): string =>
   typeof valor === "number" ? formatoDe(decimales).format(valor) : enTexto(valor) || "—";
 
+/** Lo que se anotó, sin redondear: con eso se comprueba lo que sale. */
+export const cantidadGestion = (valor: unknown): string => numeroGestion(valor, 6);
+
 export const montoGestion = (valor: unknown): string => {
   const { obra } = leerEstado();
   return typeof valor === "number" && Number.isFinite(valor)
@@ -46,14 +50,14 @@ const material = (g: DocumentoGestion, id: string) => porId(g.materiales).get(id
 /** Lo que distingue a dos registros de la misma actividad o del mismo proveedor. */
 const DISTINTIVO: { readonly [T in TablaG]?: (g: DocumentoGestion, r: RegistroG<T>) => readonly unknown[] } =
   {
-    requerimientos: (g, r) => [material(g, r.material), numeroGestion(r.cantidad), fechaCorta(r.hasta)],
+    requerimientos: (g, r) => [material(g, r.material), cantidadGestion(r.cantidad), fechaCorta(r.hasta)],
     cotizaciones: (g, r) => [
       material(g, porId(g.requerimientos).get(r.requerimiento)?.material ?? ""),
       montoGestion(r.precio),
     ],
     compras: (g, r) => [
       material(g, porId(g.requerimientos).get(r.requerimiento)?.material ?? ""),
-      numeroGestion(r.cantidad),
+      cantidadGestion(r.cantidad),
       r.documento,
     ],
     compromisos: (g, r) => [rotuloRegistro(g, "semanas", r.semana)],
@@ -102,7 +106,8 @@ export function opcionesMovimiento(g: DocumentoGestion, corrige: TipoMovimiento)
               fechaCorta(m.fecha),
               m.tipo,
               material(g, m.material),
-              numeroGestion(m.cantidad),
+              cantidadGestion(m.cantidad),
+              m.documento,
             ),
           }
         : [],
@@ -120,7 +125,7 @@ export const opcionesReserva = (g: DocumentoGestion): readonly Opcion[] =>
             referenciaCorrelativa("RES", lugar),
             material(g, r.material),
             rotuloRegistro(g, "actividades", r.actividad),
-            numeroGestion(r.cantidad - r.usada),
+            cantidadGestion(redondear(r.cantidad - r.usada)),
           ),
         },
   );

@@ -1,22 +1,45 @@
 // Lo que un formulario ya puede saber: nadie lo escribe dos veces.
 import { addDays } from "@marevia/shared/base/dates";
+import { calendarioPlan } from "@marevia/shared/gestion/cronograma-calendario";
 import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
-import { recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
+import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
+import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { primerDia } from "./actividad-nueva";
-import type { CampoRegistro, Momento, ValoresRegistro } from "./campos";
+import { type CampoRegistro, esDeHoy, type Momento, type ValoresRegistro } from "./campos";
 import type { PedidoEditor } from "./gestion";
-import { numeroGestion, opcionesDe } from "./rotulos";
+import { cantidadGestion, opcionesDe } from "./rotulos";
 
 const id = (valores: ValoresRegistro, campo: string): string => String(valores[campo] ?? "");
 
 export const porRecibir = (g: DocumentoGestion, compra: string): number =>
   Math.max(0, redondear((porId(g.compras).get(compra)?.cantidad ?? 0) - recibido(g, compra)));
 
-/** Lo que se sabe de otros campos al elegir un registro en uno. */
-export function derivados(g: DocumentoGestion, campo: string, elegido: unknown): ValoresRegistro {
+const SEPARAN = ["material", "almacen", "actividad"] as const;
+/** Lo que una actividad tiene separado se gasta primero, si no hay entre qué elegir. */
+function reservaDe({ reservas }: DocumentoGestion, valores: ValoresRegistro): string {
+  const suyas = reservas.filter(
+    r => !r.cancelada && r.usada < r.cantidad && SEPARAN.every(k => r[k] === valores[k]),
+  );
+  return suyas.length === 1 ? suyas[0]!.id : "";
+}
+
+const ultimoLaborable = (g: DocumentoGestion, inicio: string): string => {
+  const domingo = addDays(inicio, 6);
+  return calendarioPlan(g).findLast(dia => dia >= inicio && dia <= domingo) ?? domingo;
+};
+
+/** Lo que se sabe de otros campos al elegir un registro en uno; `valores` son los demás. */
+export function derivados(
+  g: DocumentoGestion,
+  campo: string,
+  elegido: unknown,
+  valores: ValoresRegistro,
+): ValoresRegistro {
   const suyo = String(elegido ?? "");
+  const reserva = (SEPARAN as readonly string[]).includes(campo) && {
+    reserva: reservaDe(g, { ...valores, [campo]: suyo }),
+  };
   if (campo === "compra" && suyo) return { cantidad: porRecibir(g, suyo) };
   if (campo === "cotizacion") {
     const requerimiento = porId(g.cotizaciones).get(suyo)?.requerimiento ?? "";
@@ -30,8 +53,15 @@ export function derivados(g: DocumentoGestion, campo: string, elegido: unknown):
     const compromiso = porId(g.compromisos).get(suyo);
     return compromiso ? { actividad: compromiso.actividad, responsable: compromiso.responsable } : {};
   }
+  if (campo === "semana") return { hasta: ultimoLaborable(g, porId(g.semanas).get(suyo)?.inicio ?? "") };
   const responsable = campo === "actividad" && porId(g.actividades).get(suyo)?.responsable;
-  return responsable ? { responsable } : {};
+  const compromiso = porId(g.compromisos).get(id(valores, "compromiso"));
+  return {
+    ...reserva,
+    ...(responsable && { responsable }),
+    // El de otra actividad no la cuenta.
+    ...(campo === "actividad" && compromiso && compromiso.actividad !== suyo && { compromiso: "" }),
+  };
 }
 
 /** El plan que sigue al último: su lunes y su número. */
@@ -40,6 +70,25 @@ function semanaSiguiente({ semanas }: DocumentoGestion, hoy: string): ValoresReg
   return {
     nombre: `Semana ${String(semanas.length + 1).padStart(2, "0")}`,
     inicio: [...siguientes, lunesDeFecha(hoy)].sort().at(-1),
+  };
+}
+
+/** La última operación que se hizo en la pantalla, y en qué día. */
+export type Anterior = {
+  readonly hoy: string;
+  readonly pedida: Pick<PedidoEditor, "accion" | "tabla" | "datos">;
+} | null;
+
+/** Quien pasa un vale tras otro, o un parte tras otro, sigue en el mismo almacén y en la misma fecha. */
+export function conLoAnterior(pedido: PedidoEditor, anterior: Anterior, hoy: string): PedidoEditor {
+  const { accion, tabla, datos, campos } = pedido;
+  if (!esDeHoy(accion, tabla) || datos.id || anterior?.hoy !== hoy) return pedido;
+  const { pedida } = anterior;
+  if (pedida.accion !== accion || pedida.tabla !== tabla) return pedido;
+  const siguen = campos.filter(({ k }) => (k === "almacen" || k === "fecha") && pedida.datos[k]);
+  return {
+    ...pedido,
+    datos: { ...Object.fromEntries(siguen.map(({ k }) => [k, pedida.datos[k]])), ...datos },
   };
 }
 
@@ -55,7 +104,7 @@ export function sugeridos(
     return opciones.length === 1 ? [[k, opciones[0]!.v] as const] : [];
   });
   const pedidos = { ...Object.fromEntries(unicos), ...datos };
-  const propios = campos.filter(({ k }) => pedidos[k]).map(({ k }) => derivados(g, k, pedidos[k]));
+  const propios = campos.filter(({ k }) => pedidos[k]).map(({ k }) => derivados(g, k, pedidos[k], pedidos));
   const deTabla =
     tabla === "semanas"
       ? semanaSiguiente(g, hoy)
@@ -69,6 +118,8 @@ export function sugeridos(
 }
 
 function materialDe(g: DocumentoGestion, valores: ValoresRegistro): string {
+  const original = deId(g.movimientos, id(valores, "referencia"));
+  if (original) return original.material;
   const requerimiento =
     porId(g.compras).get(id(valores, "compra"))?.requerimiento ??
     porId(g.cotizaciones).get(id(valores, "cotizacion"))?.requerimiento;
@@ -82,11 +133,19 @@ export function ayudaDeCampo(g: DocumentoGestion, { k }: CampoRegistro, valores:
   if (material) {
     const { unidad } = material;
     const [compra, almacen] = [id(valores, "compra"), id(valores, "almacen")];
-    if (compra) return `${unidad} · por recibir ${numeroGestion(porRecibir(g, compra))}`;
+    const salida = deId(g.movimientos, id(valores, "referencia"));
+    if (salida) return `${unidad} · por devolver ${cantidadGestion(porDevolver(g, salida))}`;
+    const reserva = deId(g.reservas, id(valores, "reserva"));
+    if (reserva)
+      return `${unidad} · quedan ${cantidadGestion(redondear(reserva.cantidad - reserva.usada))} de la reserva`;
+    if (compra) return `${unidad} · por recibir ${cantidadGestion(porRecibir(g, compra))}`;
     return almacen
-      ? `${unidad} · disponible en el almacén ${numeroGestion(saldo(g, material.id, almacen).disponible)}`
+      ? `${unidad} · disponible en el almacén ${cantidadGestion(saldo(g, material.id, almacen).disponible)}`
       : unidad;
   }
   const actividad = porId(g.actividades).get(id(valores, "actividad"));
-  return actividad ? `${actividad.unidad} · metrado ${numeroGestion(actividad.cantidad)}` : "";
+  // Donde se pide un material, su unidad se sabe al elegirlo.
+  return actividad && !("material" in valores)
+    ? `${actividad.unidad} · metrado ${cantidadGestion(actividad.cantidad)}`
+    : "";
 }

@@ -16,7 +16,7 @@ import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
 import { exigirSinCambios, hayIntentos, intentar, terminarIntento } from "./intento";
 import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
-import { sugeridos } from "./sugeridos";
+import { type Anterior, conLoAnterior, sugeridos } from "./sugeridos";
 import { useTeclasHistorial } from "./teclas-historial";
 import { SECCIONES, type Seccion } from "./titulos";
 import { gestionVigente, useVistaGestion, type VistaGestion } from "./vista-gestion";
@@ -50,6 +50,7 @@ export function useGestion(seccion: Seccion) {
   const [reciente, mostrarRegistro] = useState("");
   const [editor, fijarEditor] = useState<PedidoEditor | null>(null);
   const [evidencias, abrirEvidencias] = useState<RegistroConEvidencias | null>(null);
+  const anterior = useRef<Anterior>(null);
   // Un segundo clic llega antes de que la página se dibuje de nuevo.
   const enMarcha = useRef(false);
   /** La de ahora, para el botón de un aviso que salió antes. */
@@ -128,6 +129,7 @@ export function useGestion(seccion: Seccion) {
     const { gestion: g, historial } = vista;
     const { pedir, sembrar } = operaciones;
     const libre = editable && !ocupado && !impedimento;
+    const hoy = hoyDe({ vista });
     const abrirEditor = (pedido: PedidoEditor) => {
       terminarIntento(true);
       fijarError("");
@@ -135,7 +137,10 @@ export function useGestion(seccion: Seccion) {
       if (vista.compartida) void comprobar();
       fijarEditor({
         ...pedido,
-        datos: sugeridos(g, pedido, { hoy: hoyDe({ vista }), inicioObra: vista.inicioObra }),
+        datos: sugeridos(g, conLoAnterior(pedido, anterior.current, hoy), {
+          hoy,
+          inicioObra: vista.inicioObra,
+        }),
       });
     };
     return {
@@ -178,6 +183,7 @@ export function useGestion(seccion: Seccion) {
           },
           ({ gestion: nuevo }) => {
             if (accion === "guardar") mostrarRegistro(suyo);
+            anterior.current = { hoy, pedida };
             return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
           },
         );

@@ -93,14 +93,14 @@ it("un programa que nadie aprobó se nombra antes de cerrar, y el cierre no llev
   const { id } = sesion.db.listado("programa")[0]!;
   sesion.guardarFilas("programa", [{ id, ini: 2, dur: 2 }]);
   expect(leer()).toEqual([
-    "Programa sin versión aprobada",
+    "Programa con cambios sin aprobar desde V1",
     [
-      "Programa sin versión aprobada: el período se cierra con 2,222.00 programados, y la versión aprobada V1 tiene 3,888.67",
+      "Programa con cambios sin aprobar desde V1: el período se cierra con 2,222.00 programados, y la versión aprobada V1 tiene 3,888.67",
     ],
   ]);
   expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
   expect(sesion.db.listado("cierres")).toMatchObject([{ cdprog: 2222, prog_version: null }]);
-  expect(leer()).toEqual(["Programa sin versión aprobada", []]);
+  expect(leer()).toEqual(["Programa con cambios sin aprobar desde V1", []]);
 });
 
 describe("las 42 vistas", () => {

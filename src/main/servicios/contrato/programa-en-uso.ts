@@ -44,8 +44,12 @@ export function nombreDelPrograma(sesion: Lectura, detalle = (_: VersionPrograma
 export function programaComparado(sesion: Lectura): string {
   const version = versionEnUso(sesion);
   if (version) return `Programa ${version.cod}`;
+  const { vigente } = versionesVigentes(sesion);
   const borrador = sesion.db.listado("programa_version").findLast(actualizaElPrograma);
-  return `Programa sin versión aprobada${borrador ? ` (${borrador.cod}, en borrador)` : ""}`;
+  if (!vigente) return `Programa sin versión aprobada${borrador ? ` (${borrador.cod}, en borrador)` : ""}`;
+  return borrador
+    ? `Programa en borrador (${borrador.cod}), no el aprobado (${vigente.cod})`
+    : `Programa con cambios sin aprobar desde ${vigente.cod}`;
 }
 
 /** Al cerrar, lo programado del mes queda fijo: conviene saber antes que no es lo aprobado. */

@@ -44,6 +44,16 @@ describe("lo que se verifica de cada partida", () => {
     expect(ver(sesion)).toMatchObject({ cdConforme: 1500, cdObservado: 0, porRevisar: 0 });
   });
 
+  it("la que se dio por conforme con un metrado que después cambia es una ajustada", () => {
+    const sesion = abrir();
+    operar(sesion, "conforme");
+    revisar(sesion, "A", { cant_verif: 20 });
+    expect(ver(sesion)).toMatchObject({
+      lineas: [{ estado: "Ajustada", dif: 500 }, { estado: "Conforme" }],
+      cdObservado: 500,
+    });
+  });
+
   it("una cantidad anotada no observa nada hasta elegir la revisión", () => {
     const sesion = abrir();
     revisar(sesion, "A", { cant_verif: 20 });

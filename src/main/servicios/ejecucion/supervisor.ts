@@ -120,8 +120,10 @@ function lineasDe(sesion: Lectura, { valorizacion }: ResultadoMotor, per: number
     if (!esDelPeriodo(linea) && !revision) return [];
     const cant = numero(cant_act) ?? 0;
     const [pu, monto] = [numero(precio), numero(m_act) ?? 0];
-    const estado = revision?.estado || "Por revisar";
-    const verif = numero(revision?.cant_verif) ?? (estado === "Conforme" ? cant : null);
+    const elegido = revision?.estado || "Por revisar";
+    const verif = numero(revision?.cant_verif) ?? (elegido === "Conforme" ? cant : null);
+    // Con otro metrado que el del residente ya no es conforme, aunque lo fuera antes de que alguno lo cambiara.
+    const estado = elegido === "Conforme" && verif !== cant ? "Ajustada" : elegido;
     // El monto del mes es una diferencia de totales redondeados: compararlo con cantidad × precio daría un céntimo.
     const dif = verif === null || pu === null ? null : r2((cant - verif) * pu);
     return {

@@ -13,6 +13,7 @@ import { type DocumentoGestion, type FilaCronograma, porId } from "@marevia/shar
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
+import { ACUMULADO_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import { numero, texto } from "../filas";
 
 /** Una fila de la tabla del programa. */
@@ -386,6 +387,9 @@ export function proponerPlan(
     bloqueos: [...propuesta.bloqueos],
     avisos: [...propuesta.avisos],
     ...totales,
-    fuente: FUENTE,
+    fuente:
+      seReprogramaDesde(input.proyecto, input.versionesPrograma) > 0
+        ? `${FUENTE} ${ACUMULADO_REPROGRAMADO}`
+        : FUENTE,
   };
 }

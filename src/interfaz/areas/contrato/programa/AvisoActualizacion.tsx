@@ -3,6 +3,7 @@
 import { actualizaElPrograma } from "@marevia/shared/cierres/versiones-programa";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
+import { navegarA } from "../../../nucleo/estado";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 import type { DatosPrograma } from "./gantt";
@@ -35,7 +36,15 @@ export function AvisoActualizacionPrograma({ datos }: { datos: DatosPrograma }) 
       <p className="banda" role="status">
         <span className="banda-nota">
           Actualización del programa en curso: versión {enCurso.cod} en Borrador. Los cambios del Programa
-          quedan en esa versión hasta aprobarla en Versiones del programa.
+          quedan en esa versión hasta aprobarla en{" "}
+          <button
+            type="button"
+            className="enlace"
+            onClick={() => navegarA("programa", { bloque: "Versiones del programa" })}
+          >
+            Versiones del programa
+          </button>
+          .
         </span>
       </p>
     );

@@ -2,12 +2,13 @@
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { EstadoVacio } from "../../../kit/Insignia";
 import { fechaDmaOGuion, formatoNumero, textoConteo } from "../../../nucleo/formato";
 import { CAMPOS_COLECCION } from "../campos";
+import { GuardarLineaBase } from "../GuardarLineaBase";
 import type { Gestion, PropsGestion } from "../gestion";
 import { faltaAntes, IrALoPrimero } from "../lo-primero";
 import { AccesosPlan } from "./AccesosPlan";
@@ -93,41 +94,14 @@ function Errores({ gestion: { g }, editor }: PropsGestion & { editor: EditorPlan
   );
 }
 
-function Pie({
-  gestion: { editable, permite, operar, vista },
-  editor,
-  hay,
-}: PropsGestion & { editor: EditorPlan; hay: boolean }) {
-  const [nombre, nombrar] = useState("");
+function Pie({ gestion, editor }: PropsGestion & { editor: EditorPlan }) {
+  const { permite, vista } = gestion;
   const { elegida, abrirVentana } = editor;
   const { deshacer, rehacer } = vista.historial;
-  const conservar = permite("linea_base");
-  const impedida = conservar.disabled || !hay || !nombre.trim();
-  const guardar = async () => {
-    if (!impedida && (await operar("linea_base", { nombre }))) nombrar("");
-  };
   return (
     <>
       <div className="banda">
-        <label className="cab-selector">
-          Nombre de nueva línea base
-          <input
-            type="text"
-            maxLength={500}
-            disabled={!editable}
-            placeholder="Plan aprobado · revisión 01"
-            value={nombre}
-            onChange={({ target }) => nombrar(target.value)}
-            onKeyDown={({ key }) => key === "Enter" && guardar()}
-          />
-        </label>
-        <Boton
-          disabled={impedida}
-          title={conservar.title ?? (nombre.trim() ? undefined : "Escriba el nombre de la línea base.")}
-          onClick={guardar}
-        >
-          Guardar línea base
-        </Boton>
+        <GuardarLineaBase gestion={gestion} />
         {elegida && !elegida.resumen && (
           <Boton
             {...permite("corregir_seguimiento")}
@@ -259,7 +233,7 @@ export function CronogramaAvanzado(props: PropsGestion) {
           <IrALoPrimero g={g} campos={CAMPOS_COLECCION.actividades} />
         </EstadoVacio>
       )}
-      <Pie gestion={gestion} editor={editor} hay={filas.length > 0} />
+      <Pie gestion={gestion} editor={editor} />
       <Ventanas gestion={gestion} editor={editor} base={base} />
       {previa && (
         <RevisarCambio

@@ -11,6 +11,7 @@ import {
   avisosConCambio,
   cambiosActividad,
   camposActividad,
+  conSuFin,
   problemaActividad,
 } from "./actividad";
 import { Alerta, CamposPlan, Pronosticos } from "./CampoPlan";
@@ -35,7 +36,7 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
   const { pedirCierre, pregunta } = useDescarte(editada, conCambios, cerrar);
   const enviar = (evento: FormEvent) => {
     evento.preventDefault();
-    const completa = comoHito(editada);
+    const completa = conSuFin(comoHito(editada, fila), fila);
     if (libre) fijarError(problemaActividad(campos, completa) || revisar(cambiosActividad(fila, completa)));
   };
   return (

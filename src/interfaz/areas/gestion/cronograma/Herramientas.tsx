@@ -11,7 +11,7 @@ import { textoConteo } from "../../../nucleo/formato";
 import { CAMPOS_COLECCION } from "../campos";
 import type { Gestion } from "../gestion";
 import { permisoPara } from "../lo-primero";
-import { agruparEnResumen, cambiarFechaEstado, reordenar, subirNivel } from "./cambios";
+import { agruparEnResumen, cambiarFechaEstado, quitar, reordenar, subirNivel, tieneHijas } from "./cambios";
 import { ESCALAS, type Escala } from "./geometria";
 import type { EditorPlan } from "./useEditorPlan";
 
@@ -108,6 +108,7 @@ export function BarraPlan({ gestion, editor, base, corte }: PropsBarra) {
   const { ampliado, elegida, abrirVentana, mirada, mirar, proponer } = editor;
   const sinElegir = elegida ? undefined : "Elija una actividad.";
   const conElegida = libre && elegida;
+  const conHijas = elegida !== undefined && tieneHijas(g, elegida);
   const mover = (pasos: 1 | -1) => conElegida && proponer(() => reordenar(g, elegida, pasos));
   return (
     <div className="banda crono-barra-vista">
@@ -200,6 +201,13 @@ export function BarraPlan({ gestion, editor, base, corte }: PropsBarra) {
         </Boton>
         <Boton disabled={!conElegida} title={sinElegir} onClick={() => mover(1)}>
           Bajar actividad
+        </Boton>
+        <Boton
+          disabled={!conElegida || conHijas}
+          title={sinElegir ?? (conHijas ? "Quite antes sus actividades, o súbalas de nivel." : undefined)}
+          onClick={() => conElegida && proponer(() => quitar(g, elegida))}
+        >
+          Quitar actividad
         </Boton>
         <Boton onClick={() => abrirVentana({ que: "guia" })}>Cómo usar el cronograma</Boton>
       </Acciones>

@@ -78,10 +78,12 @@ export function RevisarCambio({ previa, actuales, libre, volver, confirmar }: Pr
         {textoFin(actuales, filas)}
       </p>
       <Pronosticos avisos={previa.avisos} />
-      <p className="crono-nota">
-        {textoConteo(cambiadas.length - quitadas, "actividad con cambios", "actividades con cambios")} de
-        fechas, duración, EDT o dependencias. Los demás datos del formulario también se confirmarán.
-      </p>
+      {cambiadas.length !== quitadas && (
+        <p className="crono-nota">
+          {textoConteo(cambiadas.length - quitadas, "actividad con cambios", "actividades con cambios")} de
+          fechas, duración, EDT o dependencias. Los demás datos del formulario también se confirmarán.
+        </p>
+      )}
       {cambiadas.length > 0 && (
         <TablaTramos rotulo="Actividades que cambian" columnas={COLUMNAS} filas={cambiadas} />
       )}

@@ -63,6 +63,18 @@ export function camposActividad(
   ];
 }
 
+/** Quien anota que terminó ya dijo que va al 100 %; un hito, además, que no duró nada. */
+export function conSuFin(editada: ActividadEditada, antes: ActividadGestion): ActividadEditada {
+  const { finReal, inicioReal, avanceDuracion, restante } = editada;
+  if (!finReal || antes.finReal) return editada;
+  return {
+    ...editada,
+    inicioReal: inicioReal || (Number(editada.duracion) === 0 ? finReal : ""),
+    avanceDuracion: avanceDuracion === antes.avanceDuracion ? 100 : avanceDuracion,
+    restante: restante === antes.restante ? "" : restante,
+  };
+}
+
 /** El primer problema, o vacío. */
 export function problemaActividad(campos: readonly CampoActividad[], editada: ActividadEditada): string {
   for (const { clave, rotulo, tipo, opciones, obligatorio } of campos) {

@@ -5,6 +5,7 @@ import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import {
   aclararPredecesora,
+  conservarEnlaces,
   type PredecesoraAmbigua,
   type TipoEnlace,
 } from "@marevia/shared/gestion/cronograma-enlaces";
@@ -179,6 +180,16 @@ export function subirNivel({ actividades }: DocumentoGestion, elegida: Actividad
     motivo: "Cambiar nivel EDT",
     actividades: vacio ? nuevas.filter(a => a !== resumen) : nuevas,
   };
+}
+
+export const tieneHijas = ({ actividades }: DocumentoGestion, { id }: ActividadGestion): boolean =>
+  actividades.some(({ padre }) => padre === id);
+
+/** Las que dependían de ella conservan sus otras dependencias. */
+export function quitar({ actividades }: DocumentoGestion, elegida: ActividadGestion): CambioPlan {
+  const quedan = actividades.filter(({ id }) => id !== elegida.id);
+  const planes = new Map(quedan.map(({ id }) => [id, actividades]));
+  return { motivo: "Quitar actividad", actividades: conservarEnlaces(quedan, planes, new Map()) };
 }
 
 /** Nulo si ya es la primera o la última de sus hermanas. */

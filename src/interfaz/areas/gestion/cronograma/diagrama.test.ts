@@ -9,6 +9,7 @@ import {
   filasCambiadas,
   guardarActividad,
   previaDeHoy,
+  quitar,
   quitarVinculo,
   reordenar,
   reprogramar,
@@ -51,6 +52,16 @@ it("un vínculo se agrega a los de la sucesora y se quita sin tocar los demás",
   expect(deId(quitarVinculo(obra.g, sucesora, 1), a02)?.predecesoras).toBe("A00, A03:CC+2d");
 });
 
+it("al quitar una actividad, las que dependían de ella siguen con sus otras dependencias", () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const [a01] = [actividad("A01"), actividad("A02")];
+  const a03 = actividad("A03", { predecesoras: "A01:FC+2d, A02:CC-4h" });
+  const cambio = quitar(obra.g, obra.g.actividades.find(({ id }) => id === a01)!);
+  expect(deId(cambio, a03)).toMatchObject({ predecesoras: "A02:CC-4h" });
+  obra.operar("planificar", { ...cambio });
+  expect(obra.g.actividades.map(({ codigo }) => codigo)).toEqual(["A02", "A03"]);
+});
+
 it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admite", () => {
   const { obra, a01, a02 } = obraConDos();
   const { g } = obra;
@@ -59,6 +70,7 @@ it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admit
   expect(previa.filas.find(f => f.id === a02)?.inicio).toBe("2026-03-06");
   expect(obra.g, "el documento sigue igual").toBe(g);
   obra.operar("planificar", previa.datos);
+  expect(obra.g.auditoria.at(-1)!.sobre).toBe("Cambia A02 (dependencias — → A01:FC) A02");
   expect(obra.g.config, "confirmar no fija la fecha de estado").toBe(g.config);
   const ciclo = enlazar(obra.g, { id: a02, punta: "F" }, { id: a01, punta: "C" });
   expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
@@ -70,6 +82,8 @@ it("la revisión dice primero lo que se quita, y no lo que solo cambió de núme
   const actividades = g.actividades.filter(({ id }) => id !== a01);
   const { filas } = vistaPreviaPlan(g, { motivo: "Importar", actividades }, LUNES);
   expect(filasCambiadas(cronograma(g), filas)).toMatchObject([{ codigo: "A01", seQuita: true }]);
+  obra.operar("planificar", { actividades: actividades.map((a, orden) => ({ ...a, orden })) });
+  expect(obra.g.auditoria.at(-1)!.sobre, "tampoco el historial").toBe("Quita A01 A01");
 });
 
 it("lo que otro cambió mientras se revisaba se respeta, y solo se pregunta si es lo mismo", () => {
@@ -104,6 +118,7 @@ it("agrupar, subir de nivel y reordenar conservan el resto de la estructura", ()
   expect(edt()).toEqual({ A01: "1.1", A02: "2", R003: "1" });
   aplicar(reordenar(obra.g, actividad(a02), -1));
   expect(edt()).toEqual({ A01: "2.1", A02: "1", R003: "2" });
+  expect(obra.g.auditoria.at(-1)!.sobre).toBe("Cambia de lugar A02 A02, R003 Resumen de A01");
   expect(reordenar(obra.g, actividad(a02), -1)).toBeNull();
   aplicar(subirNivel(obra.g, actividad(a01)));
   expect(edt(), "el resumen vacío se quita y su lugar lo toma la tarea").toEqual({ A01: "2", A02: "1" });

@@ -1,6 +1,12 @@
 import { actividadDePrueba, GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { expect, it } from "vitest";
-import { type ActividadEditada, cambiosActividad, camposActividad, problemaActividad } from "./actividad";
+import {
+  type ActividadEditada,
+  cambiosActividad,
+  camposActividad,
+  conSuFin,
+  problemaActividad,
+} from "./actividad";
 import { formatoCantidadMaterial } from "./materiales";
 
 const { g } = GestionDePrueba.conBase().obra;
@@ -30,6 +36,14 @@ it("se envía solo lo escrito, y una fecha escrita a mano restringe el inicio", 
     desde: "2026-03-09",
     sinRestriccion: false,
   });
+});
+
+it("quien anota el fin real no tiene que escribir también el 100 %", () => {
+  const empezada = { ...tarea, inicioReal: LUNES, avanceDuracion: 40, restante: 3 };
+  const [fin, terminada] = [{ finReal: LUNES }, { inicioReal: LUNES, avanceDuracion: 100, restante: "" }];
+  expect(conSuFin({ ...empezada, ...fin }, empezada)).toMatchObject(terminada);
+  expect(conSuFin({ ...tarea, duracion: 0, ...fin }, tarea), "un hito").toMatchObject(terminada);
+  expect(conSuFin({ ...empezada, ...fin, avanceDuracion: 90 }, empezada).avanceDuracion).toBe(90);
 });
 
 it.each([

@@ -14,7 +14,7 @@ import { CAMPOS_RESERVA, camposMovimiento } from "../campos";
 import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
 import { faltaAntes, IrALoPrimero, permisoPara } from "../lo-primero";
-import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa } from "../rotulos";
+import { cantidadGestion, montoAlmacen, montoGestion, referenciaCorrelativa } from "../rotulos";
 import { TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
 import { Tarjetas } from "./piezas";
@@ -40,7 +40,7 @@ const columnasMaterial = <F extends ConMaterial>(g: Gestion["g"]): ColumnaTramos
 ];
 /** La cantidad en la unidad de su material. */
 const cantidadDe = (g: Gestion["g"], material: string, cantidad: number): string =>
-  `${numeroGestion(cantidad)} ${porId(g.materiales).get(material)?.unidad ?? ""}`.trimEnd();
+  `${cantidadGestion(cantidad)} ${porId(g.materiales).get(material)?.unidad ?? ""}`.trimEnd();
 const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): ColumnaTramos<F> => ({
   titulo,
   ancho,
@@ -142,22 +142,43 @@ const columnaReferencia = <F extends { id: string; ref: string }>(): ColumnaTram
   celda: ({ id, ref }) => <span title={id}>{ref}</span>,
 });
 
+type Movimiento = MovimientoAlmacen & { readonly ref: string };
+
+/** Cada uno, con lo que corrige o lo que lo anuló. */
+function textoTipo(movimientos: readonly Movimiento[]): (movimiento: Movimiento) => string {
+  const todos = porId(movimientos);
+  const anulados = new Set(movimientos.filter(m => m.tipo === "Reversión").map(m => m.referencia));
+  return ({ id, tipo, referencia }) => {
+    const original = todos.get(referencia);
+    return original ? `${tipo} ${original.ref}` : `${tipo}${anulados.has(id) ? " · revertida" : ""}`;
+  };
+}
+
 export function Movimientos({ gestion }: PropsGestion) {
   const { g, abrirMovimiento } = gestion;
   const banda = useFocoInicial();
   const filas = useMemo(() => recientes("MOV", g.movimientos), [g.movimientos]);
   const columnas = useMemo(
-    (): ColumnaTramos<MovimientoAlmacen & { ref: string }>[] => [
+    (): ColumnaTramos<Movimiento>[] => [
       columnaReferencia(),
       { titulo: "Fecha", ancho: 100, campo: "fecha", formato: "fecha" },
-      { titulo: "Tipo", ancho: 92, campo: "tipo" },
-      ...columnasMaterial<MovimientoAlmacen & { ref: string }>(g),
+      { titulo: "Tipo", ancho: 154, celda: textoTipo(filas) },
+      columnaRegistro(g, "Material", "materiales", ({ material }) => material, 200),
+      {
+        titulo: "Almacén",
+        ancho: 106,
+        crecer: true,
+        celda: ({ almacen, destino }) =>
+          destino
+            ? [almacen, destino].map(id => porId(g.almacenes).get(id)?.codigo).join(" → ")
+            : rotuloRegistro(g, "almacenes", almacen),
+      },
       cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
       cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
-      { titulo: "Documento", ancho: 130, campo: "documento" },
-      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 160),
+      { titulo: "Documento", ancho: 100, campo: "documento" },
+      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 120),
     ],
-    [g],
+    [g, filas],
   );
   return (
     <>

@@ -180,15 +180,21 @@ export function Historial({ gestion: { vista } }: PropsGestion) {
     [responsableObra],
   );
   return (
-    <TablaVentana
-      rotulo="Historial"
-      columnas={columnas}
-      filas={filas}
-      vacio={
-        <p className="ges-sin-filas">
-          {error ?? (datos ? "Aún no hay datos en esta vista." : "Leyendo el historial…")}
-        </p>
-      }
-    />
+    <>
+      <p className="bloque-nota">
+        Lo registrado en el cronograma, la producción, el almacén y el campo. Lo que se escribe en las hojas
+        del presupuesto y del contrato no consta aquí.
+      </p>
+      <TablaVentana
+        rotulo="Historial"
+        columnas={columnas}
+        filas={filas}
+        vacio={
+          <p className="ges-sin-filas">
+            {error ?? (datos ? "Aún no hay datos en esta vista." : "Leyendo el historial…")}
+          </p>
+        }
+      />
+    </>
   );
 }

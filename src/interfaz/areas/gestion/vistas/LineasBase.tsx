@@ -1,10 +1,20 @@
 import { EstadoVacio } from "../../../kit/Insignia";
 import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
+import { GuardarLineaBase } from "../GuardarLineaBase";
 import type { PropsGestion } from "../gestion";
 import { fechaHoraLima } from "../historial";
 import { Ficha } from "./piezas";
 
-export function LineasBase({ gestion: { g } }: PropsGestion) {
+export const LineasBase = ({ gestion }: PropsGestion) => (
+  <>
+    <div className="banda">
+      <GuardarLineaBase gestion={gestion} />
+    </div>
+    <Guardadas gestion={gestion} />
+  </>
+);
+
+function Guardadas({ gestion: { g } }: PropsGestion) {
   if (g.lineasBase.length === 0) {
     return (
       <EstadoVacio titulo="Todavía no hay una línea base">

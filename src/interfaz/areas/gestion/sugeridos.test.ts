@@ -1,0 +1,51 @@
+import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
+import { expect, test } from "vitest";
+import { CAMPOS_COLECCION, camposMovimiento, type ValoresRegistro } from "./campos";
+import { ayudaDeCampo, conLoAnterior, derivados } from "./sugeridos";
+
+const campoDe = (tabla: "partes" | "compromisos", clave: string) =>
+  CAMPOS_COLECCION[tabla].find(({ k }) => k === clave)!;
+
+test("la salida gasta lo que su actividad tiene reservado, y dice entero lo que se puede sacar", () => {
+  const { obra, almacen, material, actividad: crear } = GestionDePrueba.conBase();
+  const [suya, otra] = [crear("A1"), crear("A2")];
+  const entrada = { material, almacen, cantidad: 11.917, precio: 1, fecha: LUNES, documento: "Guía" };
+  obra.operar("movimiento", { tipo: "Inicial", ...entrada });
+  const reserva = obra.operar("reservar", { material, almacen, actividad: suya, cantidad: 5 });
+
+  const cantidad = camposMovimiento("Salida", obra.g).find(({ k }) => k === "cantidad")!;
+  const ayuda = (valores: ValoresRegistro) => ayudaDeCampo(obra.g, cantidad, valores);
+  const elegida = (actividad: string) =>
+    derivados(obra.g, "actividad", actividad, { material, almacen }).reserva;
+  expect([elegida(suya), elegida(otra)]).toEqual([reserva, ""]);
+  expect(ayuda({ material, almacen })).toBe("bol · disponible en el almacén 6.917");
+  expect(ayuda({ material, almacen, reserva })).toBe("bol · quedan 5 de la reserva");
+});
+
+test("un parte ofrece los compromisos abiertos de su actividad, y un compromiso vence en su semana", () => {
+  const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
+  const [a1, a2] = [crear("A1"), crear("A2")];
+  const semana = obra.guardar("semanas", { nombre: "Semana 01", inicio: LUNES });
+  const { hasta } = derivados(obra.g, "semana", semana, {});
+  expect(hasta).toBe("2026-03-07");
+  const comun = { semana, responsable, cantidad: 1, hasta, criterio: "Vaciado", aceptacion: "Acta" };
+  const [suyo, otro] = [a1, a2].map(actividad => obra.guardar("compromisos", { ...comun, actividad }));
+  const ofrecidos = (actividad: string) =>
+    [suyo!, otro!].filter(id => campoDe("partes", "compromiso").sirve!(obra.g, id, actividad));
+  expect(ofrecidos(""), "el plan sigue en borrador").toEqual([]);
+  obra.operar("comprometer", { id: semana });
+  expect([ofrecidos(""), ofrecidos(a1)]).toEqual([[suyo, otro], [suyo]]);
+  expect(derivados(obra.g, "actividad", a2, { compromiso: suyo })).toMatchObject({ compromiso: "" });
+});
+
+test("el vale que sigue viene con el almacén y la fecha del anterior, mientras sea el mismo día", () => {
+  const { obra, almacen } = GestionDePrueba.conBase();
+  const pedido = {
+    ...{ titulo: "Salida", accion: "movimiento" as const, datos: { tipo: "Salida" } },
+    campos: camposMovimiento("Salida", obra.g),
+  };
+  const pedida = { accion: "movimiento" as const, datos: { almacen, fecha: "2026-03-01", cantidad: 9 } };
+  const datos = (hoy: string) => conLoAnterior(pedido, { hoy: LUNES, pedida }, hoy).datos;
+  expect(datos(LUNES)).toEqual({ tipo: "Salida", almacen, fecha: "2026-03-01" });
+  expect(datos("2026-03-03")).toEqual({ tipo: "Salida" });
+});
