@@ -77,7 +77,7 @@ const sistema = ficha("sistema");
 export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   inicio("inicio", "Inicio", { ia: "general", oculta: true }),
   inicio("proyecto", "Proyecto", { ia: "proyecto" }),
-  inicio("panel", "Panel", { ia: "panel", pdf: "informe" }),
+  inicio("panel", "Panel", { ia: "panel", pdf: "informe", palabras: "atraso" }),
   inicio("gestion_guia", "Guía de gestión"),
 
   presupuesto("subpresupuestos", "Subpresupuestos"),
@@ -90,7 +90,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   presupuesto("cotizaciones", "Cotizaciones", { pdf: "cotizaciones" }),
   presupuesto("partidas", "Partidas y APU", { ia: "partidas", pdf: "fichas" }),
-  presupuesto("metrados", "Metrados", { ia: "metrados", pdf: "metrados" }),
+  presupuesto("metrados", "Metrados", { ia: "metrados", pdf: "metrados", palabras: "planilla" }),
   presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
   presupuesto("gastos", "Gastos generales"),
   presupuesto("presupuesto", "Presupuesto", { ia: "presupuesto", pdf: "presupuesto" }),
@@ -98,26 +98,35 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("polinomica", "Polinómica", { ia: "polinomica", pdf: "polinomica" }),
 
   contrato("contrato", "Contrato", { ia: "contrato" }),
-  contrato("garantias", "Garantías y oferta", { pdf: "garantias" }),
+  contrato("garantias", "Garantías y oferta", { pdf: "garantias", palabras: "cartas fianza, adelantos" }),
   contrato("gestion_plan", "Cronograma operativo", {
     ayuda: "Secuencia constructiva CPM, ruta crítica y líneas base (Gantt)",
+    palabras: "hitos, MS Project",
   }),
   contrato("programa", "Programación valorizada", {
     ia: "programa",
     pdf: "caov",
     ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
+    palabras: "versiones del programa, aprobar, atraso",
   }),
-  contrato("modificaciones", "Modificaciones", { ia: "modificaciones" }),
+  contrato("modificaciones", "Modificaciones", {
+    ia: "modificaciones",
+    palabras: "adicionales, deductivos, mayores metrados",
+  }),
   contrato("ampliaciones", "Ampliaciones de plazo"),
 
   ficha("abastecimiento")("gestion_logistica", "Abastecimiento y almacén"),
 
   ejecucion("gestion_operacion", "Operación y campo"),
   ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
-  ejecucion("avances", "Avances", { ia: "avances" }),
-  ejecucion("calidad", "Controles de calidad", { pdf: "calidad" }),
-  ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora" }),
-  ejecucion("cuaderno", "Cuaderno", { ia: "cuaderno", pdf: "cuaderno" }),
+  ejecucion("avances", "Avances", { ia: "avances", palabras: "metrado ejecutado, planilla, aprobar" }),
+  ejecucion("calidad", "Controles de calidad", { pdf: "calidad", palabras: "ensayos, no conformidades" }),
+  ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora", palabras: "cuaderno de obra, asientos" }),
+  ejecucion("cuaderno", "Cuaderno", {
+    ia: "cuaderno",
+    pdf: "cuaderno",
+    palabras: "asientos del cuaderno de obra",
+  }),
   ejecucion("galeria", "Galería de fotos"),
 
   control("calendario", "Curva S y calendario", {
@@ -129,7 +138,11 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   control("gestion_direccion", "Dirección de obra"),
   control("iu", "Índices IU", { ia: "indices" }),
   control("reajuste", "Reajuste", { ia: "reajuste", pdf: "reajuste" }),
-  control("valorizacion", "Valorización", { ia: "valorizacion", pdf: "valorizacion" }),
+  control("valorizacion", "Valorización", {
+    ia: "valorizacion",
+    pdf: "valorizacion",
+    palabras: "trámite, aprobar",
+  }),
   control("penalidades", "Penalidades", { pdf: "penalidades" }),
   control("costos", "Costos", { ia: "costos" }),
   control("cobros", "Cobros", { ia: "cobros" }),
