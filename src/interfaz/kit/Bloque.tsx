@@ -1,4 +1,6 @@
-import { type ReactNode, useId } from "react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
+import { alAcomodarse } from "../nucleo/acomodarse";
+import { useEstado } from "../nucleo/estado";
 import { TextoConLugares } from "./TextoConLugares";
 
 export interface PropsBloque {
@@ -10,11 +12,27 @@ export interface PropsBloque {
   children: ReactNode;
 }
 
-/** Una parte de la pantalla con su título. */
+/** Queda a la vista aunque lo de encima crezca, hasta que el usuario haga algo. */
+function mostrar(bloque: HTMLElement): () => void {
+  const terminar = alAcomodarse(bloque.parentElement!, () => bloque.scrollIntoView());
+  const gestos = ["wheel", "pointerdown", "keydown"];
+  for (const gesto of gestos) addEventListener(gesto, terminar, true);
+  return () => {
+    terminar();
+    for (const gesto of gestos) removeEventListener(gesto, terminar, true);
+  };
+}
+
+/** Una parte de la pantalla con su título. Quien navega con `bloque` y el comienzo del título llega a ella. */
 export function Bloque({ titulo, simbolo, extra, children }: PropsBloque) {
   const idTitulo = useId();
+  const caja = useRef<HTMLElement>(null);
+  const pedido = useEstado(({ params }) =>
+    typeof params.bloque === "string" && titulo.startsWith(params.bloque) ? params : null,
+  );
+  useEffect(() => (pedido ? mostrar(caja.current!) : undefined), [pedido]);
   return (
-    <section className="bloque" aria-labelledby={idTitulo}>
+    <section ref={caja} className="bloque" aria-labelledby={idTitulo}>
       <header className="bloque-cab">
         <h2 id={idTitulo}>
           <TextoConLugares texto={titulo} />

@@ -1,6 +1,7 @@
 // Al volver a una pantalla se sigue donde se dejó.
 
 import { useLayoutEffect } from "react";
+import { alAcomodarse } from "../nucleo/acomodarse";
 import { leerEstado } from "../nucleo/estado";
 import { recuerdoDeObra } from "../nucleo/recuerdo";
 
@@ -27,18 +28,10 @@ export function LugarPantalla({ pantalla }: { pantalla: string }) {
     };
     // Lo que aparece después encima ya estaba cuando se dejó: no corre el lugar.
     if (falta > 0) marco.style.overflowAnchor = "none";
-    // Sus datos pueden tardar, y cada tabla toma su alto después.
-    const alto = new ResizeObserver(volver);
-    const medir = () => {
-      for (const parte of marco.children) alto.observe(parte);
-    };
-    const partes = new MutationObserver(medir);
-    partes.observe(marco, { childList: true });
     for (const tipo of OTRA_COSA) marco.addEventListener(tipo, soltar, true);
-    medir();
+    const terminar = alAcomodarse(marco, volver);
     return () => {
-      alto.disconnect();
-      partes.disconnect();
+      terminar();
       for (const tipo of OTRA_COSA) marco.removeEventListener(tipo, soltar, true);
       lugares().set(pantalla, falta || marco.scrollTop);
       marco.style.overflowAnchor = "";
