@@ -47,9 +47,11 @@ it("lleva un mes de los metrados al expediente sin callejones sin salida", async
   await u.escribir("12");
   await u.ve("«Este período» no se escribe: sale de su planilla de metrado ejecutado.");
   await cerrar(u, 2);
-  await u.clic('css:[data-per="3"]');
-
   await u.ir("Avances");
+  await u.celda("avances-periodo", "Cartel de identificación de la obra de 3.60 × 2.40 m", "act");
+  await u.teclas("Delete");
+  await u.ve("«Este período» no se escribe: es de un período cerrado.");
+  await u.clic('css:[data-per="3"]');
   await u.ve("Período 3 ·");
   await u.celda("avances-periodo", "Relleno compactado con afirmado bajo los pisos", "act");
   for (const cantidad of EJECUTADO) {

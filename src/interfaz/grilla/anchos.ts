@@ -10,6 +10,7 @@ type Medidas = Pick<
 export const ANCHO_NUMERO = 34;
 // Por debajo no se sabe de qué partida es la fila: antes se desplaza la hoja.
 const DESCRIPCION_MINIMA = 180;
+const CEDE_DESCRIPCION = 20;
 const DESCRIPCION_LEGIBLE = 340;
 // Más ancha, al abrir la hoja no se vería casi nada más.
 const PARTE_DESCRIPCION = 0.36;
@@ -110,7 +111,9 @@ export function repartirAncho(
   // Si por poco no cabe, los estados se resumen y la descripción cede antes que dejar fuera de la vista la última
   // columna.
   const cesiones = columnas.map(({ campo, crece, resumido }, i) => {
-    const minimo = crece ? DESCRIPCION_MINIMA : (resumido ?? SIN_TOPE);
+    const minimo = crece
+      ? Math.max(DESCRIPCION_MINIMA, anchos[i]! - CEDE_DESCRIPCION)
+      : (resumido ?? SIN_TOPE);
     return ajustados.has(campo) ? 0 : Math.max(0, anchos[i]! - minimo);
   });
   if (sobra < 0 && sobra + sumar(cesiones) >= 0) {

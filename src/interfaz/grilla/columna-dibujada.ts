@@ -30,6 +30,8 @@ export interface ColumnaDibujada {
 }
 
 const MINIMO_CRECE = 200;
+// Lo que se corre el texto de una partida bajo sus títulos.
+const CORRIDO = 40;
 // Con textos más cortos cede el resto a las columnas que se cortarían.
 const MINIMO_CRECE_CON_DATOS = 130;
 const MAXIMO_CRECE = 460;
@@ -73,6 +75,7 @@ export function columnaDibujada(
   letra: number,
 ): ColumnaDibujada {
   const { campo, tipo, ayuda, formato, crecer = false } = columna;
+  const minimoCrece = MINIMO_CRECE + (columna.corrida ? CORRIDO : 0);
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
   // Al escribir, un estado pasa de «OK» a «Revisar», y su columna no se mueve; tampoco con la primera fila.
   const deLista = columna.clase || filas.length === 0;
@@ -91,7 +94,7 @@ export function columnaDibujada(
     Math.min(preferido, reserva),
   );
   const minimo =
-    filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
+    filas.length > 0 ? Math.min(minimoCrece, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : minimoCrece;
   const estrecha = !crecer && vacia && filas.length > 0;
   const justo = estrecha
     ? rotulo

@@ -9,6 +9,7 @@ import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
 import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";
+import { avisarQueNoSeEscribe } from "./no-se-escribe";
 import { planPegado } from "./pegado";
 import { limitesDe } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
@@ -149,7 +150,8 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
 export async function borrarCeldas(control: ControlGrilla): Promise<void> {
   const { datos } = control;
   const { tabla } = datos.props;
-  if (!datos.editable || !tabla || !control.rango) return;
+  if (!tabla || !control.rango) return;
+  if (!datos.editable) return avisarQueNoSeEscribe(control, control.rango.ancla);
   const rango = limitesDe(control.rango);
   const { filasEnteras } = control;
   const todas =
@@ -164,12 +166,15 @@ export async function borrarCeldas(control: ControlGrilla): Promise<void> {
     puedeBorrar: Boolean(datos.props.onEliminarFilas) || datos.admiteNuevas,
   });
   // Con el plan ya hecho: al irse la fila a medio escribir, las demás cambian de lugar.
-  if (datos.filaEnCurso && datos.filas[rango.abajo]?.id === ID_FILA_NUEVA) {
+  const enNueva = datos.filaEnCurso && datos.filas[rango.abajo]?.id === ID_FILA_NUEVA;
+  if (enNueva) {
     void vaciarFilaNueva(control, datos.columnas.slice(rango.izquierda, rango.derecha + 1), filasEnteras);
     control.refrescar();
   }
   if ("borrar" in plan) await borrarFilasGrilla(control, plan.borrar);
   else if (plan.vaciar.length > 0) await datos.guardarVarias(plan.vaciar, "Borrar celdas");
+  else if (!enNueva && !control.esEditable(control.rango.ancla))
+    avisarQueNoSeEscribe(control, control.rango.ancla);
 }
 
 /** Los eventos llegan a la página entera: la hoja no es un campo de texto. */

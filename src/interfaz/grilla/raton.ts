@@ -1,7 +1,9 @@
 // El ratón sobre la hoja: elegir, arrastrar un rango y abrir el editor.
 
+import { columnaEditable, reuneFilas } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
+import { avisarQueNoSeEscribe } from "./no-se-escribe";
 import { type Celda, unaCelda } from "./seleccion";
 
 const CADA_MS = 40;
@@ -74,6 +76,9 @@ export function atenderRaton(control: ControlGrilla): void {
 
   marco.addEventListener("dblclick", evento => {
     const celda = widget.celdaDe(evento.target);
-    if (celda && celda.col >= 0) editorCelda(control, celda);
+    if (!celda || celda.col < 0) return;
+    if (control.esEditable(celda)) editorCelda(control, celda);
+    else if (columnaEditable(datos.columnas[celda.col]!) && !reuneFilas(datos.filas[celda.fila]!))
+      avisarQueNoSeEscribe(control, celda);
   });
 }

@@ -1,14 +1,12 @@
 // El teclado sobre la hoja. Con un editor abierto, las teclas son suyas.
 
-import { mostrarAviso } from "../nucleo/avisos";
-import { accionesPara } from "../nucleo/lugares";
 import { avisarSinLugar, escribe, SinLugar } from "../nucleo/sin-lugar";
-import { columnaEditable, reuneFilas } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
+import { avisarQueNoSeEscribe } from "./no-se-escribe";
 import { borrarCeldas } from "./portapapeles";
 import { type Celda, type Direccion, dentro, destino, type Rango, unaCelda } from "./seleccion";
-import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
+import { ID_FILA_NUEVA } from "./tipos";
 
 const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
   ArrowUp: "arriba",
@@ -84,23 +82,6 @@ function elegirUnica(control: ControlGrilla) {
   if (col >= 0) control.seleccionar(unaCelda({ fila: 0, col }));
 }
 
-function porQueNoSeEscribe(columna: ColumnaGrilla, fila: FilaGrilla): string {
-  if (reuneFilas(fila)) return "esta fila reúne a las de abajo";
-  if (fila._bloq) return "es de un período cerrado";
-  const { origen } = columna;
-  const dicho = typeof origen === "function" ? origen(fila) : origen;
-  return dicho ?? (columnaEditable(columna) ? "en esta fila no se usa" : "sale de los demás datos");
-}
-
-/** Quien escribe donde no se puede sabe por qué no cambia y dónde se cambia: si no, creería que quedó. */
-function avisarQueNoSeEscribe({ datos }: ControlGrilla, { fila: i, col }: Celda): void {
-  const [columna, fila] = [datos.columnas[col]!, datos.filas[i]!];
-  if (!datos.editable) return;
-  const texto = `«${columna.titulo}» no se escribe: ${porQueNoSeEscribe(columna, fila)}.`;
-  const accion = accionesPara(texto);
-  mostrarAviso("info", texto, undefined, accion.length > 0 ? { accion, duracion: 8000 } : {});
-}
-
 /** Da si la tecla era de la grilla. */
 function atender(control: ControlGrilla, evento: KeyboardEvent, sinLugar: SinLugar): boolean {
   const { key, shiftKey } = evento;
@@ -147,6 +128,7 @@ function atender(control: ControlGrilla, evento: KeyboardEvent, sinLugar: SinLug
     case "Enter":
       if (editable) editorCelda(control, activa);
       else if (key === "Enter") moverCelda(control, "abajo");
+      else avisarQueNoSeEscribe(control, activa);
       return true;
   }
   if (!editable) {

@@ -36,6 +36,8 @@ export interface ColumnaGrilla {
   soloPublica?: boolean;
   /** La descripción: toma el ancho que sobra. */
   crecer?: boolean;
+  /** Su texto se corre según el nivel de la fila. */
+  corrida?: boolean;
   /**
    * Lo que se viene a ver: si la hoja no cabe, se queda en su borde derecho. Donde ninguna lo dice, los
    * últimos totales.

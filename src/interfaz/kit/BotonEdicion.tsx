@@ -1,8 +1,15 @@
-import { SIN_PERMISO_EDICION, usePermisoEdicion } from "../nucleo/permisos";
+import { useEstado } from "../nucleo/estado";
+import { porQueNoEdita } from "../nucleo/permisos";
 import { Boton, type PropsBoton } from "./Boton";
 
 /** Un botón que escribe en esa tabla; quien no puede editarla lee por qué. */
 export function BotonEdicion({ tabla, disabled, title, ...resto }: PropsBoton & { tabla: string }) {
-  const puede = usePermisoEdicion(tabla);
-  return <Boton disabled={!puede || disabled} title={puede ? title : SIN_PERMISO_EDICION} {...resto} />;
+  const motivo = useEstado(estado => porQueNoEdita(estado, tabla));
+  return (
+    <Boton
+      disabled={motivo !== null || disabled}
+      title={motivo === null ? title : `No disponible: ${motivo}.`}
+      {...resto}
+    />
+  );
 }

@@ -35,35 +35,44 @@ export function porSuNombre<T extends { titulo: string }>(consulta: string, hall
   return [...halladas.filter(empieza), ...halladas.filter(hallada => !empieza(hallada))];
 }
 
-/** En el orden del registro. */
-export function buscarPantallas(consulta: string, contexto: Contexto): FichaPantalla[] {
-  const buscado = normaliza(consulta);
-  return FICHAS_PANTALLA.filter(ficha => {
-    const { id, titulo, ayuda = "", palabras = "" } = ficha;
-    const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${id}`;
-    return alcanzable(ficha, contexto) && normaliza(texto).includes(buscado);
-  });
-}
-
 /** La raíz de una palabra: «orden» halla «Órdenes». */
 const raiz = (palabra: string): string => (palabra.length > 4 ? palabra.replace(/(?:es|s)$/, "") : palabra);
 const VACIAS: ReadonlySet<string> = new Set(["de", "del", "la", "el", "los", "las", "y", "en", "por"]);
 
-/** Las pestañas que hablan de lo escrito, en cualquier orden de palabras. */
-export function buscarPestanas(consulta: string, contexto: Contexto): PestanaBuscable[] {
-  const palabras = normaliza(consulta)
+const palabrasDe = (consulta: string): string[] =>
+  normaliza(consulta)
     .split(/\s+/)
     .filter(palabra => palabra && !VACIAS.has(palabra));
-  if (palabras.length === 0) return [];
-  return PESTANAS_BUSCABLES.filter(({ pantalla, titulo, seccion, palabras: otras }) => {
+
+/** Si un texto dice una palabra, en singular o en plural. */
+function diceEn(texto: string): (palabra: string) => boolean {
+  const dichas = normaliza(texto).split(/[^\p{L}\d]+/u);
+  return palabra => dichas.some(dicha => dicha.startsWith(raiz(palabra)));
+}
+
+/** En el orden del registro. */
+export function buscarPantallas(consulta: string, contexto: Contexto): FichaPantalla[] {
+  const buscado = normaliza(consulta);
+  const escritas = palabrasDe(consulta);
+  return FICHAS_PANTALLA.filter(ficha => {
+    const { id, titulo, ayuda = "", palabras = "" } = ficha;
+    const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${id}`;
+    const habla =
+      normaliza(texto).includes(buscado) || (escritas.length > 0 && escritas.every(diceEn(texto)));
+    return habla && alcanzable(ficha, contexto);
+  });
+}
+
+/** Las pestañas que hablan de lo escrito, en cualquier orden de palabras. */
+export function buscarPestanas(consulta: string, contexto: Contexto): PestanaBuscable[] {
+  const escritas = palabrasDe(consulta);
+  if (escritas.length === 0) return [];
+  return PESTANAS_BUSCABLES.filter(({ pantalla, titulo, seccion, palabras }) => {
     const ficha = FICHAS_PANTALLA.find(({ id }) => id === pantalla);
     // La que se llama como su pantalla ya está entre las pantallas.
     if (!ficha || ficha.titulo === titulo || !alcanzable(ficha, contexto)) return false;
-    const dichas = normaliza(`${titulo} ${otras} ${seccion}`).split(/[^\p{L}\d]+/u);
-    const propias = normaliza(`${titulo} ${otras}`).split(/[^\p{L}\d]+/u);
-    const dice = (en: readonly string[]) => (palabra: string) =>
-      en.some(otra => otra.startsWith(raiz(palabra)));
-    return palabras.every(dice(dichas)) && palabras.some(dice(propias));
+    const propias = `${titulo} ${palabras}`;
+    return escritas.every(diceEn(`${propias} ${seccion}`)) && escritas.some(diceEn(propias));
   });
 }
 

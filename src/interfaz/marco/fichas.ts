@@ -86,7 +86,13 @@ const sistema = ficha("sistema");
 export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   inicio("inicio", "Inicio", { basica: true, ia: "general", oculta: true }),
   inicio("proyecto", "Proyecto", { perfil: "Presupuesto", basica: true, ia: "proyecto" }),
-  inicio("panel", "Panel", { perfil: "Presupuesto", basica: true, ia: "panel", pdf: "informe" }),
+  inicio("panel", "Panel", {
+    perfil: "Presupuesto",
+    basica: true,
+    ia: "panel",
+    pdf: "informe",
+    palabras: "atraso",
+  }),
   inicio("gestion_guia", "Guía de gestión", { perfil: "Presupuesto" }),
 
   presupuesto("subpresupuestos", "Subpresupuestos", { perfil: "Empresa" }),
@@ -99,7 +105,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   presupuesto("cotizaciones", "Cotizaciones", { perfil: "Empresa", pdf: "cotizaciones" }),
   presupuesto("partidas", "Partidas y APU", { perfil: "Presupuesto", ia: "partidas", pdf: "fichas" }),
-  presupuesto("metrados", "Metrados", { perfil: "Presupuesto", ia: "metrados", pdf: "metrados" }),
+  presupuesto("metrados", "Metrados", {
+    perfil: "Presupuesto",
+    ia: "metrados",
+    pdf: "metrados",
+    palabras: "planilla",
+  }),
   presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
   presupuesto("gastos", "Gastos generales", { perfil: "Empresa" }),
   presupuesto("presupuesto", "Presupuesto", { perfil: "Presupuesto", ia: "presupuesto", pdf: "presupuesto" }),
@@ -107,11 +118,16 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("polinomica", "Polinómica", { perfil: "Presupuesto", ia: "polinomica", pdf: "polinomica" }),
 
   contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato" }),
-  contrato("garantias", "Garantías y oferta", { perfil: "Empresa", pdf: "garantias" }),
+  contrato("garantias", "Garantías y oferta", {
+    perfil: "Empresa",
+    pdf: "garantias",
+    palabras: "cartas fianza, adelantos",
+  }),
   contrato("gestion_plan", "Cronograma operativo", {
     perfil: "Presupuesto",
     basica: true,
     ayuda: "Secuencia constructiva CPM, ruta crítica y líneas base (Gantt)",
+    palabras: "hitos, MS Project",
   }),
   contrato("programa", "Programación valorizada", {
     perfil: "Presupuesto",
@@ -119,18 +135,33 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "programa",
     pdf: "caov",
     ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
+    palabras: "versiones del programa, aprobar, atraso",
   }),
-  contrato("modificaciones", "Modificaciones", { perfil: "Presupuesto", ia: "modificaciones" }),
+  contrato("modificaciones", "Modificaciones", {
+    perfil: "Presupuesto",
+    ia: "modificaciones",
+    palabras: "adicionales, deductivos, mayores metrados",
+  }),
   contrato("ampliaciones", "Ampliaciones de plazo", { perfil: "Empresa" }),
 
   ficha("abastecimiento")("gestion_logistica", "Abastecimiento y almacén"),
 
   ejecucion("gestion_operacion", "Operación y campo", { perfil: "Presupuesto" }),
   ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
-  ejecucion("avances", "Avances", { ia: "avances" }),
-  ejecucion("calidad", "Controles de calidad", { perfil: "Empresa", pdf: "calidad" }),
-  ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora" }),
-  ejecucion("cuaderno", "Cuaderno", { hermana: "bitacora", soloPeru: true, ia: "cuaderno", pdf: "cuaderno" }),
+  ejecucion("avances", "Avances", { ia: "avances", palabras: "metrado ejecutado, planilla, aprobar" }),
+  ejecucion("calidad", "Controles de calidad", {
+    perfil: "Empresa",
+    pdf: "calidad",
+    palabras: "ensayos, no conformidades",
+  }),
+  ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora", palabras: "cuaderno de obra, asientos" }),
+  ejecucion("cuaderno", "Cuaderno", {
+    hermana: "bitacora",
+    soloPeru: true,
+    ia: "cuaderno",
+    pdf: "cuaderno",
+    palabras: "asientos del cuaderno de obra",
+  }),
   ejecucion("galeria", "Galería de fotos", { perfil: "Presupuesto" }),
 
   control("calendario", "Curva S y calendario", {
@@ -144,7 +175,11 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   control("gestion_direccion", "Dirección de obra"),
   control("iu", "Índices IU", { perfil: "Presupuesto", ia: "indices" }),
   control("reajuste", "Reajuste", { perfil: "Presupuesto", ia: "reajuste", pdf: "reajuste" }),
-  control("valorizacion", "Valorización", { ia: "valorizacion", pdf: "valorizacion" }),
+  control("valorizacion", "Valorización", {
+    ia: "valorizacion",
+    pdf: "valorizacion",
+    palabras: "trámite, aprobar",
+  }),
   control("penalidades", "Penalidades", { perfil: "Empresa", pdf: "penalidades" }),
   control("costos", "Costos", { ia: "costos" }),
   control("cobros", "Cobros", { ia: "cobros" }),

@@ -98,6 +98,15 @@ it("halla las pantallas por lo escrito y no ofrece lo que no se puede abrir", ()
 });
 
 it.each([
+  ["cuaderno de obra", "bitacora"],
+  ["Ampliación de plazo", "ampliaciones"],
+  ["no conformidad", "calidad"],
+  ["adelantos", "garantias"],
+])("«%s» lleva a su pantalla", (consulta, pantalla) => {
+  expect(buscarPantallas(consulta, contexto(true))[0]).toMatchObject({ id: pantalla });
+});
+
+it.each([
   ["kardex", "existencias"],
   ["orden de compra", "compras"],
   ["plan semanal", "semana"],

@@ -1,27 +1,27 @@
 // Lo que el usuario puede editar y el régimen de la obra abierta.
 
 import { cita } from "@marevia/shared/norma/regimen";
-import { esRolObra, tablasEditables } from "@marevia/shared/permisos/roles";
-import type { EstadoObra } from "@marevia/shared/programa/ipc";
-import { useEstado } from "./estado";
-
-function puedeEditar(obra: EstadoObra, tabla?: string): boolean {
-  if (!obra.abierta || obra.soloLectura) return false;
-  const { rol } = obra;
-  return !tabla || !esRolObra(rol) || (tablasEditables(rol) as readonly string[]).includes(tabla);
-}
-
-/** Por qué no se puede pulsar lo que escribe. */
-export const SIN_PERMISO_EDICION = "Está en solo lectura o su rol no cambia estos datos.";
+import { esRolObra, NOMBRE_ROL, tablasEditables } from "@marevia/shared/permisos/roles";
+import { type EstadoApp, useEstado } from "./estado";
 
 /**
- * Sin tabla: si la obra admite alguna edición. La pantalla que otra persona edita es entera de solo lectura, salvo lo
- * que es de toda la obra, como el período de corte.
+ * Por qué no se edita esa tabla; null si se edita. Sin tabla: si la obra admite alguna edición. La pantalla que otra
+ * persona edita es entera de solo lectura, salvo lo que es de toda la obra, como el período de corte.
  */
+export function porQueNoEdita(
+  { obra, editadoPor }: Pick<EstadoApp, "obra" | "editadoPor">,
+  tabla?: string,
+): string | null {
+  if (!obra.abierta || obra.soloLectura) return "la obra está en solo lectura";
+  const { rol } = obra;
+  if (!tabla) return null;
+  if (esRolObra(rol) && !(tablasEditables(rol) as readonly string[]).includes(tabla))
+    return `su rol en esta obra, ${NOMBRE_ROL[rol]}, no cambia estos datos`;
+  return editadoPor && tabla !== "proyecto" ? `lo edita ahora ${editadoPor}` : null;
+}
+
 export const usePermisoEdicion = (tabla?: string): boolean =>
-  useEstado(
-    ({ obra, editadoPor }) => puedeEditar(obra, tabla) && (!editadoPor || !tabla || tabla === "proyecto"),
-  );
+  useEstado(estado => porQueNoEdita(estado, tabla) === null);
 
 export const useRegimen = (): string => useEstado(({ obra }) => obra.regimen ?? "");
 

@@ -46,8 +46,10 @@ export function GrillaTabla(props: PropsGrillaTabla) {
   const porEscribir = useRef(false);
   const pedido = useEstado(e => e.params);
   const pedida = useMemo(() => filaPedida(pedido, filas), [pedido, filas]);
+  // La fila que se viene a escribir puede no estar todavía.
+  const buscada = pedida ?? (pedido.tabla === tabla && tabla);
   useEffect(() => {
-    const destino = pedida && document.querySelector(`[data-grid="${id}"]`);
+    const destino = buscada && document.querySelector(`[data-grid="${id}"]`);
     if (!destino) return;
     // Lo que tiene encima puede llegar después y apartarla.
     const vigia = new IntersectionObserver(
@@ -65,7 +67,7 @@ export function GrillaTabla(props: PropsGrillaTabla) {
       clearTimeout(plazo);
       vigia.disconnect();
     };
-  }, [pedida, id]);
+  }, [buscada, id]);
   if (!abierta && filas.length === 0) {
     return (
       <p className="grilla-plegada" data-grid={id}>

@@ -25,6 +25,7 @@ export const claseTituloItem = (item: string): string =>
 /** La misma columna, con el texto corrido según el nivel de la fila. */
 export const conSangria = (columna: ColumnaGrilla): ColumnaGrilla => ({
   ...columna,
+  corrida: true,
   formato: (valor, fila) => sangriaFila(fila) + (columna.formato?.(valor, fila) ?? textoCadena(valor)),
 });
 

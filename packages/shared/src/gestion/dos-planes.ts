@@ -1,12 +1,20 @@
 // La obra se compara con dos planes, que el mismo día pueden decir cosas distintas.
+import { fechaPe } from "../norma/plazos-habiles";
 import { cifra } from "../texto/formato-num";
 
-/** Puntos porcentuales que la obra va por encima de cada plan; nulo si no hay con qué comparar. */
+/** Puntos porcentuales que la obra va por encima de un plan. */
+export interface SegunPlan {
+  readonly puntos: number;
+  /** Cada plan se lee a su fecha: sin decirla, dos cifras ciertas se contradicen. */
+  readonly al: string;
+}
+
+/** Nulo si no hay con qué comparar. */
 export interface DosPlanes {
   /** El programa valorizado, al período de corte. */
-  readonly contrato: number | null;
+  readonly contrato: SegunPlan | null;
   /** El cronograma operativo, a la semana de corte. */
-  readonly cronograma: number | null;
+  readonly cronograma: SegunPlan | null;
 }
 
 const NOMBRES = {
@@ -17,12 +25,13 @@ const NOMBRES = {
 /** Bajo una curva: con qué plan se compara y qué dice el otro. */
 export function notaDelPlan(propio: keyof DosPlanes, planes: DosPlanes): string {
   const otro = propio === "contrato" ? "cronograma" : "contrato";
-  const puntos = planes[otro];
+  const leido = planes[otro];
   const segun = `Curva según ${NOMBRES[propio]}.`;
-  if (puntos === null) return segun;
+  if (leido === null) return segun;
+  const { puntos, al } = leido;
   const como =
     Math.abs(puntos) < 0.005
       ? "al día"
       : `${cifra(Math.abs(puntos))} puntos por ${puntos < 0 ? "debajo" : "encima"}`;
-  return `${segun} Según ${NOMBRES[otro]}, la obra va ${como}.`;
+  return `${segun} Según ${NOMBRES[otro]}, al ${fechaPe(al)} la obra va ${como}.`;
 }

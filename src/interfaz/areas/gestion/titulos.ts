@@ -74,18 +74,17 @@ export const tituloPestana = (id: string): string =>
 
 /** Otras palabras con que se pide cada una. */
 const PALABRAS: Readonly<Record<string, string>> = {
-  cronograma: "gantt ms project ruta crítica",
   calendario: "feriados días laborables turnos",
   semana: "plan semanal last planner cerrar",
   semanas: "plan semanal cerrar comprometer reabrir",
-  partes: "parte diario producción",
+  partes: "parte diario producción tareo cuadrilla",
   ppc_cnc: "cumplimiento causas",
   existencias: "kárdex stock inventario saldos almacén",
   movimientos: "kárdex vale salida ingreso recepción merma traslado",
   requerimientos: "pedido de materiales",
   comparativo: "cuadro comparativo cotizaciones",
-  personas: "personal responsables",
-  incidencias: "consultas observaciones",
+  personas: "personal responsables planilla",
+  incidencias: "consultas observaciones incidentes accidentes charlas no conformidades",
   auditoria: "quién cambió",
 };
 

@@ -45,21 +45,24 @@ const ACCIONES = {
   confirmar: { rotulo: "Confirmar", hecho: "Quedó confirmado." },
 } as const;
 
+/** Sigue a la vista lo que se resolvió mientras se miraba. */
+type Visto = ConflictoVisible & { resuelto?: boolean };
+
 interface PropsConflicto {
-  conflicto: ConflictoVisible;
+  conflicto: Visto;
   alRecuperar: () => Promise<void>;
 }
 
 /** Sus datos y, debajo y a todo el ancho, por qué se perdieron. */
 function Conflicto({ conflicto, alRecuperar }: PropsConflicto) {
-  const { fecha, tabla, fila, campos, motivo, recuperable, accion } = conflicto;
+  const { fecha, tabla, fila, campos, motivo, recuperable, accion, resuelto } = conflicto;
   const { rotulo } = ACCIONES[accion];
   const [primero, ...demas] = campos;
   const entera = demas.length > 0 && demas.every(({ quedo }) => !quedo);
   const otros = entera ? [] : demas;
   const alto = 2 + otros.length;
   return (
-    <tbody>
+    <tbody className={resuelto ? "nube-resuelto" : undefined}>
       <tr>
         <td className="justa" rowSpan={alto}>
           {fechaHora(fecha)}
@@ -93,10 +96,15 @@ function Conflicto({ conflicto, alRecuperar }: PropsConflicto) {
 const A_LA_VISTA = 50;
 
 /** Lo resuelto sigue en su lugar mientras se mira: si la lista subiera, otro clic recuperaría lo siguiente. */
-function conResueltos(vistos: readonly ConflictoVisible[], leidos: readonly ConflictoVisible[]) {
+function conResueltos(vistos: readonly Visto[], leidos: readonly ConflictoVisible[]): Visto[] {
   const quedan = new Map(leidos.map(leido => [leido.id, leido]));
-  const deAntes = vistos.map(visto => {
-    const queda = quedan.get(visto.id) ?? { ...visto, motivo: "Resuelto.", recuperable: false };
+  const deAntes = vistos.map((visto): Visto => {
+    const queda = quedan.get(visto.id) ?? {
+      ...visto,
+      motivo: "Resuelto.",
+      recuperable: false,
+      resuelto: true,
+    };
     quedan.delete(visto.id);
     return queda;
   });
@@ -108,7 +116,7 @@ export function SeccionConflictos() {
   const obra = useEstado(e => e.obra);
   const ultima = useEstado(e => e.sync.ultima);
   const sinVer = useEstado(e => e.sync.conflictos ?? 0);
-  const [conflictos, fijar] = useState<readonly ConflictoVisible[]>([]);
+  const [conflictos, fijar] = useState<readonly Visto[]>([]);
   const [todos, fijarTodos] = useState(false);
   const visibles = todos ? conflictos : conflictos.slice(0, A_LA_VISTA);
   const ocultos = conflictos.length - visibles.length;

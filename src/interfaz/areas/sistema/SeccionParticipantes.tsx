@@ -6,20 +6,21 @@ import { TablaResumen } from "../../kit/TablaResumen";
 import { useEstado } from "../../nucleo/estado";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { Seccion } from "./piezas";
-import { nombreRol } from "./roles";
+import { nombreRol, QUE_EDITA } from "./roles";
 import { useListaNube } from "./useListaNube";
+
+const CAMPO_ROL = {
+  clave: "rol",
+  etiqueta: "Rol",
+  opciones: ROLES_OBRA.map(rol => [rol, `${NOMBRE_ROL[rol]}: ${QUE_EDITA[rol]}`] as const),
+};
 
 const agregar = async (): Promise<Miembro[] | null> => {
   const datos = await pedirDatos(
     "Agregar participante",
     [
       { clave: "usuario", etiqueta: "Usuario en el servidor", obligatorio: true },
-      {
-        clave: "rol",
-        etiqueta: "Rol",
-        valor: "residente",
-        opciones: ROLES_OBRA.map(rol => [rol, NOMBRE_ROL[rol]] as const),
-      },
+      { ...CAMPO_ROL, valor: "residente" },
     ],
     "Agregar",
     undefined,
@@ -27,6 +28,11 @@ const agregar = async (): Promise<Miembro[] | null> => {
     ({ usuario }) => ({ usuario: !usuario?.trim() && "Escriba el usuario de la persona." }),
   );
   return datos && invocarConAviso("sync:compartir", datos);
+};
+
+const cambiarRol = async ({ usuario, rol }: Miembro): Promise<Miembro[] | null> => {
+  const datos = await pedirDatos(`Rol de ${usuario}`, [{ ...CAMPO_ROL, valor: rol }], "Cambiar");
+  return datos && invocarConAviso("sync:compartir", { usuario, ...datos });
 };
 
 const quitar = async (usuario: string): Promise<Miembro[] | null> => {
@@ -59,16 +65,26 @@ export function SeccionParticipantes() {
             ? [
                 {
                   titulo: "",
-                  celda: ({ usuario, rol: suyo }: Miembro) =>
-                    suyo !== PROPIETARIO && (
-                      <Boton
-                        chico
-                        variante="fantasma"
-                        ariaLabel={`Quitar a ${usuario}`}
-                        onClick={() => cambiar(() => quitar(usuario))}
-                      >
-                        Quitar
-                      </Boton>
+                  celda: (miembro: Miembro) =>
+                    miembro.rol !== PROPIETARIO && (
+                      <>
+                        <Boton
+                          chico
+                          variante="fantasma"
+                          ariaLabel={`Cambiar el rol de ${miembro.usuario}`}
+                          onClick={() => cambiar(() => cambiarRol(miembro))}
+                        >
+                          Cambiar rol…
+                        </Boton>
+                        <Boton
+                          chico
+                          variante="fantasma"
+                          ariaLabel={`Quitar a ${miembro.usuario}`}
+                          onClick={() => cambiar(() => quitar(miembro.usuario))}
+                        >
+                          Quitar
+                        </Boton>
+                      </>
                     ),
                 },
               ]

@@ -2,14 +2,14 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/base/round";
 import { calcularCurvaSemanal } from "@marevia/shared/gestion/curva-semanal";
-import type { DosPlanes } from "@marevia/shared/gestion/dos-planes";
+import type { DosPlanes, SegunPlan } from "@marevia/shared/gestion/dos-planes";
 import type { ObraSesion } from "../../db/sesion";
 import { numero } from "../filas";
 import { memoriaDe } from "./memoria";
 import { leerGestion } from "./servicio";
 import { avancesContrato, fechaCorteSemanalDe, montosPartida } from "./vista";
 
-function segunCronograma(sesion: ObraSesion, r: ResultadoMotor): number | null {
+function segunCronograma(sesion: ObraSesion, r: ResultadoMotor): SegunPlan | null {
   let g: ReturnType<typeof leerGestion>;
   try {
     g = leerGestion(sesion);
@@ -25,7 +25,8 @@ function segunCronograma(sesion: ObraSesion, r: ResultadoMotor): number | null {
     [g, corte, montos, avances],
     () => {
       const { semanas, indiceCorte } = calcularCurvaSemanal(g, corte, montos, avances);
-      return semanas[indiceCorte]?.desvPtsPct ?? null;
+      const puntos = semanas[indiceCorte]?.desvPtsPct ?? null;
+      return puntos === null ? null : { puntos, al: corte };
     },
     1,
   );
@@ -35,15 +36,15 @@ const filaCorte = ({ calendario, config }: ResultadoMotor) => calendario[(numero
 /** El cronograma se conoce al día de hoy: no se compara con un mes que ya cerró. */
 const seComparan = (r: ResultadoMotor): boolean => filaCorte(r)?.estado !== "Cerrado";
 
-export function segunContrato(r: ResultadoMotor): number | null {
+export function segunContrato(r: ResultadoMotor): SegunPlan | null {
   if (!seComparan(r)) return null;
   const cd = numero(r.presupuesto.vigente.cd);
   const fila = filaCorte(r);
   const [ejecutado, programado] = [numero(fila?.cdea), numero(fila?.cdpa)];
   const hayPrograma = r.calendario.some(({ cdpa }) => (numero(cdpa) ?? 0) > 0);
-  if (!cd || !hayPrograma || ejecutado === null || programado === null) return null;
+  if (!fila?.fin || !cd || !hayPrograma || ejecutado === null || programado === null) return null;
   // Cada porcentaje se redondea como se muestra.
-  return r2(r2((100 * ejecutado) / cd) - r2((100 * programado) / cd));
+  return { puntos: r2(r2((100 * ejecutado) / cd) - r2((100 * programado) / cd)), al: fila.fin };
 }
 
 export const dosPlanes = (sesion: ObraSesion, r: ResultadoMotor): DosPlanes => ({

@@ -56,7 +56,10 @@ export function PlanillaPeriodo(modo: PropsModo) {
   const listas = useEstado(e => e.listas);
 
   const { periodo = null, titulos = SIN_TITULOS } = datos && "periodo" in datos ? datos : {};
-  const filas = useMemo(() => (periodo ? filasPlanilla(periodo.lineas, titulos) : []), [periodo, titulos]);
+  const filas = useMemo(
+    () => (periodo ? filasPlanilla(periodo.lineas, titulos, periodo.cerrado) : []),
+    [periodo, titulos],
+  );
   const [elegida, elegir] = useState<string | null>(null);
   const [revelada, revelar] = useState<string | null>(null);
   const alElegirFila = useCallback(({ id }: FilaGrilla) => elegir(id), []);

@@ -34,10 +34,11 @@ function avancePorMontos(lineas: readonly Valorizada[]): number | null {
 export const filasPlanilla = (
   lineas: readonly LineaAvances[],
   titulos: readonly Titulo[],
+  cerrado = false,
 ): readonly FilaGrilla[] =>
   conTitulos(
     // Con el nombre del campo que se guarda, la celda sabe cuándo llegó lo escrito.
-    lineas.map(linea => ({ ...linea, cant: linea.act })),
+    lineas.map(linea => ({ ...linea, cant: linea.act, _bloq: cerrado })),
     titulos,
     { extra: debajo => ({ pct: avancePorMontos(debajo) }) },
   );

@@ -212,7 +212,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
     <Modal
       titulo="Propuestas de planificación"
       cerrarRotulo="Cerrar propuestas"
-      className="crono-ventana crono-propuestas"
+      className="crono-ventana"
       alCerrar={cerrar}
       pie={
         propuesta &&

@@ -6,7 +6,7 @@ import {
   type ResultadoCurvaSemanal,
   type SemanaCurva,
 } from "@marevia/shared/gestion/curva-semanal";
-import { notaDelPlan } from "@marevia/shared/gestion/dos-planes";
+import { notaDelPlan, type SegunPlan } from "@marevia/shared/gestion/dos-planes";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type ReactNode, useMemo, useState } from "react";
 import { Bloque } from "../../../kit/Bloque";
@@ -249,7 +249,7 @@ export interface PropsCurvaSemanal {
   montosPartida?: Readonly<Record<string, number>>;
   avancesContrato?: readonly AvanceFechado[];
   hoy?: string;
-  segunContrato?: number | null;
+  segunContrato?: SegunPlan | null;
 }
 
 export function CurvaSemanal(props: PropsCurvaSemanal) {

@@ -13,7 +13,7 @@ const informe = (g: DocumentoGestion, corte: string, hoy = corte) =>
       hoy,
       simboloMoneda: "S/",
       responsable: "Ana <Rojas>",
-      planes: { contrato: 0.36, cronograma: -2.68 },
+      planes: { contrato: { puntos: 0.36, al: "2026-05-30" }, cronograma: null },
     },
     ...{ montosPartida: {}, avancesContrato: [] },
   });
