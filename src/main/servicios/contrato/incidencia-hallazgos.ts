@@ -66,11 +66,19 @@ export function hallazgosDelTramite(
     case "Mayor metrado":
       return delMayorMetrado(sesion, evaluado);
     case "Adicional":
-      return delAdicional(sesion, evaluado);
+      return [...sinAnotar(evaluado), ...delAdicional(sesion, evaluado)];
     default:
-      return [];
+      return sinAnotar(evaluado);
   }
 }
+
+/** Los papeles de la obra nombran las modificaciones por su resolución. */
+const sinAnotar = ({ documento, registro }: ConFilas): string[] =>
+  registro || !estaVigente(documento)
+    ? []
+    : [
+        "Revisar: cambia el contrato y no está en Documentos de modificación; anótelo con su resolución y su fecha, o no saldrá en INFOBRAS ni en la liquidación",
+      ];
 
 function delDeductivo(
   { vinculado, fecha, estado }: DocumentoModificacion,
