@@ -77,7 +77,7 @@ const sinAnotar = ({ documento, registro }: ConFilas): string[] =>
   registro || !estaVigente(documento)
     ? []
     : [
-        "Revisar: cambia el contrato y no está en Documentos de modificación; anótelo con su resolución y su fecha, o no saldrá en INFOBRAS ni en la liquidación",
+        "Revisar: falta anotarlo en Documentos de modificación con su resolución y su fecha; sin eso no sale en los informes de la obra ni en su liquidación",
       ];
 
 function delDeductivo(

@@ -225,7 +225,7 @@ describe("lo que se observa", () => {
     const reduccion = { doc: "RD-01", tipo: "Deductivo" };
     const vistos = [reduccion, { ...reduccion, estado: "Borrador" }, { ...reduccion, registro: {} }];
     expect(vistos.map(documento => hallazgos({}, documento))).toEqual([
-      [contiene("no saldrá en INFOBRAS ni en la liquidación")],
+      [contiene("falta anotarlo en Documentos de modificación")],
       [[]],
       [[]],
     ]);
