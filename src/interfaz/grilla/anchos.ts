@@ -132,7 +132,7 @@ export function repartirAncho(
 }
 
 // Más de dos, o más de la mitad de la hoja, no dejarían ver lo demás.
-const MAX_BORDE = 2;
+export const MAX_BORDE = 2;
 const PARTE_BORDE = 0.4;
 
 /** Las columnas que, si la hoja no cabe, se quedan en su borde derecho. La primera ya está siempre a la vista. */

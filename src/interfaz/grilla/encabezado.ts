@@ -1,7 +1,7 @@
 // Las columnas de la hoja: sus anchos, su filtro y su total.
 
 import type { Column, SlickGrid } from "slickgrid";
-import { ANCHO_NUMERO, columnasDeBorde, medirBordes, repartirAncho, sumarAnchos } from "./anchos";
+import { ANCHO_NUMERO, columnasDeBorde, MAX_BORDE, medirBordes, repartirAncho, sumarAnchos } from "./anchos";
 import type { ColumnaDibujada } from "./columna-dibujada";
 import { crear, escribirTexto, fijarLetra, type TextoEnAncho } from "./dom";
 
@@ -202,10 +202,12 @@ export class Encabezado {
       style.setProperty(`--gr-b${n}-derecha`, `${derecha}px`);
       style.setProperty(`--gr-b${n}-recorrido`, `${recorrido}px`);
     });
-    const barra = offsetWidth - clientWidth;
-    const tapado = this.quietas.reduce((suma, i) => suma + anchos[i]!, barra);
-    style.setProperty("--gr-barra", `${barra}px`);
-    style.setProperty("--gr-tapado", `${tapado}px`);
+    style.setProperty("--gr-barra", `${offsetWidth - clientWidth}px`);
+    for (let n = 0; n < MAX_BORDE; n++) {
+      const i = this.alBorde[n];
+      const tapa = i !== undefined && this.quietas.includes(i) ? anchos[i]! : 0;
+      style.setProperty(`--gr-b${n}-tapa`, `${tapa}px`);
+    }
   }
 
   private anchos(): number[] {

@@ -69,7 +69,7 @@ describe("planPegado", () => {
 
   // Título, a, b, título, título, c, d.
   const grupos = ["T1", "a", "b", "T2", "T3", "c", "d"].map(id =>
-    id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo" } : { id },
+    id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo" } : { id, cant: 9 },
   );
   it.each([
     ["con sus títulos, desde el primero", "\n1\n2\n\n\n3\n4", 0, { a: 1, b: 2, c: 3, d: 4 }],
@@ -94,6 +94,24 @@ describe("planPegado", () => {
       ["a", 1],
       ["b", null],
       ["c", 3],
+    ]);
+  });
+
+  it("lo copiado del contrato entra aunque lo siga un adicional", () => {
+    const deAdicional = [{ id: "t:s:002", _bloq: true, _tipo: "titulo" }, { id: "e" }, { id: "f" }];
+    const plan = pegar("1\n\n3\n4", 1, CANT!, { filas: [...grupos, ...deAdicional], nuevas: null });
+    expect(plan.filas.map(({ id, cant }) => [id, cant])).toEqual([
+      ["a", 1],
+      ["b", null],
+      ["c", 3],
+      ["d", 4],
+    ]);
+  });
+
+  it("una celda vacía sobre otra no escribe nada", () => {
+    expect(pegar("1\n\n3", 0, CANT!, { filas: [{ id: "a" }, { id: "b" }, { id: "c" }] }).filas).toEqual([
+      { id: "a", cant: 1 },
+      { id: "c", cant: 3 },
     ]);
   });
 

@@ -1,9 +1,16 @@
 // Qué haría un pegado: todo se valida antes de guardar nada.
 
-import { esSintetica } from "@marevia/shared/metrados/agrupar";
+import { esDeSubpresupuesto, esSintetica } from "@marevia/shared/metrados/agrupar";
 import { estiloDecimal, leerNumero } from "@marevia/shared/metrados/metrados-importar-numeros";
 import { textoCopia } from "../nucleo/formato";
-import { campoGuardado, celdaEditable, columnaEditable, esTipoNumerico, type LectorColumna } from "./celda";
+import {
+  campoGuardado,
+  celdaEditable,
+  columnaEditable,
+  esTipoNumerico,
+  estaVacio,
+  type LectorColumna,
+} from "./celda";
 import type { Limites } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, type FilaParcial, ID_FILA_NUEVA } from "./tipos";
 
@@ -66,9 +73,11 @@ function alinear(
   for (let i = 1; vacias[i - 1] && esTitulo(filas[arriba - i]); i++) posibles.push(arriba - i);
   const alineadas = posibles.filter(calza);
   const fin = filas.length - (filas.at(-1)?.id === ID_FILA_NUEVA ? 1 : 0);
+  // Un adicional va detrás de lo que se copió del presupuesto del contrato.
+  const finales = [...filas.flatMap(({ id }, i) => (i > arriba && esDeSubpresupuesto(id) ? i : [])), fin];
   const partidas = (hasta: number) => filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length;
-  const completa = alineadas.find(desde => desde + celdas.length === fin);
-  if (completa === undefined && [abajo + 1, fin].some(hasta => partidas(hasta) === celdas.length)) {
+  const completa = alineadas.find(desde => finales.includes(desde + celdas.length));
+  if (completa === undefined && [abajo + 1, ...finales].some(hasta => partidas(hasta) === celdas.length)) {
     return salteando;
   }
   const desde = completa ?? alineadas[0];
@@ -154,8 +163,10 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
           columna.tipo === "memo" ? texto : cifra(texto, columna).replace(/\s*\n\s*/g, " "),
         );
         if (leido.ok) {
-          if (id || !vacio) {
-            parcial[campoGuardado(columna)] = leido.valor;
+          const campo = campoGuardado(columna);
+          // Una celda vacía sobre otra no escribe nada: crearía el registro que falta.
+          if (!vacio || (id && !estaVacio({ ...fila, ...parcial }[campo]))) {
+            parcial[campo] = leido.valor;
             cambia = true;
           }
         } else {

@@ -142,7 +142,11 @@ export class Widget {
     this.volverA = null;
     if (otrosAltos) this.hoja.invalidateRowHeights();
     else this.hoja.updateRowCount();
-    if (volverA !== null) this.hoja.scrollTo(volverA);
+    if (volverA !== null) {
+      this.hoja.scrollTo(volverA);
+      // Sin filas no había barra de desplazamiento, y el ancho se repartió con el lugar de ella.
+      this.encabezado.repartir();
+    }
     this.dibujar();
     this.hoja.render();
     this.anotarAlto();

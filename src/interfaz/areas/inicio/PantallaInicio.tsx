@@ -106,7 +106,9 @@ function Recientes() {
                 {nombre}
                 {!existe && " (no encontrada)"}
               </strong>
-              <small>{acortarRuta(ruta, 46)}</small>
+              <small>
+                <bdi>{acortarRuta(ruta, 46)}</bdi>
+              </small>
             </button>
           ))}
         </div>

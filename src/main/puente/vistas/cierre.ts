@@ -1,6 +1,7 @@
 // Las vistas del control de cada mes, sus cierres y la liquidación.
 import { modoDelPeriodo, modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import { rechazoDeReapertura } from "@marevia/shared/cierres/reapertura";
+import { estadoDeLiquidacion } from "@marevia/shared/norma/estado-tramite";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { lectorDe } from "../../db/edicion/permisos";
 import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierre/cierres-subpresupuesto";
@@ -155,7 +156,9 @@ function liquidacionDelContrato({ sesion, r, hoy }: Contexto) {
     f01,
     f01Subp: f01Subpresupuestos(sesion, r, hoy, f01).map(resumenF01),
     tramite: tramiteLiquidacion(sesion, r, hoy),
-    filas: db.listado("liquidacion_tramite"),
+    filas: db
+      .listado("liquidacion_tramite")
+      .map(fila => ({ ...fila, estado: estadoDeLiquidacion(fila) || null })),
     conceptos: db.listado("liq_conceptos"),
     comparativo,
     filasComparativo: db.listado("liq_comparativo"),

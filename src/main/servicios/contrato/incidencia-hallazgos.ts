@@ -66,11 +66,19 @@ export function hallazgosDelTramite(
     case "Mayor metrado":
       return delMayorMetrado(sesion, evaluado);
     case "Adicional":
-      return delAdicional(sesion, evaluado);
+      return [...sinAnotar(evaluado), ...delAdicional(sesion, evaluado)];
     default:
-      return [];
+      return sinAnotar(evaluado);
   }
 }
+
+/** Los papeles de la obra nombran las modificaciones por su resolución. */
+const sinAnotar = ({ documento, registro }: ConFilas): string[] =>
+  registro || !estaVigente(documento)
+    ? []
+    : [
+        "Revisar: falta anotarlo en Documentos de modificación con su resolución y su fecha; sin eso no sale en los informes de la obra ni en su liquidación",
+      ];
 
 function delDeductivo(
   { vinculado, fecha, estado }: DocumentoModificacion,

@@ -52,7 +52,7 @@ describe("el monto de cada documento", () => {
       [50, 40, 106.2, 696.2, 6.96],
       [0, 40, 97.2, 637.2, 6.37],
     ]);
-    expect(docs[0]!.est).toEqual([expect.stringMatching(/^Aviso: GG del adicional estimado/)]);
+    expect(docs[0]!.est).toContainEqual(expect.stringMatching(/^Aviso: GG del adicional estimado/));
   });
 
   it("en la obra privada, el mayor metrado lleva los gastos generales si el contrato los pactó", () => {
@@ -219,6 +219,16 @@ describe("lo que se observa", () => {
       registro: { ...SIN_GG, gg_monto: pct(35) * 0.1, ...registro },
     };
     expect(hallazgos({}, adicional)).toEqual([contiene(texto)]);
+  });
+
+  it("lo aprobado que nadie anotó en Documentos de modificación", () => {
+    const reduccion = { doc: "RD-01", tipo: "Deductivo" };
+    const vistos = [reduccion, { ...reduccion, estado: "Borrador" }, { ...reduccion, registro: {} }];
+    expect(vistos.map(documento => hallazgos({}, documento))).toEqual([
+      [contiene("falta anotarlo en Documentos de modificación")],
+      [[]],
+      [[]],
+    ]);
   });
 
   it("un deductivo vinculado sin su adicional, o anterior a él", () => {

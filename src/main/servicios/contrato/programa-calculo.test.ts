@@ -103,3 +103,11 @@ it("el impuesto que suman los subpresupuestos, un céntimo menos que la tasa, es
   const bases = { cd: 111_267.43, gg: 24_862.2, ut: 8763.53, igv: 26_080.76 };
   expect(pieCaov([{ montos: [60_000, 51_267.43] }], 2, bases, 0.18).totalObra).toBe(170_973.92);
 });
+
+it("en una obra reprogramada el calendario acumula lo que dicen las pantallas, sin tocar lo de cada mes", () => {
+  const bases = { cd: 300, gg: 30, ut: 0, igv: 59.4 };
+  const pie = pieCaov([{ montos: [100, 100, 100] }], 3, bases, 0.18, [100, 150, 300]);
+  expect(pie.totM).toEqual([129.8, 129.8, 129.8]);
+  expect(pie.ajusteM).toEqual([0, -64.9, 64.9]);
+  expect([...pie.acumM, pie.totalObra]).toEqual([129.8, 194.7, 389.4, 389.4]);
+});

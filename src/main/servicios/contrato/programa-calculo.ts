@@ -7,6 +7,7 @@ import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
 import { filasContratoSubp } from "../cierre/cierres-subpresupuesto";
 import { clave, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { resumenSubpresupuestos } from "../presupuesto/subpresupuestos-resumen";
+import { reprogramadaDesde } from "./programa-versiones";
 
 type Listado<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
 
@@ -90,6 +91,8 @@ export interface PieCaov {
   subM: number[];
   igvM: number[];
   totM: number[];
+  /** Lo que lleva la suma de los meses a lo programado acumulado, si la obra se reprogramó. */
+  ajusteM: number[];
   acumM: number[];
   totalObra: number;
   /** Gastos generales y utilidad, como fracción del costo directo; el impuesto, del subtotal. */
@@ -103,6 +106,8 @@ export function pieCaov(
   np: number,
   { cd, gg, ut, igv }: BasesCaov,
   tasaIgv: number,
+  /** Costo directo programado hasta cada mes, si no es la suma de los meses. */
+  acumulado: readonly number[] = [],
 ): PieCaov {
   const [ggR, utR] = cd === 0 ? [0, 0] : [gg / cd, ut / cd];
   // La suma de los pies de cada subpresupuesto puede separarse un céntimo de la tasa.
@@ -116,10 +121,25 @@ export function pieCaov(
   const subM = sumar(cdM, ggM, utM);
   const igvM = cuotasVisibles(subM, igvR);
   const totM = sumar(subM, igvM);
-  let acumulado = 0;
-  const acumM = totM.map(total => (acumulado = importeVisible(acumulado + total)));
-  return { cdM, ggM, utM, subM, igvM, totM, acumM, totalObra: sumaVisible(totM), ggR, utR, igvR };
+  const porAjustar = acumular(cdM).map((suma, i) => {
+    const cd = importeVisible((acumulado[i] ?? suma) - suma);
+    const subtotal = sumaVisible([cd, cd * ggR, cd * utR]);
+    return sumaVisible([subtotal, subtotal * igvR]);
+  });
+  const ajusteM = porAjustar.map((monto, i) => importeVisible(monto - (porAjustar[i - 1] ?? 0)));
+  const acumM = acumular(sumar(totM, ajusteM));
+  const totalObra = sumaVisible(totM);
+  return { cdM, ggM, utM, subM, igvM, totM, ajusteM, acumM, totalObra, ggR, utR, igvR };
 }
+
+function acumular(montos: readonly number[]): number[] {
+  let suma = 0;
+  return montos.map(monto => (suma = importeVisible(suma + monto)));
+}
+
+/** El de las pantallas y la curva; ninguno si es la suma de los meses. */
+export const acumuladoReprogramado = (sesion: Lectura, { calendario }: ResultadoMotor): number[] =>
+  reprogramadaDesde(sesion) > 0 ? calendario.map(({ cdpa }) => numero(cdpa) ?? 0) : [];
 
 /** Lo que da las tasas de un pie. */
 export interface BasesCaov {

@@ -68,7 +68,7 @@ const MAX_MUESTRA = 25;
 function buscadorDeBloques(bloques: readonly BloqueApuS10[]) {
   const porFila = new Map<number, BloqueApuS10>();
   const porItem = new Map<string, BloqueApuS10[]>();
-  const { items } = conCeroFinal(bloques.map(({ identificador }) => limpiarItem(identificador)));
+  const items = conCeroFinal(bloques.map(({ identificador }) => limpiarItem(identificador)));
   for (const [i, bloque] of bloques.entries()) {
     if (bloque.filaPresupuestoRef !== null) porFila.set(bloque.filaPresupuestoRef, bloque);
     const item = claveDeItem(items[i]!);

@@ -2,6 +2,7 @@
 import type { HojaLibro } from "../leer-libro";
 import { PORCENTAJE_MO } from "./s10-catalogo";
 import { numDe, unidadNormalS10 } from "./s10-celdas";
+import { esRotuloDeEncabezado } from "./s10-encabezado";
 import type { RevisorS10 } from "./s10-revisor";
 import type { BloqueApuS10, InsumoS10, LineaApuS10 } from "./s10-tipos";
 
@@ -76,9 +77,9 @@ export function* leerHojaApu(hoja: HojaLibro, revisor: RevisorS10): Generator<un
     };
     let seccion = "";
     for (fila = desde; fila <= ultima && !esCabecera(fila); fila++) {
-      const desc = texto(fila, COL.C);
-      if (desc === "") continue;
-      if (texto(fila, COL.B) !== "") bloque.lineas.push(linea(fila, seccion));
+      const [cod, desc] = [texto(fila, COL.B), texto(fila, COL.C)];
+      if (desc === "" || CABECERA_LINEAS.test(cod) || esRotuloDeEncabezado(cod)) continue;
+      if (cod !== "") bloque.lineas.push(linea(fila, seccion));
       else if (SECCION.test(desc)) seccion = desc;
     }
     bloques.push(bloque);

@@ -37,6 +37,8 @@ export interface EncabezadoS10 extends Datos {
   faltan: string[];
 }
 
+const ES_SUBPRESUPUESTO = /^subpresupuesto$/;
+
 /** Cada rótulo, el dato que lo sigue y lo que no puede ser ese dato. */
 const ROTULOS: readonly (readonly [
   rotulo: RegExp,
@@ -44,11 +46,15 @@ const ROTULOS: readonly (readonly [
   salvo?: RegExp,
 ])[] = [
   [/^(presupuesto|obra)$/, "nombre", /^presupuesto$/],
-  [/^subpresupuesto$/, "subpresupuesto"],
+  [ES_SUBPRESUPUESTO, "subpresupuesto"],
   [/^(ubicaci|lugar$)/, "ubicacion"],
   [/^cliente$/, "cliente", /^costo/],
 ];
 const ROTULO_FECHA = /^(costo al|fecha)/;
+
+/** Un reporte de varias páginas repite su encabezado entre las filas. */
+export const esRotuloDeEncabezado = (escrito: string): boolean =>
+  [ROTULO_FECHA, ...ROTULOS.map(([rotulo]) => rotulo)].some(rotulo => rotulo.test(escrito.toLowerCase()));
 
 const MAX_FILAS = 30;
 const MAX_COLUMNAS = 12;
@@ -68,6 +74,16 @@ function textosDe(hoja: HojaLibro, fila: number, revisor: RevisorS10): TextoDeFi
   );
 }
 
+const datoTras = (textos: readonly TextoDeFila[], i: number): TextoDeFila | undefined =>
+  textos.slice(i + 1).find(otro => otro.minusculas !== textos[i]!.minusculas);
+
+/** El subpresupuesto que nombra una fila de la tabla; vacío si no nombra ninguno. */
+export function subpresupuestoEn(hoja: HojaLibro, fila: number, revisor: RevisorS10): string {
+  const textos = textosDe(hoja, fila, revisor);
+  const rotulo = textos.findIndex(({ minusculas }) => ES_SUBPRESUPUESTO.test(minusculas));
+  return (rotulo >= 0 && datoTras(textos, rotulo)?.escrito) || "";
+}
+
 /** Null si la hoja no tiene una tabla de presupuesto. */
 export function leerEncabezado(hoja: HojaLibro, revisor: RevisorS10): EncabezadoS10 | null {
   const datos: Datos = { nombre: "", subpresupuesto: "", ubicacion: "", cliente: "", fechaPpto: null };
@@ -81,7 +97,7 @@ export function leerEncabezado(hoja: HojaLibro, revisor: RevisorS10): Encabezado
       return { ...datos, desde: fila + 1, columnas, faltan };
     }
     for (const [i, { minusculas }] of textos.entries()) {
-      const valor = textos.slice(i + 1).find(otro => otro.minusculas !== minusculas);
+      const valor = datoTras(textos, i);
       if (!valor) break;
       const [, dato, salvo] = ROTULOS.find(([rotulo]) => rotulo.test(minusculas)) ?? [];
       if (dato && !salvo?.test(valor.minusculas)) datos[dato] ||= valor.escrito;

@@ -127,6 +127,22 @@ describe("el pie", () => {
       expect.stringMatching(/^No se importó 1 partida de la hoja Presupuesto 2: es/),
       expect.stringMatching(/^No se importaron 2 partidas de la hoja ARQUITECTURA: son/),
     ]);
+    const subpresupuesto = (nombre: string): Fila[] => [
+      [null, "Presupuesto", "0102003 - COLEGIO"],
+      [null, "Subpresupuesto", nombre],
+      [null, "Cliente", "MUNICIPALIDAD"],
+    ];
+    const [uno, dos] = [subpresupuesto("001 ESTRUCTURAS"), subpresupuesto("002 ARQUITECTURA")];
+    const seguidos = leer({
+      // El primero ocupa dos páginas y repite su encabezado.
+      Presupuesto: [...uno, TABLA, TITULO, PARTIDA, ...uno, TABLA, OTRA, ...dos, TABLA, PARTIDA, CD],
+      APU: [...uno, ...bloque("01.01", 1), ...uno, ...bloque("01.02", 1), ...dos, ...bloque("01.01", 9)],
+    });
+    expect(seguidos.partidas.map(({ item }) => item)).toEqual(["01", "01.01", "01.02"]);
+    expect(seguidos.recursos.map(({ cod, precio }) => [cod, precio])).toEqual([["210101", 1]]);
+    expect(seguidos.previa.avisos[0]).toMatch(
+      /^No se importó 1 partida desde la fila 16 de la hoja Presupuesto, donde sigue el subpresupuesto «002 ARQ/,
+    );
     const repetida = leer({ Presupuesto: [TABLA, PARTIDA, OTRA], Estructuras: [TABLA, PARTIDA] });
     expect(repetida.previa.avisos).not.toContainEqual(expect.stringMatching(/^No se import/));
   });

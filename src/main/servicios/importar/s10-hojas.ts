@@ -283,10 +283,10 @@ function presupuestosFuera(libro: readonly HojaLibro[], leido: LibroLeido): stri
       `${segun(n, "No se importó 1 partida", `No se importaron ${n} partidas`)} ${donde}: ${segun(n, "es", "son")} de otro presupuesto. Guarde cada uno en su propio archivo e impórtelos uno por uno, sin reemplazar los anteriores.`,
     );
   if (fuera.partidas > 0) {
-    avisar(
-      fuera.partidas,
-      `desde la fila ${fuera.desde} de la hoja ${leido.hoja.nombre}, debajo de su costo directo`,
-    );
+    const donde = fuera.subpresupuesto
+      ? `donde sigue el subpresupuesto «${fuera.subpresupuesto}»`
+      : "debajo de su costo directo";
+    avisar(fuera.partidas, `desde la fila ${fuera.desde} de la hoja ${leido.hoja.nombre}, ${donde}`);
   }
   // Junto al presupuesto completo, algunos libros repiten cada una de sus partes en otra hoja.
   const partidasDe = (filas: TablaS10["filas"]) =>
@@ -334,7 +334,7 @@ function advertir(
   }
   if (repetidas.length > 0) {
     avisos.push(
-      `La hoja ${hoja.nombre} repite ítems (${citar(repetidas)}). Excel quita el cero final de 1.10 si su celda es un número: corríjalos en Partidas después de importar.`,
+      `La hoja ${hoja.nombre} repite ítems (${citar(repetidas)}): corríjalos en Partidas después de importar. Si la hoja junta varios presupuestos, guarde cada uno en su propio archivo; si 1.10 se lee 1.1, es que su celda es un número.`,
     );
   }
   if (!conHojaApu) {

@@ -39,15 +39,10 @@ function hermanos(items: readonly string[]): number[][] {
   return todos;
 }
 
-/**
- * Una celda numérica pierde el cero final de 1.10. Lo devuelve el orden —1.9, 1.1, 1.11—; donde no lo dice, `dudosos`
- * da la posición de los que repiten a uno anterior.
- */
-export function conCeroFinal(items: readonly string[]): { items: string[]; dudosos: number[] } {
+/** Una celda numérica pierde el cero final de 1.10. Lo devuelve el orden: 1.9, 1.1, 1.11. */
+export function conCeroFinal(items: readonly string[]): string[] {
   const leidos = [...items];
-  const dudosos: number[] = [];
   for (const suyos of hermanos(items)) {
-    const vistos = new Set<string>();
     for (const [k, i] of suyos.entries()) {
       const item = items[i]!;
       const completo = ultimoNumero(item) * 10;
@@ -58,9 +53,7 @@ export function conCeroFinal(items: readonly string[]): { items: string[]; dudos
       const continua = despues === completo + 1;
       const enOrden = antes != null && antes > completo / 10 && antes < completo;
       if (UN_DECIMAL.test(item) && enOrden && (continua || (sigue && despues === null))) leidos[i] += "0";
-      else if (UN_DECIMAL.test(item) && vistos.has(item)) dudosos.push(i);
-      vistos.add(item);
     }
   }
-  return { items: leidos, dudosos: dudosos.sort((a, b) => a - b) };
+  return leidos;
 }

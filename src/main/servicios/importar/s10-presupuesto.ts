@@ -1,8 +1,8 @@
 // La tabla de un presupuesto de S10: títulos, partidas y, debajo del costo directo, su pie.
 import type { HojaLibro } from "../leer-libro";
 import { R2, unidadNormalS10 } from "./s10-celdas";
-import type { EncabezadoS10 } from "./s10-encabezado";
-import { conCeroFinal, esItem, limpiarItem, sinCeros, terminaEnCeros } from "./s10-items";
+import { type EncabezadoS10, subpresupuestoEn } from "./s10-encabezado";
+import { claveDeItem, conCeroFinal, esItem, limpiarItem, sinCeros, terminaEnCeros } from "./s10-items";
 import { completarPie, ES_COSTO_DIRECTO, leerFilaPie, pieVacio } from "./s10-pie";
 import type { RevisorS10 } from "./s10-revisor";
 import type { FilaPresupuestoS10 } from "./s10-tipos";
@@ -12,21 +12,22 @@ export interface TablaS10 {
   pie: ReturnType<typeof completarPie>;
   /** La hoja dice cuánto cuesta, en su pie o en el parcial de cada partida: hay con qué comparar. */
   conCosto: boolean;
-  /** Las partidas que siguen debajo del primer pie, que son de otro presupuesto. */
-  fuera: { desde: number; partidas: number };
+  /** Las partidas de otro presupuesto: siguen debajo del primer pie o del nombre de otro subpresupuesto. */
+  fuera: { desde: number; partidas: number; subpresupuesto: string };
   /** Las filas con cantidad y precio que no entran por no tener un ítem numerado. */
   sinItem: readonly number[];
-  /** Las que repiten el ítem de otra, quizá por un cero final que su celda perdió. */
+  /** Las que repiten el ítem de una anterior. */
   repetidas: readonly number[];
 }
 
 export function leerTablaPresupuesto(
   hoja: HojaLibro,
-  { columnas, desde, ubicacion }: EncabezadoS10,
+  { columnas, desde, ubicacion, subpresupuesto }: EncabezadoS10,
   revisor: RevisorS10,
 ): TablaS10 {
   const leidas: FilaPresupuestoS10[] = [];
-  const fuera = { desde: 0, partidas: 0 };
+  const fuera = { desde: 0, partidas: 0, subpresupuesto: "" };
+  let propio = subpresupuesto;
   const pie = pieVacio();
   /** Con cantidad y precio, pero sin un número que diga dónde van. */
   const sinItem: number[] = [];
@@ -45,21 +46,27 @@ export function leerTablaPresupuesto(
     const item = limpiarItem(revisor.item(hoja, fila, columnas.item));
     const desc = revisor.texto(hoja, fila, columnas.desc) || (item === "" ? rotuloSuelto(fila) : "");
     if (item === "" && desc === "") continue;
+    if (/^subpresupuesto$/i.test(item || desc)) {
+      const nombrado = subpresupuestoEn(hoja, fila, revisor);
+      propio ||= nombrado;
+      if (nombrado !== propio) fuera.subpresupuesto ||= nombrado;
+    }
+    const esDeOtro = fuera.subpresupuesto !== "";
     const numero = (columna: keyof typeof columnas) => revisor.numero(hoja, fila, columnas[columna]);
     const esCosto = ES_COSTO_DIRECTO.test((item || desc).toLowerCase());
-    if (esCosto) {
+    if (esCosto && !esDeOtro) {
       filaPie ||= fila;
       pie.cd = numero("parcial");
       continue;
     }
     const escrita = revisor.texto(hoja, fila, columnas.und);
     const numerada = esItem(item) && desc !== "";
-    if (filaPie) {
+    if (filaPie || esDeOtro) {
       if (numerada && escrita !== "" && numero("metrado") !== null) {
         fuera.desde ||= fila;
         fuera.partidas++;
       }
-      leerFilaPie(pie, { rotulo: desc || item, tasa: numero("pu"), monto: numero("parcial") });
+      if (!esDeOtro) leerFilaPie(pie, { rotulo: desc || item, tasa: numero("pu"), monto: numero("parcial") });
       continue;
     }
     if (!numerada) {
@@ -80,7 +87,12 @@ export function leerTablaPresupuesto(
     const parcial = numero("parcial");
     leidas.push({ ...base, tipo: "Partida", und: unidadNormalS10(escrita), metrado, pu, parcial });
   }
-  const { items, dudosos } = conCeroFinal(leidas.map(({ item }) => item));
+  const items = conCeroFinal(leidas.map(({ item }) => item));
+  const vistos = new Set<string>();
+  const repetidas = leidas.flatMap(({ filaExcel }, i) => {
+    const item = claveDeItem(items[i]!);
+    return vistos.size === vistos.add(item).size ? filaExcel : [];
+  });
   const filas = sinCapitulosSumados(leidas.map((fila, i) => ({ ...fila, item: items[i]! })));
   const suma = filas.reduce((total, fila) => total + costoDe(fila), costoSinItem);
   const conCosto = pie.cd !== null || filas.every(fila => fila.parcial !== null || parcialDe(fila) === 0);
@@ -90,7 +102,7 @@ export function leerTablaPresupuesto(
     filas: sinNivelesVacios(filas),
     fuera,
     sinItem,
-    repetidas: dudosos.map(i => leidas[i]!.filaExcel),
+    repetidas,
     conCosto,
     pie: {
       cd,

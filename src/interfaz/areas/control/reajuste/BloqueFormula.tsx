@@ -24,7 +24,7 @@ function NotaFormula({ formula, formulasSubp }: { formula: string; formulasSubp:
   return (
     <p className="bloque-nota">
       {formulasSubp.includes(formula)
-        ? `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4): reajusta las partidas de Contrato de los subpresupuestos con esa fórmula. Io es el índice a la fecha del presupuesto base, como en la fórmula del contrato. Las deducciones por adelantos siguen la fórmula del contrato. Sin monomios aquí, esas partidas se reajustan con la fórmula del contrato.`
+        ? `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4): reajusta las partidas de Contrato de los subpresupuestos con esa fórmula. Io es el índice a la fecha del presupuesto base, como en la fórmula del contrato. La parte que les toca de los adelantos en efectivo se deduce con el K y el Ka de esta fórmula; el de materiales, con la del contrato. Sin monomios aquí, esas partidas se reajustan con la fórmula del contrato.`
         : `Fórmula polinómica del presupuesto del adicional ${formula} (${porRegimen("RLGCP 209.2", "RLCE 38.3", "según contrato")}): reajusta las partidas de origen Adicional con documento «${formula}» en Contrato. Io es el índice a la fecha del presupuesto base del contrato, no del adicional (Opinión OSCE 007-2024/DTN; criterio del programa mientras no se verifique la cita). Las deducciones por adelantos siguen la fórmula del contrato. Sin monomios aquí, el adicional se reajusta con la fórmula del contrato.`}
     </p>
   );

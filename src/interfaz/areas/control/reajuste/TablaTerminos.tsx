@@ -1,5 +1,6 @@
 // Cómo se llega al K de cada período: el término de cada monomio.
 
+import { esFormulaDeSubpresupuestos } from "@marevia/shared/cierres/formulas";
 import { decimalesK, usaKaMateriales } from "@marevia/shared/indices/ka";
 import { useMemo } from "react";
 import { Bloque } from "../../../kit/Bloque";
@@ -20,15 +21,18 @@ interface Fila {
 
 type Termino = { num?: number; iad?: unknown; iam?: unknown; iaav?: unknown };
 
+/** El adelanto en efectivo no financia los adicionales: sus fórmulas no lo deducen. */
+const deduceAdelanto = (formula: string): boolean => !formula || esFormulaDeSubpresupuestos(formula);
+
 const MES = { num: true, ancho: 88 } as const;
 
 function filasTermino({ datos, formula, calculada, monomios }: FormulaElegida): Fila[] {
   const { adelantos, inei } = datos;
   const { directo, materiales, avance, literal, monoMat } = adelantos;
   const deAdelantos = ({ num, iad, iam, iaav }: Termino) => ({
-    iad: textoNumeroAplica(iad, 3, directo && !formula, inei || !literal),
+    iad: textoNumeroAplica(iad, 3, directo && deduceAdelanto(formula), inei || !literal),
     iam: textoNumeroAplica(iam, 3, materiales && !formula, inei || usaKaMateriales(monoMat, iam, num)),
-    iaav: textoNumeroAplica(iaav, 3, avance && !formula, !literal),
+    iaav: textoNumeroAplica(iaav, 3, avance && deduceAdelanto(formula), !literal),
   });
   return (calculada?.terminos ?? [])
     .filter(({ num, elem }) => elem || monomios.has(num))
@@ -45,12 +49,14 @@ function piesDe({ datos, formula, calculada }: FormulaElegida): Partial<Fila>[] 
   const { tipos, reajuste, adelantos } = datos;
   const inei = datos.inei && !formula;
   const { directo, materiales, avance, literal } = adelantos;
-  const ka = (valor: unknown, aplica: boolean) => textoNumeroAplica(valor, 3, aplica && !formula);
+  const suyos: { iad?: unknown; iaav?: unknown } = { iaav: reajuste.kaAv, ...calculada?.k };
+  const ka = (valor: unknown, aplica: boolean) => textoNumeroAplica(valor, 3, aplica);
+  const enEfectivo = deduceAdelanto(formula);
   const k: Partial<Fila> = {
     elem: inei ? "K (factores del INEI)" : "K (al milésimo)",
-    iad: ka(reajuste.kaDir, directo && (inei || !literal)),
-    iam: ka(reajuste.kaMat, materiales),
-    iaav: ka(reajuste.kaAv, avance && !literal),
+    iad: ka(suyos.iad, directo && enEfectivo && (inei || !literal)),
+    iam: ka(reajuste.kaMat, materiales && !formula),
+    iaav: ka(suyos.iaav, avance && enEfectivo && !literal),
     p: (calculada?.k.p ?? []).map(valor => formatoK(valor, decimalesK(inei))),
   };
   const aCuenta: string[] = [];

@@ -14,6 +14,7 @@ import {
   rotuloBase80,
 } from "../../../servicios/contrato/indicadores-80";
 import {
+  acumuladoReprogramado,
   basesDelContrato,
   type FilaCaov,
   filasCaov,
@@ -146,6 +147,8 @@ export function notaCerrados({ calendario }: ResultadoMotor, filas: readonly Fil
     : `En los demás informes, los meses cerrados conservan el costo directo que se programó en ellos antes de las últimas modificaciones (${otros.join("; ")}).`;
 }
 
+export const AJUSTE_REPROGRAMADO = "Ajuste del acumulado a lo ejecutado en los meses cerrados";
+
 /** Los rótulos de las tasas del pie. */
 export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({
   gg: `Gastos generales (${porcentaje(ggR)} del CD)`,
@@ -205,7 +208,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
           return [mes, ({ cols }: Impresa) => cols[i], { ...cifraCon(String), bajo }] as const;
         }),
       ),
-      filas: [...filas, ...filasPie(caov, np, r, proyecto)],
+      filas: [...filas, ...filasPie(sesion, caov, np, r)],
       franja: ({ franja }) => franja,
       rotulo: rotuloBloques(
         meses.map(({ mes }) => mes),
@@ -218,10 +221,11 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
   ].join("");
 }
 
-function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proyecto: Proyecto): Impresa[] {
-  const pie = pieCaov(caov, np, basesDelContrato(r), numero(proyecto.igv) ?? 0);
-  const { totM, acumM, totalObra } = pie;
-  const rotulos = rotulosPie(pie, numero(proyecto.igv));
+function filasPie(sesion: Lectura, caov: readonly FilaCaov[], np: number, r: ResultadoMotor): Impresa[] {
+  const igv = numero(proyectoDe(sesion)?.igv);
+  const pie = pieCaov(caov, np, basesDelContrato(r), igv ?? 0, acumuladoReprogramado(sesion, r));
+  const { totM, ajusteM, acumM, totalObra } = pie;
+  const rotulos = rotulosPie(pie, igv);
   const parte = (montos: readonly number[]) =>
     montos.map(monto => porcentaje(totalObra === 0 ? null : monto / totalObra));
   const importes = (montos: readonly number[]) => montos.map(monto => n4(monto));
@@ -237,6 +241,7 @@ function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proy
     linea("Subtotal", importes(pie.subM), "tot"),
     linea(rotulos.igv, importes(pie.igvM)),
     linea("Total del mes", importes(totM), "tot"),
+    ...(ajusteM.some(monto => monto !== 0) ? [linea(AJUSTE_REPROGRAMADO, importes(ajusteM))] : []),
     linea("Total acumulado", importes(acumM)),
     linea("% del mes", parte(totM)),
     linea("% acumulado", parte(acumM)),

@@ -6,6 +6,7 @@ import { r2 } from "@marevia/shared/base/round";
 import { conTitulos, titulosDe } from "@marevia/shared/metrados/agrupar";
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import {
+  acumuladoReprogramado,
   type BasesCaov,
   basesDelContrato,
   basesDePartes,
@@ -22,7 +23,7 @@ import {
   todosSubpresupuestos,
 } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { TITULOS_XLSX } from "../../claves";
-import { notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
+import { AJUSTE_REPROGRAMADO, notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
 import { firmasHoja, fx, montoEn, productoVisible, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
 import { type Hoja, letraDe } from "../documento";
@@ -127,7 +128,10 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
                 productoVisible(cvig, pu) === mvig && { mvig: fx(`ROUND(D${fila}*E${fila},2)`, mvig) }),
             },
     });
-    escribirPie(h, agrupadas.length, filas, n, bases ?? basesDelContrato(r), proyecto, bases !== undefined);
+    const importes = bases ?? basesDelContrato(r);
+    const acumulado = bases ? [] : acumuladoReprogramado(lectura, r);
+    const pie = pieCaov(filas, n, importes, numero(proyecto.igv) ?? 0, acumulado);
+    escribirPie(h, agrupadas.length, filas, pie, importes, proyecto, bases !== undefined);
     const cerrados = bases ? "" : `${notaCerrados(r, filas)} ${notaAcumulado(lectura)}`.trim();
     if (cerrados) rotular(h, PRIMERA + agrupadas.length + 20, cerrados, LETRA.nota, 2);
   }
@@ -147,18 +151,18 @@ function escribirPie(
   h: Hoja,
   registros: number,
   filas: readonly FilaCaov[],
-  np: number,
+  pie: PieCaov,
   importes: BasesCaov,
   proyecto: Proyecto,
   deParte: boolean,
 ): void {
-  const igv = numero(proyecto.igv);
-  const pie = pieCaov(filas, np, importes, igv ?? 0);
-  const rotulos = rotulosPie(pie, igv);
+  const np = pie.totM.length;
+  const rotulos = rotulosPie(pie, numero(proyecto.igv));
   const cd = PRIMERA + registros;
   const [gg, ut, sub, igvF, tot, acum, delMes, acumulado] = [1, 2, 3, 4, 5, 6, 7, 8].map(n => cd + n) as [
     ...[number, number, number, number, number, number, number, number],
   ];
+  const ajuste = pie.ajusteM.some(monto => monto !== 0) ? cd + 9 : null;
   const bases = cd + 11;
   const ultima = PRIMERA + registros - 1;
   const columna = (i: number) => letraDe(FIJAS.length + 1 + i);
@@ -173,6 +177,7 @@ function escribirPie(
     h.getCell(`A${fila}`).value = null;
     rotular(h, fila, rotulo, negritas.has(fila) ? LETRA.total : LETRA.dato, 2);
   });
+  if (ajuste) rotular(h, ajuste, AJUSTE_REPROGRAMADO, LETRA.dato, 2);
   escribirBases(h, bases, importes, pie, deParte);
 
   /** La tasa sobre lo acumulado, menos lo que ya llevaban los meses anteriores. */
@@ -191,7 +196,9 @@ function escribirPie(
     poner(sub, `ROUND(${c}${cd}+${c}${gg}+${c}${ut},2)`, pie.subM[i]!);
     poner(igvF, cuota(bases + 6, sub, i), pie.igvM[i]!);
     poner(tot, `ROUND(${c}${sub}+${c}${igvF},2)`, pie.totM[i]!);
-    poner(acum, i === 0 ? `${c}${tot}` : `ROUND(${columna(i - 1)}${acum}+${c}${tot},2)`, pie.acumM[i]!);
+    if (ajuste) montoEn(h, `${c}${ajuste}`, null, pie.ajusteM[i]!);
+    const sumandos = [i > 0 && columna(i - 1) + acum, c + tot, ajuste && c + ajuste].filter(Boolean);
+    poner(acum, sumandos.length === 1 ? `${c}${tot}` : `ROUND(${sumandos.join("+")},2)`, pie.acumM[i]!);
     for (const [fila, de, monto] of [
       [delMes, tot, pie.totM[i]!],
       [acumulado, acum, pie.acumM[i]!],
