@@ -46,10 +46,8 @@ export function GrillaTabla(props: PropsGrillaTabla) {
   const porEscribir = useRef(false);
   const pedido = useEstado(e => e.params);
   const pedida = useMemo(() => filaPedida(pedido, filas), [pedido, filas]);
-  // La fila que se viene a escribir puede no estar todavía.
-  const buscada = pedida ?? (pedido.tabla === tabla && tabla);
   useEffect(() => {
-    const destino = buscada && document.querySelector(`[data-grid="${id}"]`);
+    const destino = pedida && document.querySelector(`[data-grid="${id}"]`);
     if (!destino) return;
     // Lo que tiene encima puede llegar después y apartarla.
     const vigia = new IntersectionObserver(
@@ -67,7 +65,7 @@ export function GrillaTabla(props: PropsGrillaTabla) {
       clearTimeout(plazo);
       vigia.disconnect();
     };
-  }, [buscada, id]);
+  }, [pedida, id]);
   if (!abierta && filas.length === 0) {
     return (
       <p className="grilla-plegada" data-grid={id}>

@@ -28,6 +28,7 @@ test("un parte ofrece los compromisos abiertos de su actividad, y un compromiso 
   const semana = obra.guardar("semanas", { nombre: "Semana 01", inicio: LUNES });
   const { hasta } = derivados(obra.g, "semana", semana, {});
   expect(hasta).toBe("2026-03-07");
+  expect(derivados(obra.g, "semana", "", {}), "al borrar la elegida").toEqual({});
   const comun = { semana, responsable, cantidad: 1, hasta, criterio: "Vaciado", aceptacion: "Acta" };
   const [suyo, otro] = [a1, a2].map(actividad => obra.guardar("compromisos", { ...comun, actividad }));
   const ofrecidos = (actividad: string) =>

@@ -53,7 +53,8 @@ export function derivados(
     const compromiso = porId(g.compromisos).get(suyo);
     return compromiso ? { actividad: compromiso.actividad, responsable: compromiso.responsable } : {};
   }
-  if (campo === "semana") return { hasta: ultimoLaborable(g, porId(g.semanas).get(suyo)?.inicio ?? "") };
+  const semana = campo === "semana" && porId(g.semanas).get(suyo);
+  if (semana) return { hasta: ultimoLaborable(g, semana.inicio) };
   const responsable = campo === "actividad" && porId(g.actividades).get(suyo)?.responsable;
   const compromiso = porId(g.compromisos).get(id(valores, "compromiso"));
   return {
@@ -73,7 +74,7 @@ function semanaSiguiente({ semanas }: DocumentoGestion, hoy: string): ValoresReg
   };
 }
 
-/** La última operación que se hizo en la pantalla, y en qué día. */
+/** El último vale o parte que se registró en la pantalla, y en qué día. */
 export type Anterior = {
   readonly hoy: string;
   readonly pedida: Pick<PedidoEditor, "accion" | "tabla" | "datos">;

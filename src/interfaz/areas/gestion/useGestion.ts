@@ -11,7 +11,7 @@ import { textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocar } from "../../nucleo/puente";
 import { useRecordado } from "../../nucleo/recordado";
-import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
+import { CAMPOS_COLECCION, camposMovimiento, esDeHoy } from "./campos";
 import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
 import { exigirSinCambios, hayIntentos, intentar, terminarIntento } from "./intento";
@@ -183,7 +183,7 @@ export function useGestion(seccion: Seccion) {
           },
           ({ gestion: nuevo }) => {
             if (accion === "guardar") mostrarRegistro(suyo);
-            anterior.current = { hoy, pedida };
+            if (esDeHoy(accion, tabla) && !pedida.datos.id) anterior.current = { hoy, pedida };
             return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
           },
         );

@@ -69,7 +69,10 @@ function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: D
   const siguiente = Number(periodo) + 1;
   const acciones = [
     { rotulo: "PDF del cierre", hacer: () => exportarPdf("cierre") },
-    { rotulo: "Trámite de la valorización", hacer: () => navegarA("valorizacion", { tabla: "val_estado" }) },
+    {
+      rotulo: "Trámite de la valorización",
+      hacer: () => navegarA("valorizacion", { bloque: "Trámite de las valorizaciones" }),
+    },
   ];
   if (terminada) acciones.push({ rotulo: "Recibir la obra", hacer: () => navegarA("recepcion") });
   else if (siguiente <= _cab.periodos.length)
