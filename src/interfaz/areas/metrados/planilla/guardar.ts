@@ -2,6 +2,7 @@
 
 import { DIAM_OTRO, DIAMETROS, normalizarDiam } from "@marevia/shared/metrados/metrados-acero";
 import {
+  ANTES_DIRECTO,
   type FilaMetrado,
   type FormaPlanilla,
   legadoCompatible,
@@ -45,6 +46,7 @@ export function cambioCompleto(
   // Con medidas el parcial se calcula, también cuando se pega el de la hoja de cálculo.
   const mide = MEDIDAS.some(campo => !estaVacio(cambio[campo]));
   if (mide && !estaVacio(cambio.cdir ?? fila?.cdir)) hecho.cdir = null;
+  if ("cdir" in hecho && fila?.sust === ANTES_DIRECTO) hecho.sust ??= null;
   // En la planilla de acero, un peso escrito no es de ninguna barra.
   if (forma === "acero" && esNumero(hecho.cdir)) Object.assign(hecho, { tipo: "Fila", diam: null });
   if (!fila) return hecho;

@@ -11,6 +11,7 @@ describe("guardar", () => {
   const FILAS = [
     { id: "g", tipo: "Grupo", elem: "Primer piso" },
     { id: "directa", tipo: "Fila", grupo: "g", cdir: 25 },
+    { id: "pasada", tipo: "Fila", cdir: 9, sust: "Antes en Partidas y APU" },
     { id: "antigua", metodo: "Longitud", largo: 3 },
     { id: "otroMetodo", metodo: "Volumen", largo: 3 },
   ];
@@ -62,6 +63,11 @@ describe("guardar", () => {
 
   it.each([
     ["las medidas reemplazan a la cantidad directa", { id: "directa", largo: 4 }, { cdir: null }],
+    [
+      "el metrado directo que se mide deja de decir de dónde venía",
+      { id: "pasada", largo: 4 },
+      { cdir: null, sust: null },
+    ],
     ["una fila anterior que se lee igual pasa a ser una fila", { id: "antigua", largo: 5 }, { tipo: "Fila" }],
     ["la que se lee distinto queda como está", { id: "otroMetodo", largo: 5 }, {}],
     ["la que aún no llega con la vista no cambia de grupo", { id: "reciente", largo: 5 }, {}],
