@@ -86,4 +86,4 @@ export const TITULOS_DETALLE_CIERRE = {
 
 /** Por qué lo acumulado no es la suma de los meses. */
 export const ACUMULADO_REPROGRAMADO =
-  "Los meses cerrados antes de reprogramar la obra cuentan en lo programado acumulado como se ejecutaron.";
+  "Los meses cerrados antes de reprogramar la obra cuentan en lo programado acumulado como se ejecutaron, y lo que falte del programa, en su último mes.";

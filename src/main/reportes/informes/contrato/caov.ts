@@ -146,6 +146,11 @@ export function notaCerrados({ calendario }: ResultadoMotor, filas: readonly Fil
     : `En los demás informes, los meses cerrados conservan el costo directo que se programó en ellos antes de las últimas modificaciones (${otros.join("; ")}).`;
 }
 
+/** Por qué el porcentaje acumulado de la tabla no es el de la curva S. */
+export const notaCurva = (sesion: Lectura): string =>
+  notaAcumulado(sesion) &&
+  `La tabla acumula lo programado en cada mes; la curva S y los demás informes, no. ${notaAcumulado(sesion)}`;
+
 /** Los rótulos de las tasas del pie. */
 export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({
   gg: `Gastos generales (${porcentaje(ggR)} del CD)`,
@@ -214,7 +219,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
       ),
     }),
     curvaS(sesion, r, np),
-    nota(notaAcumulado(sesion)),
+    nota(notaCurva(sesion)),
   ].join("");
 }
 

@@ -15,14 +15,13 @@ import {
   pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
 import { nombreDelPrograma } from "../../../servicios/contrato/programa-en-uso";
-import { notaAcumulado } from "../../../servicios/contrato/programa-versiones";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import {
   listaSubpresupuestos,
   todosSubpresupuestos,
 } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { TITULOS_XLSX } from "../../claves";
-import { notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
+import { notaCaov, notaCerrados, notaCurva, rotulosPie } from "../../informes/contrato/caov";
 import { firmasHoja, fx, montoEn, productoVisible, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
 import { type Hoja, letraDe } from "../documento";
@@ -128,7 +127,7 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
             },
     });
     escribirPie(h, agrupadas.length, filas, n, bases ?? basesDelContrato(r), proyecto, bases !== undefined);
-    const cerrados = bases ? "" : `${notaCerrados(r, filas)} ${notaAcumulado(lectura)}`.trim();
+    const cerrados = bases ? "" : `${notaCerrados(r, filas)} ${notaCurva(lectura)}`.trim();
     if (cerrados) rotular(h, PRIMERA + agrupadas.length + 20, cerrados, LETRA.nota, 2);
   }
 }
