@@ -8,6 +8,8 @@ import type { BloqueApuS10, InsumoS10, LineaApuS10 } from "./s10-tipos";
 const COL = { B: 2, C: 3, D: 4, E: 5, F: 6, G: 7, H: 8, I: 9 } as const;
 const SECCION = /^(mano de obra|materiales|equipos|subcontratos|subpartidas)$/i;
 const CABECERA_LINEAS = /^c[óo]digo$/i;
+/** La cabecera del informe, que algunos libros repiten entre dos análisis. */
+const DE_INFORME = /^(sub)?presupuesto$/i;
 const A_PRESUPUESTO = /presupuesto'?!\$?[a-z]+\$?(\d+)/i;
 /** Entre la cabecera de un bloque y sus líneas no hay más filas que estas. */
 const FILAS_CABECERA = 6;
@@ -76,6 +78,7 @@ export function* leerHojaApu(hoja: HojaLibro, revisor: RevisorS10): Generator<un
     };
     let seccion = "";
     for (fila = desde; fila <= ultima && !esCabecera(fila); fila++) {
+      if (DE_INFORME.test(texto(fila, COL.B))) break;
       const desc = texto(fila, COL.C);
       if (desc === "") continue;
       if (texto(fila, COL.B) !== "") bloque.lineas.push(linea(fila, seccion));

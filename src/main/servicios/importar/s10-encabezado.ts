@@ -68,6 +68,12 @@ function textosDe(hoja: HojaLibro, fila: number, revisor: RevisorS10): TextoDeFi
   );
 }
 
+/** El que nombra esa fila, en la cabecera que algunos libros repiten; vacío si no lo hace. */
+export function subpresupuestoDe(hoja: HojaLibro, fila: number, revisor: RevisorS10): string {
+  const textos = textosDe(hoja, fila, revisor);
+  return textos[0]?.minusculas === "subpresupuesto" ? (textos[1]?.escrito ?? "") : "";
+}
+
 /** Null si la hoja no tiene una tabla de presupuesto. */
 export function leerEncabezado(hoja: HojaLibro, revisor: RevisorS10): EncabezadoS10 | null {
   const datos: Datos = { nombre: "", subpresupuesto: "", ubicacion: "", cliente: "", fechaPpto: null };

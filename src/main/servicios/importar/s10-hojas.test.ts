@@ -127,6 +127,20 @@ describe("el pie", () => {
       expect.stringMatching(/^No se importó 1 partida de la hoja Presupuesto 2: es/),
       expect.stringMatching(/^No se importaron 2 partidas de la hoja ARQUITECTURA: son/),
     ]);
+    const subpresupuesto = (nombre: string): Fila => [null, "Subpresupuesto", nombre];
+    const dos = (segunda: Fila) => [
+      subpresupuesto("A"),
+      TABLA,
+      TITULO,
+      PARTIDA,
+      subpresupuesto("B"),
+      segunda,
+    ];
+    const seguida = leer({ Presupuesto: dos(OTRA) }).previa;
+    expect(seguida.conteo.partidas).toBe(2);
+    const mezclada = leer({ Presupuesto: dos(PARTIDA) }).previa;
+    expect(mezclada.conteo.partidas).toBe(1);
+    expect(mezclada.avisos[0]).toMatch(/^No se importó 1 partida desde la fila 6 de la hoja Presupuesto/);
     const repetida = leer({ Presupuesto: [TABLA, PARTIDA, OTRA], Estructuras: [TABLA, PARTIDA] });
     expect(repetida.previa.avisos).not.toContainEqual(expect.stringMatching(/^No se import/));
   });

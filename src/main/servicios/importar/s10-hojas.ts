@@ -283,10 +283,7 @@ function presupuestosFuera(libro: readonly HojaLibro[], leido: LibroLeido): stri
       `${segun(n, "No se importó 1 partida", `No se importaron ${n} partidas`)} ${donde}: ${segun(n, "es", "son")} de otro presupuesto. Guarde cada uno en su propio archivo e impórtelos uno por uno, sin reemplazar los anteriores.`,
     );
   if (fuera.partidas > 0) {
-    avisar(
-      fuera.partidas,
-      `desde la fila ${fuera.desde} de la hoja ${leido.hoja.nombre}, debajo de su costo directo`,
-    );
+    avisar(fuera.partidas, `desde la fila ${fuera.desde} de la hoja ${leido.hoja.nombre}`);
   }
   // Junto al presupuesto completo, algunos libros repiten cada una de sus partes en otra hoja.
   const partidasDe = (filas: TablaS10["filas"]) =>

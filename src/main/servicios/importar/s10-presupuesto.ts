@@ -1,7 +1,7 @@
 // La tabla de un presupuesto de S10: títulos, partidas y, debajo del costo directo, su pie.
 import type { HojaLibro } from "../leer-libro";
 import { R2, unidadNormalS10 } from "./s10-celdas";
-import type { EncabezadoS10 } from "./s10-encabezado";
+import { type EncabezadoS10, subpresupuestoDe } from "./s10-encabezado";
 import { conCeroFinal, esItem, limpiarItem, sinCeros, terminaEnCeros } from "./s10-items";
 import { completarPie, ES_COSTO_DIRECTO, leerFilaPie, pieVacio } from "./s10-pie";
 import type { RevisorS10 } from "./s10-revisor";
@@ -12,7 +12,7 @@ export interface TablaS10 {
   pie: ReturnType<typeof completarPie>;
   /** La hoja dice cuánto cuesta, en su pie o en el parcial de cada partida: hay con qué comparar. */
   conCosto: boolean;
-  /** Las partidas que siguen debajo del primer pie, que son de otro presupuesto. */
+  /** Las partidas que siguen debajo del primer pie o de otra cabecera, que son de otro presupuesto. */
   fuera: { desde: number; partidas: number };
   /** Las filas con cantidad y precio que no entran por no tener un ítem numerado. */
   sinItem: readonly number[];
@@ -22,7 +22,7 @@ export interface TablaS10 {
 
 export function leerTablaPresupuesto(
   hoja: HojaLibro,
-  { columnas, desde, ubicacion }: EncabezadoS10,
+  { columnas, desde, ubicacion, subpresupuesto }: EncabezadoS10,
   revisor: RevisorS10,
 ): TablaS10 {
   const leidas: FilaPresupuestoS10[] = [];
@@ -32,6 +32,9 @@ export function leerTablaPresupuesto(
   const sinItem: number[] = [];
   let costoSinItem = 0;
   let filaPie = 0;
+  let esOtro = false;
+  let actual = subpresupuesto;
+  let nombrado = actual;
   /** Un pie hecho a mano se escribe a menudo junto a sus montos. */
   const rotuloSuelto = (fila: number): string => {
     for (const columna of [columnas.und, columnas.metrado, columnas.pu]) {
@@ -54,7 +57,13 @@ export function leerTablaPresupuesto(
     }
     const escrita = revisor.texto(hoja, fila, columnas.und);
     const numerada = esItem(item) && desc !== "";
-    if (filaPie) {
+    // Los subpresupuestos de una hoja son uno solo si sus ítems no se repiten.
+    if (!numerada) nombrado = subpresupuestoDe(hoja, fila, revisor) || nombrado;
+    else if (nombrado !== actual) {
+      esOtro ||= leidas.some(leida => leida.item === item);
+      actual = nombrado;
+    }
+    if (filaPie || esOtro) {
       if (numerada && escrita !== "" && numero("metrado") !== null) {
         fuera.desde ||= fila;
         fuera.partidas++;
