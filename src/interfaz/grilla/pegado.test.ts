@@ -67,10 +67,10 @@ describe("planPegado", () => {
     ]);
   });
 
-  // Título, a, b, título, título, c, d.
-  const grupos = ["T1", "a", "b", "T2", "T3", "c", "d"].map(id =>
-    id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo" } : { id },
-  );
+  // El número de un título es su nivel.
+  const hoja = (...ids: string[]) =>
+    ids.map(id => (id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo", _nivel: +id[1]! } : { id }));
+  const grupos = hoja("T1", "a", "b", "T1", "T2", "c", "d");
   it.each([
     ["con sus títulos, desde el primero", "\n1\n2\n\n\n3\n4", 0, { a: 1, b: 2, c: 3, d: 4 }],
     [
@@ -86,6 +86,12 @@ describe("planPegado", () => {
     const plan = pegar(texto, fila, CANT!, { filas: grupos, nuevas: null });
     expect(plan.desalineado).toBe(esperado === null);
     expect(Object.fromEntries(plan.filas.map(({ id, cant }) => [id, cant]))).toEqual(esperado ?? {});
+  });
+
+  it("sin los títulos ni el adicional que la obra tiene después, cada fila es de una partida", () => {
+    const obra = hoja("T1", "a", "b", "T2", "c", "d", "T1", "adicional");
+    const plan = pegar("1\n\n3\n4", 1, CANT!, { filas: obra, nuevas: null });
+    expect(plan.filas.map(({ cant }) => cant)).toEqual([1, null, 3, 4]);
   });
 
   it("en lo copiado de una hoja con títulos, cada fila vacía es de una partida", () => {

@@ -66,13 +66,17 @@ function alinear(
   for (let i = 1; vacias[i - 1] && esTitulo(filas[arriba - i]); i++) posibles.push(arriba - i);
   const alineadas = posibles.filter(calza);
   const fin = filas.length - (filas.at(-1)?.id === ID_FILA_NUEVA ? 1 : 0);
-  const partidas = (hasta: number) => filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length;
+  /** Trae tantas filas como partidas hay hasta ahí. */
+  const llega = (hasta: number) =>
+    filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length === celdas.length;
   const completa = alineadas.find(desde => desde + celdas.length === fin);
-  if (completa === undefined && [abajo + 1, fin].some(hasta => partidas(hasta) === celdas.length)) {
-    return salteando;
-  }
+  if (completa === undefined && (llega(abajo + 1) || llega(fin))) return salteando;
   const desde = completa ?? alineadas[0];
-  return desde === undefined ? null : { desde, conTitulos: true };
+  if (desde !== undefined) return { desde, conTitulos: true };
+  // Tras las del contrato puede haber un adicional, que lo copiado no trae.
+  const mayor = Math.min(...filas.filter(esTitulo).map(({ _nivel }) => Number(_nivel)));
+  const capitulo = (fila: FilaGrilla) => esTitulo(fila) && fila._nivel === mayor;
+  return filas.some((fila, i) => capitulo(fila) && llega(i)) ? salteando : null;
 }
 
 const esTitulo = (fila: FilaGrilla | undefined): boolean => fila !== undefined && esSintetica(fila);
