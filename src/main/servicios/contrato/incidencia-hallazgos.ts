@@ -55,21 +55,7 @@ function contraloria(obra: Obra, registro: RegistroDocumento | null): string[] {
 
 // ——— Por su trámite ———
 
-export const hallazgosDelTramite = (
-  sesion: Lectura,
-  evaluado: ConFilas,
-  adicional: DocumentoModificacion | undefined,
-): string[] => [...segunTipo(sesion, evaluado, adicional), ...sinRegistro(evaluado)];
-
-/** INFOBRAS y la liquidación listan los documentos, no las partidas que cambian. */
-const sinRegistro = ({ documento: { doc, estado }, registro }: ConFilas): string[] =>
-  estado === "Aprobado" && !registro
-    ? [
-        `Aviso: anote ${doc} y su resolución en Documentos de modificación: sin eso no sale en INFOBRAS ni en la liquidación`,
-      ]
-    : [];
-
-function segunTipo(
+export function hallazgosDelTramite(
   sesion: Lectura,
   evaluado: ConFilas,
   adicional: DocumentoModificacion | undefined,

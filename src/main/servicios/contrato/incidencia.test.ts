@@ -52,10 +52,7 @@ describe("el monto de cada documento", () => {
       [50, 40, 106.2, 696.2, 6.96],
       [0, 40, 97.2, 637.2, 6.37],
     ]);
-    expect(docs[0]!.est).toEqual([
-      expect.stringMatching(/^Aviso: GG del adicional estimado/),
-      expect.stringMatching(/^Aviso: anote AD-01/),
-    ]);
+    expect(docs[0]!.est).toEqual([expect.stringMatching(/^Aviso: GG del adicional estimado/)]);
   });
 
   it("en la obra privada, el mayor metrado lleva los gastos generales si el contrato los pactó", () => {
