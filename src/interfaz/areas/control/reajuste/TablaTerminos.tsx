@@ -49,7 +49,12 @@ function piesDe({ datos, formula, calculada }: FormulaElegida): Partial<Fila>[] 
   const k: Partial<Fila> = {
     elem: inei ? "K (factores del INEI)" : "K (al milésimo)",
     iad: ka(reajuste.kaDir, directo && (inei || !literal)),
-    iam: ka(reajuste.kaMat, materiales),
+    iam: textoNumeroAplica(
+      reajuste.kaMat,
+      3,
+      materiales && !formula,
+      inei || usaKaMateriales(adelantos.monoMat, reajuste.kaMat),
+    ),
     iaav: ka(reajuste.kaAv, avance && !literal),
     p: (calculada?.k.p ?? []).map(valor => formatoK(valor, decimalesK(inei))),
   };
