@@ -75,13 +75,17 @@ function alinear(
   const fin = filas.length - (filas.at(-1)?.id === ID_FILA_NUEVA ? 1 : 0);
   // Un adicional va detrás de lo que se copió del presupuesto del contrato.
   const finales = [...filas.flatMap(({ id }, i) => (i > arriba && esDeSubpresupuesto(id) ? i : [])), fin];
-  const partidas = (hasta: number) => filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length;
+  /** Trae tantas filas como partidas hay hasta ahí. */
+  const llega = (hasta: number) =>
+    filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length === celdas.length;
   const completa = alineadas.find(desde => finales.includes(desde + celdas.length));
-  if (completa === undefined && [abajo + 1, ...finales].some(hasta => partidas(hasta) === celdas.length)) {
-    return salteando;
-  }
+  if (completa === undefined && [abajo + 1, ...finales].some(llega)) return salteando;
   const desde = completa ?? alineadas[0];
-  return desde === undefined ? null : { desde, conTitulos: true };
+  if (desde !== undefined) return { desde, conTitulos: true };
+  // El adicional también puede ser un capítulo más.
+  const mayor = Math.min(...filas.filter(esTitulo).map(({ _nivel }) => Number(_nivel)));
+  const capitulo = (fila: FilaGrilla) => esTitulo(fila) && fila._nivel === mayor;
+  return filas.some((fila, i) => capitulo(fila) && llega(i)) ? salteando : null;
 }
 
 const esTitulo = (fila: FilaGrilla | undefined): boolean => fila !== undefined && esSintetica(fila);
