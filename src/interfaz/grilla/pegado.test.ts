@@ -69,9 +69,7 @@ describe("planPegado", () => {
 
   // El número de un título es su nivel.
   const hoja = (...ids: string[]) =>
-    ids.map(id =>
-      id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo", _nivel: +id[1]! } : { id, cant: 9 },
-    );
+    ids.map(id => (id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo", _nivel: +id[1]! } : { id }));
   const grupos = hoja("T1", "a", "b", "T1", "T2", "c", "d");
   it.each([
     ["con sus títulos, desde el primero", "\n1\n2\n\n\n3\n4", 0, { a: 1, b: 2, c: 3, d: 4 }],
@@ -105,13 +103,6 @@ describe("planPegado", () => {
       ["a", 1],
       ["b", null],
       ["c", 3],
-    ]);
-  });
-
-  it("una celda vacía sobre otra no escribe nada", () => {
-    expect(pegar("1\n\n3", 0, CANT!, { filas: [{ id: "a" }, { id: "b" }, { id: "c" }] }).filas).toEqual([
-      { id: "a", cant: 1 },
-      { id: "c", cant: 3 },
     ]);
   });
 

@@ -3,14 +3,7 @@
 import { esDeSubpresupuesto, esSintetica } from "@marevia/shared/metrados/agrupar";
 import { estiloDecimal, leerNumero } from "@marevia/shared/metrados/metrados-importar-numeros";
 import { textoCopia } from "../nucleo/formato";
-import {
-  campoGuardado,
-  celdaEditable,
-  columnaEditable,
-  esTipoNumerico,
-  estaVacio,
-  type LectorColumna,
-} from "./celda";
+import { campoGuardado, celdaEditable, columnaEditable, esTipoNumerico, type LectorColumna } from "./celda";
 import type { Limites } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, type FilaParcial, ID_FILA_NUEVA } from "./tipos";
 
@@ -167,10 +160,8 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
           columna.tipo === "memo" ? texto : cifra(texto, columna).replace(/\s*\n\s*/g, " "),
         );
         if (leido.ok) {
-          const campo = campoGuardado(columna);
-          // Una celda vacía sobre otra no escribe nada: crearía el registro que falta.
-          if (!vacio || (id && !estaVacio({ ...fila, ...parcial }[campo]))) {
-            parcial[campo] = leido.valor;
+          if (id || !vacio) {
+            parcial[campoGuardado(columna)] = leido.valor;
             cambia = true;
           }
         } else {
