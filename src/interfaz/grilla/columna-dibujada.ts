@@ -77,18 +77,21 @@ export function columnaDibujada(
   const { campo, tipo, ayuda, formato, crecer = false } = columna;
   const minimoCrece = MINIMO_CRECE + (columna.corrida ? CORRIDO : 0);
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
+  // Lo que se lee puede salir de otros campos de la fila.
+  const vacia = filas.every(fila => estaVacio(formato ? formato(fila[campo], fila) : fila[campo]));
   // Al escribir, un estado pasa de «OK» a «Revisar», y su columna no se mueve; tampoco con la primera fila.
-  const deLista = columna.clase || filas.length === 0;
+  const deLista = columna.clase || vacia;
   const cambiante =
     tipo === "estado" ? medir(MOTIVO_REVISAR) : deLista ? medirMayor(columna.opciones ?? []) : 0;
   const dato = Math.max(medirDatos(columna, filas), cambiante) * letra + RELLENO;
   const exacto = esExacta(tipo);
   const entero = exacto ? dato : Math.min(dato, crecer || tipo === "estado" ? MAXIMO_CRECE : TEXTO_LARGO);
   const palabra = medirMayor(titulo.split(/\s+/));
-  // Lo que se lee puede salir de otros campos de la fila.
-  const vacia = filas.every(fila => estaVacio(formato ? formato(fila[campo], fila) : fila[campo]));
-  // Donde se va a escribir, lo que se escriba ya tiene su lugar.
-  const reserva = !vacia || !editable || !columnaEditable(columna) ? 0 : exacto ? IMPORTE : LISTA;
+  // Donde se va a escribir, lo que se escriba ya tiene su lugar; también el importe o la fecha que se calculen de ello.
+  const seEscribe = columnaEditable(columna);
+  const deImporte = seEscribe ? exacto : tipo === "num" || tipo === "fecha";
+  const deTexto = seEscribe ? Math.max(LISTA, Math.min(IMPORTE, dato)) : 0;
+  const reserva = !vacia || !editable ? 0 : deImporte ? IMPORTE : deTexto;
   const rotulo = Math.max(
     Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO,
     Math.min(preferido, reserva),

@@ -199,15 +199,18 @@ describe("DatosGrilla", () => {
     expect(datos.filas).toEqual([{ id: "__nueva__" }]);
   });
 
-  it("tras Intro, la fila siguiente se empieza por su primera columna", () => {
+  it.each<[string, Paso]>([
+    ["Intro", "abajo"],
+    ["Tab en la última celda", "derecha"],
+  ])("tras %s, la fila siguiente se empieza por su primera columna", (_, direccion) => {
     void datos.guardarCelda(linea(), desc, "Arena");
     datos.componer();
     const seleccionar = vi.fn();
     const rango = unaCelda({ fila: 1, col: 1 });
     const refrescar = () => void (control.rango = unaCelda({ fila: 2, col: 1 }));
     const scrollX = vi.fn();
-    const control = { datos, rango, seleccionar, refrescar, scrollX };
-    moverCelda(control as unknown as ControlGrilla, "abajo");
+    const control = { datos, rango, seleccionar, refrescar, scrollX, esEditable: () => false };
+    moverCelda(control as unknown as ControlGrilla, direccion);
     expect(seleccionar).toHaveBeenCalledWith(unaCelda({ fila: 2, col: 0 }));
     expect(scrollX).toHaveBeenCalledWith(0);
   });

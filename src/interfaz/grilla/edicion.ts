@@ -35,22 +35,27 @@ function filasHastaEscribible(control: ControlGrilla, { fila, col }: Celda, dire
   return 0;
 }
 
-/** Lo calculado se salta: lo que se tecleara ahí se perdería. Si ya no queda dónde escribir, se va a la de al lado. */
+/** Lo calculado se salta: lo que se tecleara ahí se perdería. Cero si ya no queda dónde escribir. */
 function columnasHastaEscribible(control: ControlGrilla, { fila, col }: Celda, direccion: Paso): number {
   const paso = direccion === "derecha" ? 1 : -1;
   for (let n = 1; control.datos.columnas[col + n * paso]; n++)
     if (control.esEditable({ fila, col: col + n * paso })) return n;
-  return 1;
+  return 0;
 }
 
-/** Mueve la celda activa; hacia abajo, en la fila nueva, la da por terminada. */
+/** Mueve la celda activa; hacia abajo, o tras su última celda, la fila nueva se da por terminada. */
 export function moverCelda(control: ControlGrilla, direccion: Paso): void {
   const { filas, columnas } = control.datos;
   if (filas.length === 0 || columnas.length === 0) return;
   const origen = control.rango?.ancla;
   // La fila que se escribía ya no está a la vista: lo que siga no es para otra.
   if (!origen) return;
-  if (direccion === "abajo" && control.datos.filaEnCurso && filas[origen.fila]!.id === ID_FILA_NUEVA) {
+  const enVertical = direccion === "arriba" || direccion === "abajo";
+  const pasos = enVertical
+    ? filasHastaEscribible(control, origen, direccion)
+    : columnasHastaEscribible(control, origen, direccion);
+  const termina = direccion === "abajo" || (direccion === "derecha" && pasos === 0);
+  if (termina && control.datos.filaEnCurso && filas[origen.fila]!.id === ID_FILA_NUEVA) {
     control.datos.terminarFilaNueva();
     control.refrescar();
     // La fila siguiente se empieza por su código, no por la cantidad en que terminó la anterior.
@@ -58,13 +63,10 @@ export function moverCelda(control: ControlGrilla, direccion: Paso): void {
     control.seleccionar(unaCelda({ fila: control.rango!.ancla.fila, col: 0 }));
   } else {
     const tamano = { filas: filas.length, columnas: columnas.length };
-    const pasos =
-      direccion === "arriba" || direccion === "abajo"
-        ? filasHastaEscribible(control, origen, direccion)
-        : columnasHastaEscribible(control, origen, direccion);
-    control.seleccionar(unaCelda(destino(origen, direccion, tamano, pasos)));
+    // Sin dónde escribir al lado, se ve lo que sigue.
+    control.seleccionar(unaCelda(destino(origen, direccion, tamano, enVertical ? pasos : pasos || 1)));
     // Los títulos de la primera partida se ven aunque no se pase por ellos.
-    if (pasos === 0)
+    if (enVertical && pasos === 0)
       control.widget.mostrar({ fila: direccion === "arriba" ? 0 : filas.length - 1, col: origen.col });
   }
 }

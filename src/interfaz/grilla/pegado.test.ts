@@ -67,10 +67,10 @@ describe("planPegado", () => {
     ]);
   });
 
-  // Título, a, b, título, título, c, d.
-  const grupos = ["T1", "a", "b", "T2", "T3", "c", "d"].map(id =>
-    id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo" } : { id, cant: 9 },
-  );
+  // El número de un título es su nivel.
+  const hoja = (...ids: string[]) =>
+    ids.map(id => (id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo", _nivel: +id[1]! } : { id }));
+  const grupos = hoja("T1", "a", "b", "T1", "T2", "c", "d");
   it.each([
     ["con sus títulos, desde el primero", "\n1\n2\n\n\n3\n4", 0, { a: 1, b: 2, c: 3, d: 4 }],
     [
@@ -88,30 +88,21 @@ describe("planPegado", () => {
     expect(Object.fromEntries(plan.filas.map(({ id, cant }) => [id, cant]))).toEqual(esperado ?? {});
   });
 
+  it.each([
+    ["un subpresupuesto", [{ id: "t:s:002", _bloq: true, _tipo: "titulo", _nivel: 1 }, { id: "e" }]],
+    ["un capítulo más", hoja("T1", "e")],
+  ])("lo copiado del contrato entra aunque lo siga un adicional, que es %s", (_, adicional) => {
+    const obra = [...hoja("T1", "a", "b", "T2", "c", "d"), ...adicional];
+    const plan = pegar("1\n\n3\n4", 1, CANT!, { filas: obra, nuevas: null });
+    expect(plan.filas.map(({ cant }) => cant)).toEqual([1, null, 3, 4]);
+  });
+
   it("en lo copiado de una hoja con títulos, cada fila vacía es de una partida", () => {
     const plan = pegar("1\n\n3", 1, CANT!, { filas: grupos, sinTitulos: true });
     expect(plan.filas.map(({ id, cant }) => [id, cant])).toEqual([
       ["a", 1],
       ["b", null],
       ["c", 3],
-    ]);
-  });
-
-  it("lo copiado del contrato entra aunque lo siga un adicional", () => {
-    const deAdicional = [{ id: "t:s:002", _bloq: true, _tipo: "titulo" }, { id: "e" }, { id: "f" }];
-    const plan = pegar("1\n\n3\n4", 1, CANT!, { filas: [...grupos, ...deAdicional], nuevas: null });
-    expect(plan.filas.map(({ id, cant }) => [id, cant])).toEqual([
-      ["a", 1],
-      ["b", null],
-      ["c", 3],
-      ["d", 4],
-    ]);
-  });
-
-  it("una celda vacía sobre otra no escribe nada", () => {
-    expect(pegar("1\n\n3", 0, CANT!, { filas: [{ id: "a" }, { id: "b" }, { id: "c" }] }).filas).toEqual([
-      { id: "a", cant: 1 },
-      { id: "c", cant: 3 },
     ]);
   });
 

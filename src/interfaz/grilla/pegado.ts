@@ -3,14 +3,7 @@
 import { esDeSubpresupuesto, esSintetica } from "@marevia/shared/metrados/agrupar";
 import { estiloDecimal, leerNumero } from "@marevia/shared/metrados/metrados-importar-numeros";
 import { textoCopia } from "../nucleo/formato";
-import {
-  campoGuardado,
-  celdaEditable,
-  columnaEditable,
-  esTipoNumerico,
-  estaVacio,
-  type LectorColumna,
-} from "./celda";
+import { campoGuardado, celdaEditable, columnaEditable, esTipoNumerico, type LectorColumna } from "./celda";
 import type { Limites } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, type FilaParcial, ID_FILA_NUEVA } from "./tipos";
 
@@ -75,13 +68,17 @@ function alinear(
   const fin = filas.length - (filas.at(-1)?.id === ID_FILA_NUEVA ? 1 : 0);
   // Un adicional va detrás de lo que se copió del presupuesto del contrato.
   const finales = [...filas.flatMap(({ id }, i) => (i > arriba && esDeSubpresupuesto(id) ? i : [])), fin];
-  const partidas = (hasta: number) => filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length;
+  /** Trae tantas filas como partidas hay hasta ahí. */
+  const llega = (hasta: number) =>
+    filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length === celdas.length;
   const completa = alineadas.find(desde => finales.includes(desde + celdas.length));
-  if (completa === undefined && [abajo + 1, ...finales].some(hasta => partidas(hasta) === celdas.length)) {
-    return salteando;
-  }
+  if (completa === undefined && [abajo + 1, ...finales].some(llega)) return salteando;
   const desde = completa ?? alineadas[0];
-  return desde === undefined ? null : { desde, conTitulos: true };
+  if (desde !== undefined) return { desde, conTitulos: true };
+  // El adicional también puede ser un capítulo más.
+  const mayor = Math.min(...filas.filter(esTitulo).map(({ _nivel }) => Number(_nivel)));
+  const capitulo = (fila: FilaGrilla) => esTitulo(fila) && fila._nivel === mayor;
+  return filas.some((fila, i) => capitulo(fila) && llega(i)) ? salteando : null;
 }
 
 const esTitulo = (fila: FilaGrilla | undefined): boolean => fila !== undefined && esSintetica(fila);
@@ -163,10 +160,8 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
           columna.tipo === "memo" ? texto : cifra(texto, columna).replace(/\s*\n\s*/g, " "),
         );
         if (leido.ok) {
-          const campo = campoGuardado(columna);
-          // Una celda vacía sobre otra no escribe nada: crearía el registro que falta.
-          if (!vacio || (id && !estaVacio({ ...fila, ...parcial }[campo]))) {
-            parcial[campo] = leido.valor;
+          if (id || !vacio) {
+            parcial[campoGuardado(columna)] = leido.valor;
             cambia = true;
           }
         } else {

@@ -5,6 +5,7 @@ import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { avisarQueNoSeEscribe } from "./no-se-escribe";
 import { type Celda, unaCelda } from "./seleccion";
+import { ID_FILA_NUEVA } from "./tipos";
 
 const CADA_MS = 40;
 
@@ -70,6 +71,8 @@ export function atenderRaton(control: ControlGrilla): void {
     celda.fila = datos.filas.findIndex(fila => fila.id === id);
     if (campo) celda.col = datos.columnas.findIndex(columna => columna.campo === campo);
     if (celda.fila < 0 || (campo && celda.col < 0)) return;
+    // El «+» agrega: la fila que se escribía en su línea ya es otra.
+    if (!campo && id === ID_FILA_NUEVA && datos.filaEnCurso) return elegirSiguiente();
     elegir(celda, evento.shiftKey);
     arrastrar(celda);
   });

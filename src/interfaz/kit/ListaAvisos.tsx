@@ -1,3 +1,4 @@
+import { seguirEnlace } from "../nucleo/avisos";
 import { quitarAviso, useEstado } from "../nucleo/estado";
 import { Icono } from "./Icono";
 
@@ -31,7 +32,12 @@ export function ListaAvisos() {
           {accion && (
             <div className="aviso-acciones">
               {[accion].flat().map(({ rotulo, hacer }) => (
-                <button key={rotulo} type="button" className="enlace" onClick={hacer}>
+                <button
+                  key={rotulo}
+                  type="button"
+                  className="enlace"
+                  onClick={() => void seguirEnlace(hacer)}
+                >
                   {rotulo}
                 </button>
               ))}

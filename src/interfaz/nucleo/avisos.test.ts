@@ -1,6 +1,6 @@
 import type { TipoAviso } from "@marevia/shared/programa/ipc";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { compactarAvisos, mostrarAviso } from "./avisos";
+import { compactarAvisos, mostrarAviso, seguirEnlace } from "./avisos";
 import { type Aviso, fijarEstado, leerEstado } from "./estado";
 import { anotarGesto } from "./presencia";
 
@@ -39,6 +39,19 @@ it("un aviso reunido sigue contando a todos y conserva la gravedad del peor", ()
   expect(enPantalla()).toEqual(["Otros 3 avisos"]);
   vi.advanceTimersByTime(14000);
   expect(enPantalla()).toEqual([]);
+});
+
+it("el enlace que lleva a otra pantalla retira los avisos leves que había; el que no sale de ella, no", async () => {
+  fijarEstado({ pantalla: "cierre" });
+  mostrarAviso("ok", "Período 2 cerrado.");
+  mostrarAviso("aviso", "Falta un índice.");
+  await seguirEnlace(() => {});
+  expect(enPantalla()).toHaveLength(2);
+  await seguirEnlace(() => {
+    fijarEstado({ pantalla: "avances" });
+    mostrarAviso("ok", "Período de corte: 3.");
+  });
+  expect(enPantalla()).toEqual(["Falta un índice.", "Período de corte: 3."]);
 });
 
 it("no repite lo que ya está en pantalla, con o sin el nombre del campo", () => {

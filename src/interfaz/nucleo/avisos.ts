@@ -50,6 +50,15 @@ export function compactarAvisos(
   return avisos;
 }
 
+/** Sigue el enlace de un aviso. Quien llega así a otra pantalla ya no los necesita, y la taparían. */
+export async function seguirEnlace(hacer: () => unknown): Promise<void> {
+  const { pantalla, avisos } = leerEstado();
+  await hacer();
+  const hoy = leerEstado();
+  if (hoy.pantalla !== pantalla)
+    fijarEstado({ avisos: hoy.avisos.filter(aviso => !esLeve(aviso) || !avisos.includes(aviso)) });
+}
+
 const dicenLoMismo = (a: string, b: string) => a === b || a.endsWith(`: ${b}`) || b.endsWith(`: ${a}`);
 
 /** Con alguien para leerlo. */

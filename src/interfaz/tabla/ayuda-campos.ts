@@ -66,7 +66,7 @@ const AYUDA_CAMPOS: Ayudas = {
   },
   modificaciones: {
     cant: "Escríbala en positivo: el tipo decide si suma o resta.",
-    doc: "Resolución o documento que la aprueba. Puede completarlo después.",
+    doc: "Su código en «Documentos de modificación», como AD-01 o DV-01. Puede completarlo después.",
     motivo: "Por qué cambia la cantidad, como lo dirá el expediente.",
   },
 };

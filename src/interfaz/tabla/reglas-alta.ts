@@ -65,6 +65,10 @@ const MEDIDAS_METRADO: Readonly<Record<string, readonly string[]>> = {
   Secciones: ["largo", "ancho", "alto"],
 };
 
+export const MEDIDAS_DE_APU: readonly string[] = Object.values(MEDIDAS_APU).flat();
+export const usaMedidaApu = (metodo: unknown, medida: string): boolean =>
+  segunMetodo(MEDIDAS_APU, String(metodo), medida);
+
 /** Cómo entra un recurso en un análisis, según su unidad. */
 export function metodoDeUnidad(und: unknown): string {
   const unidad = String(und ?? "")

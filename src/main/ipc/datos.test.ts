@@ -95,6 +95,7 @@ describe("guardar filas", () => {
     expect(await vence("escrito", { ...cobro, vence: "2026-05-05" }, { per: 3 })).toBe("2026-05-05");
     expect(await vence("por celdas", { per: 1 }, { concepto: "Valorización" })).toBe("2026-03-02");
     expect(await vence("por celdas", { per: 2 }, { doc: "F-1" })).toBe("2026-03-31");
+    expect(await vence("por celdas", { concepto: "Detracción" })).toBe("2026-03-31");
     expect(await vence("por celdas", { concepto: "Adelanto directo" })).toBeNull();
     expect(await vence("entero", { vence: null }, { doc: "F-2" })).toBeNull();
   });

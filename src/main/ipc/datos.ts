@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { esRegistro } from "@marevia/shared/base/leer";
 import { isTableName } from "@marevia/shared/catalogo";
+import { pagaValorizacion } from "@marevia/shared/norma/estado-tramite";
 import { mensajesDeshacer } from "../db/deshacer/mensajes-deshacer";
 import { avisoDeBorrados } from "../db/edicion/citas";
 import type { FilaParcial } from "../db/filas/filas-db";
@@ -108,7 +109,7 @@ export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Da
 function conVencimiento(s: ObraSesion, filas: readonly Datos[]): readonly Datos[] {
   const limite = plazosDePago(s);
   const plazo = ({ concepto, per }: Datos) =>
-    concepto === "Valorización" && typeof per === "number" ? limite(per) : null;
+    pagaValorizacion(concepto) && typeof per === "number" ? limite(per) : null;
   return filas.map(fila => {
     const previa = typeof fila.id === "string" ? s.db.obtener("cobros", fila.id) : null;
     const escrito = previa ? "vence" in fila : fila.vence;

@@ -125,3 +125,14 @@ it("en dólares, cada mes conserva el tipo de cambio con que se calculó su detr
   await prueba.pedir("datos:guardar", { tabla: "proyecto", filas: [{ id: "proyecto", tipo_cambio: 3.812 }] });
   expect(await dicen()).toEqual(antes);
 });
+
+it("un cobro que se anota después de cerrar el mes en que se pagó cuenta en él", async () => {
+  prueba = await canalesDePrueba();
+  llenarObra(await prueba.abrirObra(), { proyecto: [{ regimen: "Ley 32069", bloq_planos: "No" }] });
+  await prueba.pedir("ops:cerrarPeriodo", {});
+  const pago = { concepto: "Valorización", per: 1, importe: 100, estado: "Confirmado" };
+  const filas = ["2024-03-30", "2024-04-02"].map(fecha => ({ ...pago, fecha }));
+  await prueba.pedir("datos:guardar", { tabla: "cobros", filas });
+  const { datos } = await prueba.pedir<{ datos: Vistas["infobras"] }>("calc:vista", { vista: "infobras" });
+  expect(datos.avance.map(({ financiero }) => financiero)).toEqual([100, null, null]);
+});

@@ -4,12 +4,9 @@ import { texto } from "../base/leer";
 import { f2 } from "../base/round";
 import type { LectorObra } from "../base/tipos";
 import type { Fila } from "../catalogo";
-import { estadoDeValorizacion } from "../norma/estado-tramite";
+import { estadoDeValorizacion, pagaValorizacion } from "../norma/estado-tramite";
 import { conCliente } from "../norma/regimen";
 import { proyectoDe } from "./politica";
-
-/** Los cobros que pagan la valorización de su período. */
-const PAGAN = ["Valorización", "Detracción"];
 
 /** Lo que se presentó o se cobró no cambia: por qué no se reabre ese período, o null. */
 export function rechazoDeReapertura(lector: LectorObra, per: number): string | null {
@@ -24,7 +21,7 @@ export function rechazoDeReapertura(lector: LectorObra, per: number): string | n
     return `La valorización del período ${per} está ${estado.toLowerCase()} ante ${conCliente("la entidad", texto(proyectoDe(lector)?.regimen))}: no se reabre. ${corrija}, o corrija primero sus fechas y su estado en Valorización si la presentación no llegó a hacerse.`;
   const cobrado = lector
     .listar("cobros")
-    .filter(c => c.per === per && c.estado === "Confirmado" && PAGAN.includes(texto(c.concepto)))
+    .filter(c => c.per === per && c.estado === "Confirmado" && pagaValorizacion(c.concepto))
     .reduce((suma, { importe }) => suma + Number(importe), 0);
   return cobrado > 0.005
     ? `La valorización del período ${per} ya se cobró (${f2(cobrado)}): no se reabre. ${corrija}, o corrija en Cobros el período si el pago es de otra.`

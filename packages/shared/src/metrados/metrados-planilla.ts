@@ -253,3 +253,12 @@ export function leerSectores(escritos: unknown): string[] {
   }
   return [...sectores.values()].slice(0, MAX_SECTORES);
 }
+
+/** El sustento de una cantidad directa que pasó a la planilla. */
+export const ANTES_DIRECTO = "Antes en Partidas y APU";
+export const filaDeMetradoDirecto = (cdir: number | null) => ({
+  tipo: "Fila",
+  elem: "Metrado directo",
+  cdir,
+  sust: ANTES_DIRECTO,
+});

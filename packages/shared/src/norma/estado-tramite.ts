@@ -28,3 +28,7 @@ export const estadoDeLiquidacion = (t: Tramite<"liquidacion_tramite">): string =
     [diaDe(t?.f_pronuncia), texto(t?.resultado) || "Con pronunciamiento"],
     [diaDe(t?.f_presenta), "Presentada"],
   ]);
+
+/** Los cobros que pagan la valorización de su período: les rige el mismo plazo. */
+export const pagaValorizacion = (concepto: unknown): boolean =>
+  concepto === "Valorización" || concepto === "Detracción";

@@ -1,6 +1,7 @@
 // Los plazos de una valorización ante la entidad, y cuándo vencía el cobro que no lo dice.
 import { memorizar } from "@marevia/shared/base/memorizar";
 import type { Fila } from "@marevia/shared/catalogo";
+import { pagaValorizacion } from "@marevia/shared/norma/estado-tramite";
 import {
   esFecha,
   Habiles,
@@ -67,7 +68,7 @@ export function quienesSiguenSuPlazo(sesion: Lectura): () => readonly FilasQueSi
   const antes = plazosDePago(sesion);
   const suyos = sesion.db
     .listado("cobros")
-    .filter(({ concepto, per, vence }) => concepto === "Valorización" && per && vence === antes(per));
+    .filter(({ concepto, per, vence }) => pagaValorizacion(concepto) && per && vence === antes(per));
   return () => {
     const plazo = plazosDePago(sesion);
     const filas = suyos.flatMap(({ id, per, vence }) =>
@@ -98,7 +99,7 @@ const conVencimiento = memorizar(
     [proyecto]: Filas<"proyecto">,
   ): Filas<"cobros"> => {
     const sinFecha = ({ concepto, per, vence }: Filas<"cobros">[number]) =>
-      concepto === "Valorización" && per !== null && !vence;
+      pagaValorizacion(concepto) && per !== null && !vence;
     if (!cobros.some(sinFecha)) return cobros;
     const limite = limitesDePago(tramites, proyecto);
     return Object.freeze(

@@ -143,6 +143,8 @@ describe("el pie", () => {
     expect(seguidos.previa.avisos[0]).toMatch(
       /^No se importó 1 partida desde la fila 16 de la hoja Presupuesto, donde sigue el subpresupuesto «002 ARQ/,
     );
+    const numerados = leer({ Presupuesto: [...uno, TABLA, TITULO, PARTIDA, ...dos, TABLA, OTRA] });
+    expect(numerados.previa.conteo.partidas).toBe(2);
     const repetida = leer({ Presupuesto: [TABLA, PARTIDA, OTRA], Estructuras: [TABLA, PARTIDA] });
     expect(repetida.previa.avisos).not.toContainEqual(expect.stringMatching(/^No se import/));
   });

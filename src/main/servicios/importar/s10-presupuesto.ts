@@ -27,7 +27,8 @@ export function leerTablaPresupuesto(
 ): TablaS10 {
   const leidas: FilaPresupuestoS10[] = [];
   const fuera = { desde: 0, partidas: 0, subpresupuesto: "" };
-  let propio = subpresupuesto;
+  let actual = subpresupuesto;
+  let nombrado = actual;
   const pie = pieVacio();
   /** Con cantidad y precio, pero sin un número que diga dónde van. */
   const sinItem: number[] = [];
@@ -46,10 +47,12 @@ export function leerTablaPresupuesto(
     const item = limpiarItem(revisor.item(hoja, fila, columnas.item));
     const desc = revisor.texto(hoja, fila, columnas.desc) || (item === "" ? rotuloSuelto(fila) : "");
     if (item === "" && desc === "") continue;
-    if (/^subpresupuesto$/i.test(item || desc)) {
-      const nombrado = subpresupuestoEn(hoja, fila, revisor);
-      propio ||= nombrado;
-      if (nombrado !== propio) fuera.subpresupuesto ||= nombrado;
+    const numerada = esItem(item) && desc !== "";
+    if (/^subpresupuesto$/i.test(item || desc)) nombrado = subpresupuestoEn(hoja, fila, revisor) || nombrado;
+    else if (numerada && nombrado !== actual) {
+      // Los de una hoja son un solo presupuesto si el segundo sigue la numeración del primero.
+      if (leidas.some(leida => leida.item === item)) fuera.subpresupuesto ||= nombrado;
+      actual = nombrado;
     }
     const esDeOtro = fuera.subpresupuesto !== "";
     const numero = (columna: keyof typeof columnas) => revisor.numero(hoja, fila, columnas[columna]);
@@ -60,7 +63,6 @@ export function leerTablaPresupuesto(
       continue;
     }
     const escrita = revisor.texto(hoja, fila, columnas.und);
-    const numerada = esItem(item) && desc !== "";
     if (filaPie || esDeOtro) {
       if (numerada && escrita !== "" && numero("metrado") !== null) {
         fuera.desde ||= fila;

@@ -12,6 +12,7 @@ import {
   type FilaMetrado,
   type FilaPartida,
   type FormaPlanilla,
+  filaDeMetradoDirecto,
   formaPartida,
   plantillaAFijar,
   siguienteCodigo,
@@ -187,8 +188,7 @@ export class EdicionImportada {
     if (!vacio(partida.metd)) {
       const directo = numero(partida.metd);
       if (!reemplazar && directo !== null) {
-        const antes = { elem: "Metrado directo", cdir: directo, sust: "Antes en Partidas y APU" };
-        this.escribir({ par: cod, tipo: "Fila", ...antes });
+        this.escribir({ par: cod, ...filaDeMetradoDirecto(directo) });
         teniaFilas = true;
       }
       this.#cambiar(partida, { metd: null });

@@ -8,6 +8,7 @@ import {
   esNoNegativo,
   type FilaMetrado,
   type FilaPartida,
+  filaDeMetradoDirecto,
   plantillaAFijar,
 } from "@marevia/shared/metrados/metrados-planilla";
 import type { FilaParcial } from "../../db/filas/filas-db";
@@ -62,8 +63,12 @@ export function pasarMetd(c: ContextoMetrados, { cod: pedido, aplicar, quitar }:
       { tabla: "partidas", filas: partidas() },
     ]);
   else if (aplicar) {
-    const directo = { tipo: "Fila", elem: "Metrado directo", cdir: antes, sust: "Antes en Partidas y APU" };
-    const [fila] = conIdComun(c.sesion, "metrados", [{ par: partida.cod, ...directo }], () => partida.id);
+    const [fila] = conIdComun(
+      c.sesion,
+      "metrados",
+      [{ par: partida.cod, ...filaDeMetradoDirecto(antes) }],
+      () => partida.id,
+    );
     agregar(c, `Metrado directo de ${partida.cod} a la planilla`, fila!, { partidas: partidas() });
   }
   return { antes, enFilas: enFilas === null ? null : r2(enFilas), despues: r2(antes + (enFilas ?? 0)) };

@@ -1,7 +1,7 @@
 // Lo que una importación escribe y borra en la planilla, y cuánto tendrá después cada partida.
 import { clave as claveCodigo } from "@marevia/shared/base/leer";
 import type { ValorFila } from "@marevia/shared/base/tipos";
-import { esPartida } from "@marevia/shared/metrados/metrados-planilla";
+import { esPartida, filaDeMetradoDirecto } from "@marevia/shared/metrados/metrados-planilla";
 import { claveDecisiones, type DecisionesPlano } from "@marevia/shared/metrados/planos";
 import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
@@ -60,9 +60,7 @@ export function cambiosDe(
 
   const directos = manuales.filter(({ metd }) => metd !== null);
   const agregadas = [
-    ...(reemplazarManuales ? [] : directos).map(({ par, metd }) => ({
-      ...{ par, tipo: "Fila", elem: "Metrado directo", cdir: metd, sust: "Antes en Partidas y APU" },
-    })),
+    ...(reemplazarManuales ? [] : directos).map(({ par, metd }) => ({ par, ...filaDeMetradoDirecto(metd) })),
     ...nuevas.map(fila => ({ ...filaGuardada(fila), par: fila.par })),
   ];
   const filasObra = existentes.map(({ fila }) => fila);

@@ -150,6 +150,8 @@ export function calcularControl(
       ),
     );
   const revisar = () => {
+    const { principal, varias } = ppto.formulas();
+    const propuestas = varias ?? [principal];
     const calc = revision(ctx, {
       ...obra,
       recursos: ppto.recursos,
@@ -163,7 +165,7 @@ export function calcularControl(
         SUM(ppto.insumos().map(i => (typeof i.costo === "number" ? ROUND(i.costo, 2) : i.costo))),
       ),
       cdEstimado: con.estimado.cd,
-      costoSinIu: ppto.formulas().principal.propuesta.sinIu.costo,
+      costoSinIu: cell(() => ROUND(SUM(propuestas.map(f => f.propuesta.sinIu.costo)), 2)),
     });
     const historiaPerdida =
       ctx.v2 && corte > 0 && modoCorte === undefined && historiaPartesRevisable(ctx, corte);

@@ -64,8 +64,7 @@ export const columnasModificaciones = (norma: string): ColumnaGrilla[] => [
   ...["cant", "monto"].map(columna),
   columnaSimple("_tot", "Total con IGV", "num", 12, {
     aLaVista: true,
-    ayuda:
-      "Lo que pesa el documento: su costo directo con gastos generales, utilidad e IGV. Va sin signo: un deductivo o una reducción lo restan.",
+    ayuda: "Lo que pesa el documento: su costo directo con gastos generales, utilidad e IGV.",
   }),
   columnaSimple("_pac", "% acumulado", "pct", 9, {
     dec: 2,

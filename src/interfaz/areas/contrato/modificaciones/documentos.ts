@@ -104,7 +104,7 @@ export function filasDocumento(datos: DatosModificaciones): FilaGrilla[] {
         tipo: [...new Set(filas.map(({ tipo }) => tipo))].join(", "),
         monto,
         _pac: incidencia ? incidencia.acumulada !== null && incidencia.acumulada / 100 : estimados[i],
-        _tot: incidencia?.total,
+        _tot: incidencia && (monto < 0 ? -incidencia.total : incidencia.total),
         _aprueba: incidencia?.aprobador,
         pdesc: unirPuntos(textoConteo(filas.length, "partida", "partidas"), incidencia?.est[0]),
         _grupo: grupo,

@@ -12,7 +12,7 @@ import { type FormulaElegida, filasIndice, indicesEscritos, periodosDe, tiposEsc
 const ANTERIORES_A_LA_VISTA = 4;
 
 export function BloqueIndices({ elegida }: { elegida: FormulaElegida }) {
-  const { datos, clave } = elegida;
+  const { datos } = elegida;
   const indices = useRef<ApiGrilla>(null);
   const tipos = useRef<ApiGrilla>(null);
 
@@ -47,7 +47,7 @@ export function BloqueIndices({ elegida }: { elegida: FormulaElegida }) {
         apiRef={indices}
         onScrollX={x => tipos.current?.scrollX(x)}
         onGuardar={editadas =>
-          guardarEnTabla("reajuste_indice", indicesEscritos(editadas, filas, clave), "Reajuste: índices")
+          guardarEnTabla("reajuste_indice", indicesEscritos(editadas, filas, elegida), "Reajuste: índices")
         }
       />
       <GrillaTabla

@@ -48,15 +48,15 @@ function filasTermino({ datos, formula, calculada, monomios }: FormulaElegida): 
 function piesDe({ datos, formula, calculada }: FormulaElegida): Partial<Fila>[] {
   const { tipos, reajuste, adelantos } = datos;
   const inei = datos.inei && !formula;
-  const { directo, materiales, avance, literal } = adelantos;
+  const { directo, materiales, avance, literal, monoMat } = adelantos;
   const suyos: { iad?: unknown; iaav?: unknown } = { iaav: reajuste.kaAv, ...calculada?.k };
-  const ka = (valor: unknown, aplica: boolean) => textoNumeroAplica(valor, 3, aplica);
+  const ka = (valor: unknown, aplica: boolean, seUsa: boolean) => textoNumeroAplica(valor, 3, aplica, seUsa);
   const enEfectivo = deduceAdelanto(formula);
   const k: Partial<Fila> = {
     elem: inei ? "K (factores del INEI)" : "K (al milésimo)",
-    iad: ka(suyos.iad, directo && enEfectivo && (inei || !literal)),
-    iam: ka(reajuste.kaMat, materiales && !formula),
-    iaav: ka(suyos.iaav, avance && enEfectivo && !literal),
+    iad: ka(suyos.iad, directo && enEfectivo, inei || !literal),
+    iam: ka(reajuste.kaMat, materiales && !formula, inei || usaKaMateriales(monoMat, reajuste.kaMat)),
+    iaav: ka(suyos.iaav, avance && enEfectivo, !literal),
     p: (calculada?.k.p ?? []).map(valor => formatoK(valor, decimalesK(inei))),
   };
   const aCuenta: string[] = [];

@@ -34,11 +34,15 @@ it("un monomio con dos índices tiene dos filas, y cada celda se guarda en su lu
   const filas = filasIndice(contrato);
   expect(filas).toHaveLength(9);
   expect(filas[2]).toMatchObject({ id: "idx2-2", p1: 99 });
-  expect(indicesEscritos([{ id: "idx2-2", p1: 98, p3: 97 }], filas, contrato.clave)).toEqual([
+  expect(indicesEscritos([{ id: "idx2-2", p1: 98, p3: 97 }], filas, contrato)).toEqual([
     { num: 2, per: 1, valor2: 98 },
     { num: 2, per: 3, valor2: 97 },
   ]);
-  expect(indicesEscritos([{ id: "idx-2", p1: 51 }], filasIndice(adicional), adicional.clave)).toEqual([
+  const pegadas = [
+    { id: "idx-1", p1: null },
+    { id: "idx-2", p1: 51 },
+  ];
+  expect(indicesEscritos(pegadas, filasIndice(adicional), adicional)).toEqual([
     { num: 2, per: 1, formula: "AD-01", valor: 51 },
   ]);
 });

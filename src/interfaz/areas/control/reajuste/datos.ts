@@ -90,12 +90,18 @@ const porCelda = (fila: FilaParcial) =>
 export function indicesEscritos(
   editadas: readonly FilaParcial[],
   filas: readonly FilaGrilla[],
-  clave: { formula?: string },
+  { clave, monomios }: Pick<FormulaElegida, "clave" | "monomios">,
 ): FilaParcial[] {
   const porId = new Map(filas.map(fila => [fila.id, fila]));
   return editadas.flatMap(editada => {
-    const { num, campo } = porId.get(editada.id!)!;
-    return porCelda(editada).map(({ per, valor }) => ({ num, per, ...clave, [String(campo)]: valor }));
+    const fila = porId.get(editada.id!)!;
+    const { num, campo } = fila;
+    // Una columna pegada trae en blanco los monomios que la fórmula no tiene.
+    const sobra = ({ per, valor }: ReturnType<typeof porCelda>[number]) =>
+      valor === null && !monomios.has(num as number) && (fila[`p${per}`] ?? null) === null;
+    return porCelda(editada)
+      .filter(celda => !sobra(celda))
+      .map(({ per, valor }) => ({ num, per, ...clave, [String(campo)]: valor }));
   });
 }
 

@@ -2,6 +2,7 @@
 
 import { DIAM_OTRO, DIAMETROS, normalizarDiam } from "@marevia/shared/metrados/metrados-acero";
 import {
+  ANTES_DIRECTO,
   type FilaMetrado,
   type FormaPlanilla,
   legadoCompatible,
@@ -14,6 +15,10 @@ type Fila = Readonly<Record<string, unknown>>;
 const MEDIDAS = ["largo", "ancho", "alto"];
 const CANTIDADES = ["veces", ...MEDIDAS, "cdir"];
 const RESTABLES = [...CANTIDADES, "np"];
+const SOLO_DE_FILAS = [
+  ...RESTABLES,
+  ...["factor", "oper", "metodo", "peso", "diam", "ng", "nemp", "dist", "vinc", "sust"],
+];
 
 const CONOCIDOS = DIAMETROS.map(({ k }) => k).join(", ");
 
@@ -41,6 +46,7 @@ export function cambioCompleto(
   // Con medidas el parcial se calcula, también cuando se pega el de la hoja de cálculo.
   const mide = MEDIDAS.some(campo => !estaVacio(cambio[campo]));
   if (mide && !estaVacio(cambio.cdir ?? fila?.cdir)) hecho.cdir = null;
+  if ("cdir" in hecho && fila?.sust === ANTES_DIRECTO) hecho.sust ??= null;
   // En la planilla de acero, un peso escrito no es de ninguna barra.
   if (forma === "acero" && esNumero(hecho.cdir)) Object.assign(hecho, { tipo: "Fila", diam: null });
   if (!fila) return hecho;
@@ -64,6 +70,10 @@ export interface PlanillaAbierta {
 export const ultimoGrupo = (filas: PlanillaAbierta["filas"]): string | null =>
   filas.findLast(esGrupo)?.id ?? null;
 
+/** En lo pegado, una fila ya escrita se reemplaza entera por un título si cambia de texto y no trae medidas. */
+const pasaATitulo = (cambio: FilaParcial, fila: Fila): boolean =>
+  cambio.elem !== undefined && cambio.elem !== fila.elem && CANTIDADES.some(campo => campo in cambio);
+
 /**
  * En un pegado de varias filas, la que solo trae texto abre un grupo que reúne a las de abajo.
  * Un texto dice por qué no se guarda nada.
@@ -74,23 +84,29 @@ export function filasPorGuardar(
   { forma, filas, seccionesAnteriores }: PlanillaAbierta,
 ): FilaParcial[] | string {
   const conocidas = new Map(filas.map(fila => [fila.id, fila]));
-  // Una fila recién creada puede corregirse antes de llegar con la vista: entonces ya no dice su grupo.
-  const esNueva = (cambio: FilaParcial) => !conocidas.has(cambio.id ?? "") && "grupo" in cambio;
-  const pegaVarias = etiqueta === "Pegar" && cambios.filter(esNueva).length > 1;
-  let grupo = ultimoGrupo(filas);
+  const pegaVarias = etiqueta === "Pegar" && cambios.length > 1;
+  let abierto: string | null = null;
   const hechas: FilaParcial[] = [];
   for (const cambio of cambios) {
-    const hecha = cambioCompleto(cambio, conocidas.get(cambio.id ?? ""), forma, seccionesAnteriores);
+    const fila = conocidas.get(cambio.id ?? "");
+    const hecha = cambioCompleto(cambio, fila, forma, seccionesAnteriores);
     if (typeof hecha === "string") return hecha;
-    if (!esNueva(cambio)) hechas.push(hecha);
-    else if (
-      esGrupo(hecha) ||
-      (pegaVarias && !estaVacio(hecha.elem) && !RESTABLES.some(campo => esNumero(hecha[campo])))
-    ) {
-      grupo = cambio.id ?? crypto.randomUUID();
-      hechas.push({ ...hecha, id: grupo, tipo: "Grupo", grupo: null, diam: null });
-    } else
-      hechas.push({ ...hecha, tipo: forma === "acero" && !esNumero(hecha.cdir) ? "Barra" : "Fila", grupo });
+    // Una fila recién creada puede corregirse antes de llegar con la vista: entonces ya no dice su grupo.
+    const esNueva = !fila && "grupo" in cambio;
+    const soloTexto = !estaVacio(hecha.elem) && !RESTABLES.some(campo => esNumero(hecha[campo]));
+    const seVuelveGrupo = pegaVarias && soloTexto && (fila ? pasaATitulo(cambio, fila) : esNueva);
+    if (fila && esGrupo(fila)) {
+      abierto = fila.id;
+      hechas.push(hecha);
+    } else if ((esNueva && esGrupo(hecha)) || seVuelveGrupo) {
+      abierto = cambio.id ?? crypto.randomUUID();
+      const sobran = SOLO_DE_FILAS.filter(campo => !estaVacio(fila?.[campo]) && estaVacio(cambio[campo]));
+      const vacias = Object.fromEntries(sobran.map(campo => [campo, null]));
+      hechas.push({ ...hecha, ...vacias, id: abierto, tipo: "Grupo", grupo: null, diam: null });
+    } else if (esNueva) {
+      const tipo = forma === "acero" && !esNumero(hecha.cdir) ? "Barra" : "Fila";
+      hechas.push({ ...hecha, tipo, grupo: abierto ?? ultimoGrupo(filas) });
+    } else hechas.push(abierto ? { ...hecha, grupo: abierto } : hecha);
   }
   return hechas;
 }

@@ -11,6 +11,7 @@ describe("guardar", () => {
   const FILAS = [
     { id: "g", tipo: "Grupo", elem: "Primer piso" },
     { id: "directa", tipo: "Fila", grupo: "g", cdir: 25 },
+    { id: "pasada", tipo: "Fila", cdir: 9, sust: "Antes en Partidas y APU" },
     { id: "antigua", metodo: "Longitud", largo: 3 },
     { id: "otroMetodo", metodo: "Volumen", largo: 3 },
   ];
@@ -33,8 +34,40 @@ describe("guardar", () => {
     expect(sola).toMatchObject([{ tipo: "Fila", grupo: "g" }]);
   });
 
+  it("un título pegado sobre una fila ya escrita no conserva su cantidad, y reúne a las de abajo", () => {
+    const sinMedidas = { veces: null, largo: null };
+    const pegadas = [
+      { id: "directa", elem: "Primer piso", ...sinMedidas },
+      { id: "antigua", elem: "Eje A", veces: 2, largo: 5 },
+      { id: "a", grupo: "g", elem: "Eje B", largo: 4 },
+    ];
+    expect(guardar(pegadas, "Pegar")).toEqual([
+      {
+        id: "directa",
+        elem: "Primer piso",
+        ...sinMedidas,
+        tipo: "Grupo",
+        grupo: null,
+        cdir: null,
+        diam: null,
+      },
+      { ...pegadas[1], tipo: "Fila", grupo: "directa" },
+      { ...pegadas[2], tipo: "Fila", grupo: "directa" },
+    ]);
+    const soloNombres = [
+      { id: "directa", elem: "Eje C" },
+      { id: "antigua", elem: "Eje D" },
+    ];
+    expect(guardar(soloNombres, "Pegar")).toEqual(soloNombres);
+  });
+
   it.each([
     ["las medidas reemplazan a la cantidad directa", { id: "directa", largo: 4 }, { cdir: null }],
+    [
+      "el metrado directo que se mide deja de decir de dónde venía",
+      { id: "pasada", largo: 4 },
+      { cdir: null, sust: null },
+    ],
     ["una fila anterior que se lee igual pasa a ser una fila", { id: "antigua", largo: 5 }, { tipo: "Fila" }],
     ["la que se lee distinto queda como está", { id: "otroMetodo", largo: 5 }, {}],
     ["la que aún no llega con la vista no cambia de grupo", { id: "reciente", largo: 5 }, {}],

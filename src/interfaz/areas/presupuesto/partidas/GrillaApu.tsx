@@ -1,7 +1,7 @@
 // Las líneas del análisis de una partida, bajo su tipo de recurso.
 
 import { porTipoRecurso } from "@marevia/shared/metrados/agrupar";
-import { memo, type Ref, useMemo } from "react";
+import { memo, type Ref, useEffect, useMemo } from "react";
 import { COLUMNAS_APU_FICHA } from "../../../columnas/calendario";
 import { Grilla } from "../../../grilla/Grilla";
 import type { ApiGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
@@ -11,7 +11,9 @@ import { trasLeer } from "../../../nucleo/reemplazo";
 import { claseFilaTitulo } from "../../../textos/filas";
 import { unirPartes } from "../textos";
 import { eliminarLineas } from "./eliminar";
-import { conMetodo } from "./metodo";
+import { conMetodo, leerUnidades, segunSuMetodo } from "./metodo";
+
+const COLUMNAS = COLUMNAS_APU_FICHA.map(segunSuMetodo);
 
 /** El método de una línea y la cantidad que le corresponde. */
 function medida({ met, cuad, pct, cant }: FilaGrilla): string {
@@ -47,13 +49,14 @@ export const GrillaApu = memo((props: PropsGrillaApu) => {
   const { par, lineas } = props;
   const filas = useMemo(() => porTipoRecurso(lineas, { sumas: ["parcial"] }), [lineas]);
   const nueva = useMemo(() => ({ par }), [par]);
+  useEffect(() => void leerUnidades().catch(() => {}), []);
   const guardar = (nuevas: readonly FilaParcial[], etiqueta: string) =>
     trasLeer(conMetodo(nuevas, lineas), completas => guardarEnTabla("apu", completas, etiqueta));
   return (
     <Grilla
       id="apu"
       tabla="apu"
-      columnas={COLUMNAS_APU_FICHA}
+      columnas={COLUMNAS}
       filas={filas}
       opciones={props.listas}
       editable={props.editable}

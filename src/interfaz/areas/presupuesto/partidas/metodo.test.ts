@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
+import { COLUMNAS_APU_FICHA } from "../../../columnas/calendario";
 import { bien, ponerPuente } from "../../../nucleo/puente.doble";
-import { conMetodo } from "./metodo";
+import { conMetodo, segunSuMetodo } from "./metodo";
 
 const RECURSOS = [
   { cod: "PEON", und: "HH" },
@@ -25,4 +26,14 @@ it("una línea que solo dice el recurso toma el método de su unidad; lo demás 
   ]);
   expect(await conMetodo([{ id: "1", cant: 2 }], lineas)).toEqual([{ id: "1", cant: 2 }]);
   expect(puente.pedidos).toHaveLength(1);
+});
+
+it.each([
+  ["Cuadrilla", {}, ["cuad"]],
+  ["% MO", { cant: 3 }, ["cant", "pct"]],
+  [null, {}, ["cant", "cuad", "pct", "desp"]],
+])("con el método %s y %j, Tab para en %j", (met, medidas, paradas) => {
+  const columnas = COLUMNAS_APU_FICHA.map(segunSuMetodo).filter(({ editableEn }) => editableEn);
+  const fila = { id: "1", met, ...medidas };
+  expect(columnas.filter(({ editableEn }) => editableEn!(fila)).map(({ campo }) => campo)).toEqual(paradas);
 });

@@ -92,7 +92,7 @@ export function TablaMonomios({ propuesta, redondeo, alElegirIndice }: PropsTabl
         </dd>
         {redondeo !== 0 && (
           <>
-            <dt>Redondeo frente al subtotal del presupuesto</dt>
+            <dt>Redondeo {formula && "de todas las fórmulas "}frente al subtotal del presupuesto</dt>
             <dd className="num">{formatoNumero(redondeo)}</dd>
           </>
         )}

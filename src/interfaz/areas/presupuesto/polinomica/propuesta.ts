@@ -59,7 +59,9 @@ export const indicesALaVista = ({ filas }: Propuesta): readonly IndicePropuesto[
 
 /** Lo que separa la suma de los costos, como se leen, del subtotal del presupuesto. Con varias fórmulas, de todas. */
 export function redondeoDe({ polinomicas, polinomica, subtotal }: DatosPolinomica): number {
-  const costos = (polinomicas ?? [polinomica]).flatMap(({ filas }) => filas.map(({ costo }) => costo));
+  const costos = (polinomicas ?? [polinomica]).flatMap(({ filas, sinIu }) =>
+    [...filas, sinIu].map(({ costo }) => costo),
+  );
   if (typeof subtotal !== "number" || costos.some(costo => typeof costo === "string" && costo !== ""))
     return 0;
   return importeVisible(subtotal - sumaVisible(costos.filter(costo => typeof costo === "number")));

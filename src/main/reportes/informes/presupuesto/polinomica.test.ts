@@ -37,3 +37,16 @@ it("la fórmula lleva los gastos generales y la utilidad del presupuesto, tambi�
   const costos = incidenciaDel39().general.map(({ costo }) => Number(costo).toFixed(2));
   expect(costos).toEqual(["90.00", "100.00"]);
 });
+
+it("Revisión suma el costo sin índice de todas las fórmulas", () => {
+  const sesion = obraDeMil();
+  escribir(sesion, "subpresupuestos", { cod: "001", formula: "F1" }, { cod: "002", formula: "F2" });
+  for (const { id, cod } of sesion.db.listado("partidas"))
+    if (cod) escribir(sesion, "partidas", { id, subp: cod === "C-1" ? "001" : "002" });
+  const arquitectura = sesion.db.listado("recursos").find(({ cod }) => cod === "R-A-1")!;
+  escribir(sesion, "recursos", { id: arquitectura.id, iu: null });
+  const sinIndice = calcular(sesion).revision.checks.find(
+    ({ comprobacion }) => comprobacion === "Costo de recursos sin IU",
+  );
+  expect(sinIndice?.resultado).toBe(400);
+});
