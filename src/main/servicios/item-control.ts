@@ -37,7 +37,7 @@ export const revisar = con("Revisar");
 export const informar = con("Informativo");
 export const conforme = con("OK");
 
-/** Lo que impide cerrar el período. */
+/** Lo que impide cerrar el período: también lo rechaza `puente/bloqueos-cierre.ts`. */
 export const bloquear = (...hallazgo: Hallazgo): ItemControl => ({ ...revisar(...hallazgo), bloquea: "Sí" });
 
 /** La forma del texto que concuerda con la cantidad. */
