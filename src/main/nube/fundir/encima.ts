@@ -10,6 +10,7 @@ import { leerCita } from "./nombres";
 import { MOTIVO_PLANILLA, type Planillas } from "./planillas";
 import { trenzar } from "./trenzar";
 
+// En Conflictos, «Otra persona» al comienzo se lee con su nombre.
 const MOTIVO_CAMBIO = "Otra persona la cambió, o la usa: sigue.";
 export const MOTIVO_BORRADA = "Otra persona borró esta fila.";
 const MOTIVO_OTRA = "Otra persona dio a otra cosa el código que nombraba.";
