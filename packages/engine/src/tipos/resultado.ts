@@ -203,7 +203,7 @@ export interface FormulaAdicionalPublica {
   monomios: { num: number; est: string }[];
   sumaCoef: Salida;
   estado: string;
-  terminos: { num: number; elem: string; p: Salida[] }[];
+  terminos: HojaReajuste["terminos"];
   k: { iad: Salida; iaav: Salida; p: Salida[] };
 }
 

@@ -37,6 +37,14 @@ function reajusteCerrado(ctx: Ctx, per: number, key: string, base: number, vigen
   return { reaj: esElMismo ? pagado : guardado, k };
 }
 
+const terminosDe = ({ terms, rows }: ResultadoReajuste, conAvance: boolean): HojaReajuste["terminos"] =>
+  terms.map(({ elem, iad, iam, iaav, p }, i) => ({
+    ...{ num: rows[i]!.num, elem: oTxt(elem), iad: oNum(iad), iam: oNum(iam), p: p.map(oNum) },
+    ...(conAvance && { iaav: oNum(iaav) }),
+  }));
+
+const conAdelantoPorAvance = (ctx: Ctx): boolean => ctx.v2 && esPositivo(ctx.P.pAdAv);
+
 const formulaPublica = (
   ctx: Ctx,
   { key, rj, base }: FormulaAdicional,
@@ -53,7 +61,7 @@ const formulaPublica = (
   monomios: monomios(rj),
   sumaCoef: oNum(rj.sumaCoef),
   estado: oTxt(rj.estado),
-  terminos: rj.terms.map((t, i) => ({ num: rj.rows[i]!.num, elem: oTxt(t.elem), p: t.p.map(oNum) })),
+  terminos: terminosDe(rj, conAdelantoPorAvance(ctx)),
   k: { iad: oNum(rj.kIad), iaav: oNum(rj.kIaav), p: rj.kP.map(oNum) },
 });
 
@@ -63,19 +71,12 @@ export function hojaReajuste(
   adicionales: readonly FormulaAdicional[],
   imaImoMat: Valor,
 ): HojaReajuste {
-  const conAvance = ctx.v2 && esPositivo(ctx.P.pAdAv);
+  const conAvance = conAdelantoPorAvance(ctx);
   return {
     monomios: monomios(rj),
     sumaCoef: oNum(rj.sumaCoef),
     estado: oTxt(rj.estado),
-    terminos: rj.terms.map((t, i) => ({
-      num: rj.rows[i]!.num,
-      elem: oTxt(t.elem),
-      iad: oNum(t.iad),
-      iam: oNum(t.iam),
-      p: t.p.map(oNum),
-      ...(conAvance && { iaav: oNum(t.iaav) }),
-    })),
+    terminos: terminosDe(rj, conAvance),
     k: { iad: oNum(rj.kIad), iam: oNum(rj.kIam), p: rj.kP.map(oNum) },
     kaDir: oNum(rj.kIad),
     kaMat: oNum(rj.kIam),

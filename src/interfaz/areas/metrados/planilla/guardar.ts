@@ -70,9 +70,7 @@ export interface PlanillaAbierta {
 export const ultimoGrupo = (filas: PlanillaAbierta["filas"]): string | null =>
   filas.findLast(esGrupo)?.id ?? null;
 
-/** En lo pegado, una fila ya escrita se reemplaza entera por un título si cambia de texto y no trae medidas. */
-const pasaATitulo = (cambio: FilaParcial, fila: Fila): boolean =>
-  cambio.elem !== undefined && cambio.elem !== fila.elem && CANTIDADES.some(campo => campo in cambio);
+const traeMedidas = (cambio: FilaParcial): boolean => CANTIDADES.some(campo => campo in cambio);
 
 /**
  * En un pegado de varias filas, la que solo trae texto abre un grupo que reúne a las de abajo.
@@ -85,6 +83,8 @@ export function filasPorGuardar(
 ): FilaParcial[] | string {
   const conocidas = new Map(filas.map(fila => [fila.id, fila]));
   const pegaVarias = etiqueta === "Pegar" && cambios.length > 1;
+  // Una columna de nombres no trae medidas, y solo los cambia.
+  const pegaMedidas = pegaVarias && cambios.some(traeMedidas);
   let abierto: string | null = null;
   const hechas: FilaParcial[] = [];
   for (const cambio of cambios) {
@@ -94,7 +94,8 @@ export function filasPorGuardar(
     // Una fila recién creada puede corregirse antes de llegar con la vista: entonces ya no dice su grupo.
     const esNueva = !fila && "grupo" in cambio;
     const soloTexto = !estaVacio(hecha.elem) && !RESTABLES.some(campo => esNumero(hecha[campo]));
-    const seVuelveGrupo = pegaVarias && soloTexto && (fila ? pasaATitulo(cambio, fila) : esNueva);
+    const seVuelveGrupo =
+      pegaVarias && soloTexto && (fila ? pegaMedidas && hecha.elem !== fila.elem : esNueva);
     if (fila && esGrupo(fila)) {
       abierto = fila.id;
       hechas.push(hecha);

@@ -54,6 +54,9 @@ describe("guardar", () => {
       { ...pegadas[1], tipo: "Fila", grupo: "directa" },
       { ...pegadas[2], tipo: "Fila", grupo: "directa" },
     ]);
+    // Un texto sin tabuladores no trae ni las celdas vacías.
+    const corto = [{ id: "directa", elem: "Primer piso" }, pegadas[1]!];
+    expect(guardar(corto, "Pegar")).toMatchObject([{ tipo: "Grupo", cdir: null }, { grupo: "directa" }]);
     const soloNombres = [
       { id: "directa", elem: "Eje C" },
       { id: "antigua", elem: "Eje D" },
