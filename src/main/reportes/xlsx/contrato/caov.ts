@@ -91,6 +91,9 @@ function partesDe(lectura: Lectura, r: ResultadoMotor, caov: readonly FilaCaov[]
 
 // ——— Una hoja ———
 
+const SIN_AJUSTE =
+  "Esta hoja acumula lo programado en sus meses; la de toda la obra cuenta como se ejecutaron los que se cerraron antes de reprogramarla.";
+
 export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): void {
   const r = resultado();
   const n = Math.max(1, np);
@@ -132,7 +135,8 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
     const acumulado = bases ? [] : acumuladoReprogramado(lectura, r);
     const pie = pieCaov(filas, n, importes, numero(proyecto.igv) ?? 0, acumulado);
     escribirPie(h, agrupadas.length, filas, pie, importes, proyecto, bases !== undefined);
-    const cerrados = bases ? "" : `${notaCerrados(r, filas)} ${notaAcumulado(lectura)}`.trim();
+    const reprogramada = notaAcumulado(lectura);
+    const cerrados = bases ? reprogramada && SIN_AJUSTE : `${notaCerrados(r, filas)} ${reprogramada}`.trim();
     if (cerrados) rotular(h, PRIMERA + agrupadas.length + 20, cerrados, LETRA.nota, 2);
   }
 }
