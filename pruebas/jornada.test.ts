@@ -179,16 +179,16 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
     await u.pegar(lineas);
     await u.celda("apu", lineas.split("\t")[0]!, "rec");
   }
-  // El último se escribe: el recurso, y la cantidad o la cuadrilla en su columna.
+  // El último se escribe: tras el recurso y su método, Tab para en la medida que le toca.
   await u.celda("partidas", "A04", "cod");
   await u.ve("APU A04");
   await u.celda("apu", "+", "rec");
-  for (const [recurso, columnas, cantidad] of [
-    ["MO-OPE", 3, "1"],
-    ["MT-PIN", 2, "0.04"],
+  for (const [recurso, cantidad] of [
+    ["MO-OPE", "1"],
+    ["MT-PIN", "0.04"],
   ] as const) {
     await u.escribir(recurso);
-    await u.teclas(...Array(columnas).fill("Tab"));
+    await u.teclas("Tab", "Tab");
     await u.escribir(cantidad);
     await u.teclas("Enter");
   }
