@@ -11,6 +11,8 @@ import { cuantasRepende, type PorRepender, repender } from "./repender";
 
 /** Con menos, arrancar otro hilo tarda más. */
 const MUCHAS = 1000;
+/** A quien no deja de escribir más vale detenerlo un momento que dejarlo sin sincronizar. */
+const INTENTOS = 4;
 /** Enviar más de una vez también las detendría. */
 const FILAS = 2000;
 const BYTES = 4 * 2 ** 20;
@@ -49,21 +51,20 @@ export async function hacer<T extends Tarea>(
   pedido: Pedidos[T],
   { exigirAbierta, adelantar }: DeLaObra,
 ): Promise<{ juntado: Juntado; antes: Nombres }> {
-  if (CUANTAS[tarea](db, pedido as never) < MUCHAS) {
-    const antes = new Nombres(db);
-    return { antes, juntado: db.deUnaVez(() => TAREAS[tarea](db, pedido as never)) };
-  }
-  // Con lo que se edite entre tanto se empieza otra vez: lo que se juntó no lo tiene.
-  for (;;) {
+  let intentos = CUANTAS[tarea](db, pedido as never) < MUCHAS ? 0 : INTENTOS;
+  while (intentos-- > 0) {
     const [estado, antes] = [db.estado(), new Nombres(db)];
     const { imagen, sello, juntado } = await enOtroHilo(db, tarea, pedido);
     exigirAbierta?.();
     const copia = db.copiar(await cargarSql(), imagen);
     copia.seEscribieron([["proyecto", "proyecto"], ...juntado.cambiaron]);
+    // Con lo que se edite entre tanto se empieza otra vez: lo que se juntó no lo tiene.
     if (!(await db.tomarSiSigueIgual(copia, estado, { exigirAbierta, adelantar }))) continue;
     db.reloj.receive(sello);
     return { antes, juntado };
   }
+  const antes = new Nombres(db);
+  return { antes, juntado: db.deUnaVez(() => TAREAS[tarea](db, pedido as never)) };
 }
 
 async function enOtroHilo(db: ObraDb, tarea: Tarea, { filas, ...pedido }: Pedidos[Tarea]): Promise<Hecho> {
