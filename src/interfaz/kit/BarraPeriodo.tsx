@@ -2,10 +2,12 @@
 
 import type { PeriodoCabecera } from "@marevia/shared/programa/tipos-vistas";
 import { Fragment, type KeyboardEvent, useEffect, useRef } from "react";
+import type { Vistas } from "../../respuestas";
 import { navegarA, useEstado } from "../nucleo/estado";
 import { fechaCorta, formatoNumero, mesAnio } from "../nucleo/formato";
 import { usePermisoEdicion } from "../nucleo/permisos";
 import { guardarEnTabla, invocarConAviso } from "../nucleo/peticiones";
+import { recuerdoDeObra } from "../nucleo/recuerdo";
 import { useVista } from "../nucleo/vistas";
 import { Insignia } from "./Insignia";
 
@@ -150,9 +152,15 @@ function TextoPeriodo({ periodo, hayPeriodos }: { periodo?: PeriodoCabecera; hay
   );
 }
 
+/** De la pantalla anterior, hasta que llegue lo de esta: lo que apareciera después correría lo de abajo al ir a pulsarlo. */
+const anterior = recuerdoDeObra((): { panel: Vistas["panel"] | undefined } => ({ panel: undefined }));
+
 export function BarraPeriodo({ periodo: propio }: { periodo?: PeriodoPropio }) {
   const cab = useEstado(e => e.cab);
-  const { datos } = useVista("panel");
+  const datos = useVista("panel").datos ?? anterior().panel;
+  useEffect(() => {
+    anterior().panel = datos;
+  }, [datos]);
   const per = propio?.per ?? cab?.corte ?? null;
   const periodo = cab?.periodos.find(p => p.per === per);
   const esCorte = propio?.per == null || propio.per === cab?.corte;
