@@ -9,6 +9,7 @@ import { parseHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
 import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
 import { comoSeLlama, leerCita } from "./nombres";
+import { juntasDe } from "./trenzar";
 
 const MOTIVO_SIN_FILA =
   "La fila que sustentaba ya no está. Si alguien la recupera, este archivo vuelve con ella; si no, adjúntelo en otra.";
@@ -112,8 +113,9 @@ export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
     const columnas = conLoQueVio(tbl, perdidas);
     const solo = (de: DatosSync) => Object.fromEntries(columnas.map(una => [una, de[una] ?? null]));
     const pierde = { ...abrir(tbl, hay.data), ...solo(abrir(tbl, mia.data)) };
-    // La fila lleva el sello de lo de aquí que sí quedó.
-    const ganador = perdidas
+    // La fila lleva el sello de lo de aquí que sí quedó; y quien aprobó una cantidad la dejó como estaba.
+    const juntas = juntasDe(tbl);
+    const ganador = [...perdidas, ...(perdidas.some(una => juntas.includes(una)) ? juntas : [])]
       .map(una => selloDe(hay, una))
       .sort()
       .at(-1)!;
