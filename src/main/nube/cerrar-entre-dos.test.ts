@@ -193,7 +193,9 @@ it("quien corrige una cantidad que otro aprueba mientras tanto lee quién fue", 
   luego(() => beto.sesion.guardarFilas("avances", [{ id: "a", cant: 2 }]));
   luego(() => ana.sesion.guardarFilas("avances", [{ id: "a", estado: "Aprobado", doc: "P" }]));
   await alDia();
-  expect(listarConflictos(beto.sesion)).toMatchObject([{ motivo: "ana cambió lo mismo: quedó lo suyo." }]);
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { motivo: "ana lo aprobó mientras tanto: quedó lo que aprobó." },
+  ]);
 });
 
 it("al supervisor no se le dice que se rechazó lo de otros, si el servidor lo olvida y él no lo repone", async () => {
