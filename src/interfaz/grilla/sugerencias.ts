@@ -98,7 +98,7 @@ export function abrirSugerencias(
     const nodo = crear("div", "gr-sugerencia");
     nodo.role = "option";
     nodo.id = `${id}-${i}`;
-    const partes = nombres ? [valores[opcion]!, nombres[opcion]!] : [valores[opcion]!];
+    const partes = [valores[opcion]!, ...(nombres?.slice(opcion, opcion + 1) ?? [])];
     for (const parte of partes) nodo.append(Object.assign(crear("span", ""), { textContent: parte }));
     return nodo;
   }
