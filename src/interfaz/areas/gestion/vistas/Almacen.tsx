@@ -178,7 +178,8 @@ export function Movimientos({ gestion }: PropsGestion) {
             ? [almacen, destino].map(id => porId(g.almacenes).get(id)?.codigo).join(" → ")
             : rotuloRegistro(g, "almacenes", almacen),
       },
-      cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
+      // Si entró o salió lo dice su tipo.
+      cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, Math.abs(cantidad))),
       cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
       { titulo: "Documento", ancho: 100, campo: "documento" },
       columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 120),
