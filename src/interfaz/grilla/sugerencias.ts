@@ -10,7 +10,8 @@ const MAX_VISIBLES = 100;
 export interface Sugerencias {
   /** Deja las que contienen el texto. */
   filtrar(texto: string): void;
-  mover(pasos: number): void;
+  /** Falso si no hay ninguna. */
+  mover(pasos: number): boolean;
   /** La resaltada, que es la que se toma al confirmar. */
   elegida(): string | null;
   colocar(caja: DOMRect): void;
@@ -97,7 +98,7 @@ export function abrirSugerencias(
     const nodo = crear("div", "gr-sugerencia");
     nodo.role = "option";
     nodo.id = `${id}-${i}`;
-    const partes = nombres ? [valores[opcion]!, nombres[opcion]!] : [valores[opcion]!];
+    const partes = [valores[opcion]!, ...(nombres?.slice(opcion, opcion + 1) ?? [])];
     for (const parte of partes) nodo.append(Object.assign(crear("span", ""), { textContent: parte }));
     return nodo;
   }
@@ -115,6 +116,7 @@ export function abrirSugerencias(
     mover(pasos) {
       const ultima = visibles.length - 1;
       if (ultima >= 0) resaltar(Math.max(0, Math.min(elegida + pasos, ultima)));
+      return ultima >= 0;
     },
     elegida: () => visibles[elegida] ?? null,
     colocar({ left, top, bottom, width }) {

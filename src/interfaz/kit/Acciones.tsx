@@ -2,6 +2,7 @@
 
 import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { Icono } from "./Icono";
+import { MENU_ACCIONES } from "./menu-acciones";
 
 /** Deja su lugar antes lo que ahora no se puede pulsar; después, lo que menos se usa; al final, lo que menos ocupa. */
 const importancia = (boton: HTMLButtonElement): number =>
@@ -102,10 +103,9 @@ export function Acciones({ children }: { children: ReactNode }) {
         <Icono n="chevron" t={12} />
       </button>
       <div
+        {...MENU_ACCIONES}
         ref={menu}
         id={id}
-        popover="auto"
-        className="menu-acciones"
         onBeforeToggle={({ newState }) => newState === "open" && alAbrir()}
       />
     </div>

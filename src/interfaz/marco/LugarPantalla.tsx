@@ -17,6 +17,8 @@ export function LugarPantalla({ pantalla }: { pantalla: string }) {
     // Quien llega por un enlace viene a ver otra cosa.
     const porEnlace = Object.keys(leerEstado().params).length > 0;
     let falta = porEnlace ? 0 : (lugares().get(pantalla) ?? 0);
+    // Si ya está llena, seguiría corrida como la anterior.
+    marco.scrollTop = falta;
     const volver = () => {
       if (falta === 0) return;
       marco.scrollTop = falta;

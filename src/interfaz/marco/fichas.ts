@@ -85,7 +85,12 @@ const sistema = ficha("sistema");
 /** El orden es el del menú y el de la búsqueda. */
 export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   inicio("inicio", "Inicio", { basica: true, ia: "general", oculta: true }),
-  inicio("proyecto", "Proyecto", { perfil: "Presupuesto", basica: true, ia: "proyecto" }),
+  inicio("proyecto", "Proyecto", {
+    perfil: "Presupuesto",
+    basica: true,
+    ia: "proyecto",
+    palabras: "entidad, contratista, supervisor",
+  }),
   inicio("panel", "Panel", {
     perfil: "Presupuesto",
     basica: true,
@@ -96,15 +101,33 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   inicio("gestion_guia", "Guía de gestión", { perfil: "Presupuesto" }),
 
   presupuesto("subpresupuestos", "Subpresupuestos", { perfil: "Empresa" }),
-  presupuesto("recursos", "Recursos", { perfil: "Presupuesto", ia: "recursos" }),
-  presupuesto("mano_obra", "Mano de obra", { perfil: "Presupuesto", pdf: "mano_obra" }),
+  presupuesto("recursos", "Recursos", {
+    perfil: "Presupuesto",
+    ia: "recursos",
+    palabras: "precios, materiales",
+  }),
+  presupuesto("mano_obra", "Mano de obra", {
+    perfil: "Presupuesto",
+    pdf: "mano_obra",
+    palabras: "jornales, sueldos, obreros, trabajadores",
+  }),
   presupuesto("equipos_hm", "Costo horario de equipos (HM)", {
     pdf: "equipos_hm",
     oculta: true,
     padre: "mano_obra",
+    palabras: "maquinaria, alquiler",
   }),
-  presupuesto("cotizaciones", "Cotizaciones", { perfil: "Empresa", pdf: "cotizaciones" }),
-  presupuesto("partidas", "Partidas y APU", { perfil: "Presupuesto", ia: "partidas", pdf: "fichas" }),
+  presupuesto("cotizaciones", "Cotizaciones", {
+    perfil: "Empresa",
+    pdf: "cotizaciones",
+    palabras: "proveedores, fletes",
+  }),
+  presupuesto("partidas", "Partidas y APU", {
+    perfil: "Presupuesto",
+    ia: "partidas",
+    pdf: "fichas",
+    palabras: "análisis de precios unitarios, rendimientos, importar S10",
+  }),
   presupuesto("metrados", "Metrados", {
     perfil: "Presupuesto",
     ia: "metrados",
@@ -112,16 +135,31 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     palabras: "planilla",
   }),
   presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
-  presupuesto("gastos", "Gastos generales", { perfil: "Empresa" }),
-  presupuesto("presupuesto", "Presupuesto", { perfil: "Presupuesto", ia: "presupuesto", pdf: "presupuesto" }),
-  presupuesto("insumos", "Insumos", { perfil: "Presupuesto", ia: "insumos", pdf: "insumos" }),
-  presupuesto("polinomica", "Polinómica", { perfil: "Presupuesto", ia: "polinomica", pdf: "polinomica" }),
+  presupuesto("gastos", "Gastos generales", { perfil: "Empresa", palabras: "desagregado, utilidad" }),
+  presupuesto("presupuesto", "Presupuesto", {
+    perfil: "Presupuesto",
+    ia: "presupuesto",
+    pdf: "presupuesto",
+    palabras: "hoja resumen",
+  }),
+  presupuesto("insumos", "Insumos", {
+    perfil: "Presupuesto",
+    ia: "insumos",
+    pdf: "insumos",
+    palabras: "relación de materiales, precios",
+  }),
+  presupuesto("polinomica", "Polinómica", {
+    perfil: "Presupuesto",
+    ia: "polinomica",
+    pdf: "polinomica",
+    palabras: "fórmula polinómica, monomios",
+  }),
 
   contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato" }),
   contrato("garantias", "Garantías y oferta", {
     perfil: "Empresa",
     pdf: "garantias",
-    palabras: "cartas fianza, adelantos",
+    palabras: "cartas fianza, adelanto directo y de materiales, amortización, fiel cumplimiento",
   }),
   contrato("gestion_plan", "Cronograma operativo", {
     perfil: "Presupuesto",
@@ -135,26 +173,36 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "programa",
     pdf: "caov",
     ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
-    palabras: "versiones del programa, aprobar, atraso",
+    palabras:
+      "programa valorizado, versiones, aprobar, atraso, calendario de avance, acelerado, reprogramación",
   }),
   contrato("modificaciones", "Modificaciones", {
     perfil: "Presupuesto",
     ia: "modificaciones",
-    palabras: "adicionales, deductivos, mayores metrados",
+    palabras: "adicionales, deductivos, mayores metrados, órdenes de cambio",
   }),
-  contrato("ampliaciones", "Ampliaciones de plazo", { perfil: "Empresa" }),
+  contrato("ampliaciones", "Ampliaciones de plazo", {
+    perfil: "Empresa",
+    palabras: "suspensión, paralización, mayores gastos generales",
+  }),
 
   ficha("abastecimiento")("gestion_logistica", "Abastecimiento y almacén"),
 
   ejecucion("gestion_operacion", "Operación y campo", { perfil: "Presupuesto" }),
   ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
-  ejecucion("avances", "Avances", { ia: "avances", palabras: "metrado ejecutado, planilla, aprobar" }),
+  ejecucion("avances", "Avances", {
+    ia: "avances",
+    palabras: "metrado ejecutado, planilla, aprobar, avance físico",
+  }),
   ejecucion("calidad", "Controles de calidad", {
     perfil: "Empresa",
     pdf: "calidad",
-    palabras: "ensayos, no conformidades",
+    palabras: "ensayos, no conformidades, protocolos, probetas, rotura, concreto, laboratorio, certificados",
   }),
-  ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora", palabras: "cuaderno de obra, asientos" }),
+  ejecucion("bitacora", "Bitácora y cuaderno", {
+    ia: "bitacora",
+    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias",
+  }),
   ejecucion("cuaderno", "Cuaderno", {
     hermana: "bitacora",
     soloPeru: true,
@@ -170,19 +218,27 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "calendario",
     pdf: "calendario",
     ayuda: "Curva S unificada (mensual contractual y semanal de campo) y calendario valorizado",
-    palabras: "curva semanal",
+    palabras: "curva e informe semanal",
   }),
   control("gestion_direccion", "Dirección de obra"),
-  control("iu", "Índices IU", { perfil: "Presupuesto", ia: "indices" }),
-  control("reajuste", "Reajuste", { perfil: "Presupuesto", ia: "reajuste", pdf: "reajuste" }),
+  control("iu", "Índices IU", { perfil: "Presupuesto", ia: "indices", palabras: "índices unificados, INEI" }),
+  control("reajuste", "Reajuste", {
+    perfil: "Presupuesto",
+    ia: "reajuste",
+    pdf: "reajuste",
+    palabras: "factor K",
+  }),
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
     pdf: "valorizacion",
-    palabras: "trámite, aprobar",
+    palabras: "trámite, aprobar, valorizar, amortización de adelantos, IGV",
   }),
-  control("penalidades", "Penalidades", { perfil: "Empresa", pdf: "penalidades" }),
-  control("costos", "Costos", { ia: "costos" }),
-  control("cobros", "Cobros", { ia: "cobros" }),
+  control("penalidades", "Penalidades", { perfil: "Empresa", pdf: "penalidades", palabras: "multas, mora" }),
+  control("costos", "Costos", { ia: "costos", palabras: "margen, ganancia, flujo de caja, gastos" }),
+  control("cobros", "Cobros", {
+    ia: "cobros",
+    palabras: "pagos, facturas, cobranza, detracción, retenciones, intereses",
+  }),
   control("informe", "Informes del período", {
     ia: "informe",
     pdf: "informe",
@@ -194,12 +250,17 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ayuda: "Informe mensual estructurado de residencia con anexos",
   }),
   control("infobras", "INFOBRAS y Formato 12-B", { perfil: "Empresa", soloPeru: true, pdf: "f12b" }),
-  control("revision", "Revisión", { perfil: "Presupuesto", ia: "revision" }),
+  control("revision", "Revisión", {
+    perfil: "Presupuesto",
+    ia: "revision",
+    palabras: "errores, alertas, pendientes",
+  }),
 
   cierre("cierre", "Cierre de períodos", {
     ia: "cierre",
     pdf: "cierre",
     ayuda: "Cerrar período, historial de cierres y detalle congelado por partida",
+    palabras: "cerrar, mes, mensual",
   }),
   cierre("cierres", "Cierres", {
     hermana: "cierre",
@@ -238,9 +299,14 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "general",
     sinObra: true,
     icono: "libro",
+    palabras: "leyes, reglamentos, directivas",
   }),
 
-  sistema("nube", "Nube y sincronización", { ia: "general", icono: "nube" }),
+  sistema("nube", "Nube y sincronización", {
+    ia: "general",
+    icono: "nube",
+    palabras: "compartir, participantes, conflictos",
+  }),
   sistema("actualizaciones", "Actualizaciones", { ia: "general", icono: "bajar" }),
   sistema("biblioteca", "Biblioteca", { ia: "biblioteca", icono: "biblioteca" }),
   sistema("preferencias", "Preferencias", {

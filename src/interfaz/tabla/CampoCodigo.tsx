@@ -57,11 +57,14 @@ export function CampoCodigo(props: PropsCampoCodigo) {
 
   const alTeclear = (evento: KeyboardEvent) => {
     const { key } = evento;
+    const aMedias = texto !== "" && !codigos.includes(texto);
     if (key === "ArrowDown" || key === "ArrowUp") {
       if (lista.current) lista.current.mover(key === "ArrowDown" ? 1 : -1);
-      else desplegar("");
+      else desplegar(aMedias ? texto : "");
     } else if (lista.current && key === "Enter") {
-      tomar(lista.current.elegida() ?? texto);
+      // Entre varias, la primera se señala antes de tomarla.
+      const senala = aMedias && lista.current.elegida() === null && lista.current.mover(1);
+      if (!senala) tomar(lista.current.elegida() ?? texto);
     } else if (lista.current && key === "Escape") {
       cerrar();
       escribir(null);

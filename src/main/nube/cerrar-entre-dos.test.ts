@@ -183,6 +183,21 @@ it("quien pierde un dato de una fila y conserva otro lee quién cambió el que p
   expect(listarConflictos(beto.sesion)).toMatchObject([{ motivo: "ana cambió lo mismo: quedó lo suyo." }]);
 });
 
+it("quien corrige una cantidad que otro aprueba mientras tanto lee quién fue", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  anotarCuenta(beto.sesion.db, "beto");
+  luego(() =>
+    escribir(beto.sesion, "avances", { id: "a", fecha: "2024-03-29", par: "M", cant: 1, estado: "Borrador" }),
+  );
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("avances", [{ id: "a", cant: 2 }]));
+  luego(() => ana.sesion.guardarFilas("avances", [{ id: "a", estado: "Aprobado", doc: "P" }]));
+  await alDia();
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { motivo: "ana lo aprobó mientras tanto: quedó lo que aprobó." },
+  ]);
+});
+
 it("al supervisor no se le dice que se rechazó lo de otros, si el servidor lo olvida y él no lo repone", async () => {
   const { ana, beto, luego, alDia, servidor } = await dosPersonas(preparar);
   servidor.atender("PUT", "/api/v1/obras/puente/miembros/beto", '{"rol":"supervisor"}', "ana");

@@ -102,6 +102,26 @@ it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borr
   expect(beto.sesion.db.listado("metrado_final")).toMatchObject([{ ...final, sust: "Acta 3" }]);
 });
 
+it("el avance que vuelve no repite la referencia que otro tomó entre tanto", async () => {
+  const { ana, beto, luego, alDia, servidor } = obra;
+  const avance = (cant: number) => [{ ref: "AV-01", par: "P", fecha: DIA, cant, estado: "Borrador" }];
+  const rol = (cual: string) =>
+    servidor.atender("PUT", "/api/v1/obras/puente/miembros/beto", JSON.stringify({ rol: cual }), "ana");
+  luego(() => beto.sesion.guardarFilas("avances", avance(7)));
+  rol("lector");
+  await alDia();
+  rol("admin");
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("avances", avance(20)));
+  expect(recuperar(beto)).toEqual(["Otro registro ya usa el código «AV-01»: el suyo volvió como «AV-02»."]);
+  await alDia();
+  expect(ana.sesion.db.listado("avances").map(({ ref, cant }) => [ref, cant])).toEqual([
+    [null, 0],
+    ["AV-01", 20],
+    ["AV-02", 7],
+  ]);
+});
+
 it("de lo que se perdió de una vez no se lee lo que ya está otra vez", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, costo: object) =>

@@ -4,6 +4,34 @@ import { expect, it } from "vitest";
 import { canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
 
+it("en un equipo que cambia de cuenta nadie escribe con el rol de quien lo usaba", async () => {
+  const servidor = new ServidorNube();
+  for (const usuario of ["ana", "rosa"]) servidor.cuentas.set(`clave-de-${usuario}`, { usuario, ia: false });
+  const { app, escritorio, ventana, ...p } = await canalesDePrueba({ conexion: servidor.conexion });
+  const conectar = (quien: string) =>
+    p.pedir("sync:configurar", { servidor: "https://nube.empresa.example", clave: `clave-de-${quien}` });
+  const guardar = () =>
+    p.invocar("datos:guardar", { tabla: "partidas", filas: [{ item: "09", desc: "Muro", tipo: "Partida" }] });
+  try {
+    await conectar("ana");
+    await p.abrirObra();
+    await p.pedir("sync:subirObra");
+    expect(await guardar()).toMatchObject({ ok: true });
+    await p.pedir("sync:ahora");
+    [...servidor.obras.values()][0]!.miembros.set("rosa", "lector");
+    await conectar("rosa");
+    expect(await guardar()).toMatchObject({ ok: false });
+    await p.pedir("sync:ahora");
+    expect(ventana).toMatchObject({ rol: "lector", rolPendiente: false });
+    await conectar("ana");
+    await p.pedir("sync:ahora");
+    expect(await guardar()).toMatchObject({ ok: true });
+  } finally {
+    await app.cerrarTodo();
+    escritorio.limpiar();
+  }
+});
+
 it.each(["compartió", "descargó"])(
   "lo que Ana escribió sin conexión en la obra que %s no sube con la cuenta de Luis, que recibió su archivo en una memoria",
   async como => {

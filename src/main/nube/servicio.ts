@@ -68,9 +68,10 @@ export class ServicioNube extends ConexionNube {
   protected alCambiarConexion(): void {
     for (const ventana of this.app.ventanas.values()) {
       this.anunciar(ventana);
-      const { sesion, rolPendiente } = ventana;
+      const { sesion } = ventana;
+      if (sesion && !sesion.estaCerrada) this.#tomarRol(ventana, sesion);
       // Lo que falló con la clave anterior se intenta con la nueva.
-      if (rolPendiente || (sesion && this.#marchas.get(sesion)?.fallo)) this.intentar(ventana);
+      if (ventana.rolPendiente || (sesion && this.#marchas.get(sesion)?.fallo)) this.intentar(ventana);
     }
   }
 
@@ -276,7 +277,7 @@ export class ServicioNube extends ConexionNube {
 
   #tomarRol(ventana: VentanaObra, sesion: ObraSesion): void {
     const { rol, rolPendiente } = ventana;
-    tomarRol(ventana, sesion);
+    tomarRol(this.app, ventana, sesion);
     if (rol === ventana.rol && rolPendiente === ventana.rolPendiente) return;
     if (esRolObra(rol) && esRolObra(ventana.rol) && rol !== ventana.rol)
       this.app.aviso(ventana, "aviso", `Su rol en esta obra cambió: ahora es ${NOMBRE_ROL[ventana.rol]}.`);

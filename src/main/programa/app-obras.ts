@@ -11,7 +11,7 @@ import { EXT } from "../db/archivo/carpetas-respaldo";
 import { claveRuta, huellaArchivo } from "../db/archivo/lock";
 import type { CambiosApartados } from "../db/archivo/sin-guardar";
 import { fijarAutor } from "../db/edicion/permisos";
-import { otraCuentaConCambios } from "../db/filas/cuenta";
+import { conOtraCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
 import { enTramos } from "../db/filas/en-tramos";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/filas/errores";
 import { mensajeUsuario } from "../db/filas/mensaje-usuario";
@@ -92,10 +92,11 @@ async function dejarObra(app: NucleoApp, ventana: VentanaObra): Promise<boolean>
 }
 
 /** El que el usuario tiene en la obra; ninguno si no se comparte. */
-export function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
+export function tomarRol({ nube }: NucleoApp, ventana: VentanaObra, { db }: ObraSesion): void {
   const { rol, pendiente } = db.rolGuardado();
+  const usuario = db.meta().cloud_obra_id && nube?.cuenta?.usuario;
   ventana.rol = rol;
-  ventana.rolPendiente = pendiente;
+  ventana.rolPendiente = pendiente || (!!usuario && conOtraCuenta(db, usuario));
 }
 
 export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: string): void =>
@@ -108,7 +109,7 @@ export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: s
   );
 
 export function enlazarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): void {
-  tomarRol(ventana, sesion);
+  tomarRol(app, ventana, sesion);
   fijarAutor(sesion.db, () => ({ usuario: app.usuarioEn(sesion), rol: ventana.rol }));
   ventana.asociar(sesion, () => app.notificarObra(ventana));
   avisarGuardados(app, ventana, sesion);
@@ -457,7 +458,7 @@ export async function guardarComo(
   if (sesion.db.meta().cloud_obra_id) await sesion.autoguardar();
   await escribirOExplicar(() => sesion.guardarComo(destino));
   // En su mismo archivo sigue siendo la obra compartida.
-  tomarRol(ventana, sesion);
+  tomarRol(app, ventana, sesion);
   // La copia ya es suya: elige su período como en cualquier obra.
   ventana.motor?.mirarPeriodo(null);
   anotarReciente(app, destino);

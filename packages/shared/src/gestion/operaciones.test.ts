@@ -285,6 +285,22 @@ test("el plan en bloque conserva lo comprometido, y solo se deshace el último c
   expect(buscar(obra.g, "actividades", actividad).codigo).toBe("A1");
 });
 
+test("el historial dice qué se cambió del calendario", () => {
+  const { obra } = GestionDePrueba.conBase();
+  const configurar = (datos: object) => {
+    obra.operar("configurar", { ...obra.g.config, alertaReaperturaDias: 30, ...datos });
+    return obra.g.auditoria.at(-1)!.sobre;
+  };
+  const feriados = ["2026-06-19", "2026-06-29"];
+  expect([
+    configurar({ feriados }),
+    configurar({ feriados: feriados.slice(1), laborables: [1, 2, 3], horasDia: 9 }),
+  ]).toEqual([
+    "Agrega feriado 19/06/2026, 29/06/2026",
+    "Quita feriado 19/06/2026 · Cambia días laborables Lun, Mar, Mié, Jue, Vie, Sáb → Lun, Mar, Mié, horas por día 8 → 9",
+  ]);
+});
+
 test("un plan semanal en borrador se mueve con sus compromisos", () => {
   const { obra, semana, compromiso } = conSemana();
   compromiso();

@@ -2,7 +2,7 @@
 // pueden cambiar o quitarse.
 import { agruparPor } from "../base/agrupar-por";
 import { texto } from "../base/leer";
-import { type DocumentoGestion, deId, type MovimientoAlmacen, porId } from "./modelo";
+import { type ConfigGestion, type DocumentoGestion, deId, type MovimientoAlmacen, porId } from "./modelo";
 import { esFecha } from "./modelo-lectores";
 import { cantidadParte } from "./modelo-partes";
 import {
@@ -66,14 +66,49 @@ const ESCRITO: Readonly<Partial<Record<keyof ActividadGestion, string>>> = {
 };
 const comoSeLee = (valor: unknown): string => (esFecha(valor) ? dia(valor) : texto(valor) || "—");
 
-/** « (duración 4 → 6)». */
+type Leido = Readonly<Record<string, string>>;
+const loEscrito = (una: ActividadGestion): Leido =>
+  Object.fromEntries(
+    Object.entries(ESCRITO).map(([campo, rotulo]) => [
+      rotulo,
+      comoSeLee(una[campo as keyof ActividadGestion]),
+    ]),
+  );
+
+/** «duración 4 → 6». */
+const cambios = (antes: Leido, ahora: Leido): string =>
+  Object.keys(ahora)
+    .filter(rotulo => antes[rotulo] !== ahora[rotulo])
+    .map(rotulo => `${rotulo} ${antes[rotulo]} → ${ahora[rotulo]}`)
+    .join(", ");
+
 function queCambio(previa: ActividadGestion | undefined, ahora: ActividadGestion): string {
-  if (!previa) return "";
-  const cambios = Object.entries(ESCRITO).flatMap(([campo, rotulo]) => {
-    const [antes, despues] = [previa, ahora].map(una => comoSeLee(una[campo as keyof ActividadGestion]));
-    return antes === despues ? [] : `${rotulo} ${antes} → ${despues}`;
-  });
-  return cambios.length > 0 ? ` (${cambios.join(", ")})` : "";
+  const dicho = previa && cambios(loEscrito(previa), loEscrito(ahora));
+  return dicho ? ` (${dicho})` : "";
+}
+
+export const DIAS_SEMANA = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"] as const;
+
+const jornadas = ({ inicio, laborables, horasDia = 8, alertaReaperturaDias = 30 }: ConfigGestion): Leido => ({
+  inicio: comoSeLee(inicio),
+  "días laborables": DIAS_SEMANA.filter((_, i) => laborables.includes(i)).join(", "),
+  "horas por día": texto(horasDia),
+  "alerta de reapertura": `${alertaReaperturaDias} días`,
+});
+
+function delCalendario(antes: ConfigGestion, ahora: ConfigGestion): string {
+  const feriados = (verbo: string, de: ConfigGestion, otro: ConfigGestion) => {
+    const suyos = de.feriados.filter(fecha => !otro.feriados.includes(fecha));
+    return suyos.length > 0 ? `${verbo} feriado ${suyos.map(dia).join(", ")}` : "";
+  };
+  const dicho = cambios(jornadas(antes), jornadas(ahora));
+  const { fechaEstado } = ahora;
+  return unir(
+    feriados("Quita", antes, ahora),
+    feriados("Agrega", ahora, antes),
+    dicho && `Cambia ${dicho}`,
+    fechaEstado && fechaEstado !== antes.fechaEstado && `Fecha de estado ${dia(fechaEstado)}`,
+  );
 }
 
 const SE_NOMBRAN = 3;
@@ -114,13 +149,12 @@ function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: reado
   );
   const [lugarPrevio, lugar] = [lugares(previo, ahora), lugares(g, antes)];
   const movidas = g.actividades.filter(({ id }) => lugarPrevio.get(id) !== lugar.get(id));
-  const { fechaEstado } = g.config;
   const partes = [
     nombrar("Quita", quitadas, { caben: quitadas.length }),
     nombrar("Agrega", nuevas),
     nombrar("Cambia", otras, { antes }),
     nombrar("Cambia de lugar", movidas),
-    fechaEstado && fechaEstado !== previo.config.fechaEstado ? `Fecha de estado ${dia(fechaEstado)}` : "",
+    delCalendario(previo.config, g.config),
   ];
   return unir(...partes);
 }
@@ -146,6 +180,7 @@ export function sobreQue(
   cambiados: readonly string[],
 ): string {
   if (accion === "planificar" || accion === "revertir_planificacion") return delPlan(previo, g, cambiados);
+  if (accion === "configurar") return delCalendario(previo.config, g.config);
   const archivo = accion === "adjuntar_evidencia" && datos.nombre;
   return unir(deRegistro(g, texto(datos.id) || id), datos.motivo, archivo);
 }

@@ -2,6 +2,7 @@
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { type MouseEvent, useRef, useState } from "react";
 import { Boton } from "../../kit/Boton";
+import { MENU_ACCIONES } from "../../kit/menu-acciones";
 import { type AccionRegistro, accionesDe, motivoDe } from "./acciones";
 import type { Gestion } from "./gestion";
 
@@ -82,7 +83,7 @@ export function useMenuAcciones(tabla: TablaG, gestion: Gestion) {
   const acciones = registro ? accionesDe(tabla, registro, gestion) : [];
   const dibujo = (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: los botones de dentro son los que se pulsan.
-    <div ref={menu} popover="auto" className="menu-acciones" onClick={cerrar}>
+    <div {...MENU_ACCIONES} ref={menu} onClick={cerrar}>
       {registro &&
         acciones
           .slice(aLaVista(acciones))

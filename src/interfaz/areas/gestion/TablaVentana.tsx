@@ -104,7 +104,8 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
     elegir(fila.id);
     const caja = marco.current!;
     const arriba = destino * ALTO_FILA;
-    const cabe = caja.clientHeight - 2 * ALTO_FILA;
+    // Un título largo ocupa dos líneas.
+    const cabe = caja.clientHeight - caja.querySelector("thead")!.offsetHeight - ALTO_FILA;
     if (arriba < caja.scrollTop) caja.scrollTop = arriba;
     else if (arriba > caja.scrollTop + cabe) caja.scrollTop = arriba - cabe;
     requestAnimationFrame(() => {

@@ -88,7 +88,7 @@ function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): Column
     titulo,
     ayuda: l,
     ancho,
-    crecer: t === "textarea",
+    crecer: t === "textarea" || k === "observacion",
     num: t === "number",
     celda: registro => textoCampo(gestion, registro, campo),
   };

@@ -51,3 +51,16 @@ export const IrALoPrimero = ({ g, campos }: { g: DocumentoGestion; campos: Campo
       Ir a {NOMBRES_G[tabla].pantalla}
     </Boton>
   ));
+
+/** Por qué un botón de la banda está apagado, donde la lista no lo dice. */
+export function AvisoFalta({ para, ...props }: { para?: string; g: DocumentoGestion; campos: Campos }) {
+  const falta = faltaAntes(props.g, props.campos);
+  return (
+    falta && (
+      <div className="banda">
+        {para} {falta}
+        <IrALoPrimero {...props} />
+      </div>
+    )
+  );
+}

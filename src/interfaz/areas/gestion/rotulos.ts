@@ -103,11 +103,11 @@ export function opcionesMovimiento(g: DocumentoGestion, corrige: TipoMovimiento)
             v: m.id,
             l: unirPuntos(
               referenciaCorrelativa("MOV", lugar),
+              m.documento,
               fechaCorta(m.fecha),
               m.tipo,
               material(g, m.material),
               cantidadGestion(m.cantidad),
-              m.documento,
             ),
           }
         : [],

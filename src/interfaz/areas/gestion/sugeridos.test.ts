@@ -37,6 +37,10 @@ test("un parte ofrece los compromisos abiertos de su actividad, y un compromiso 
   obra.operar("comprometer", { id: semana });
   expect([ofrecidos(""), ofrecidos(a1)]).toEqual([[suyo, otro], [suyo]]);
   expect(derivados(obra.g, "actividad", a2, { compromiso: suyo })).toMatchObject({ compromiso: "" });
+  const fechas = ["2026-02-28", LUNES, "2026-03-12"].map(
+    fecha => derivados(obra.g, "compromiso", suyo, { fecha }).fecha,
+  );
+  expect(fechas, "la de otra semana pasa a la suya").toEqual([LUNES, undefined, hasta]);
 });
 
 test("el vale que sigue viene con el almacén y la fecha del anterior, mientras sea el mismo día", () => {

@@ -8,7 +8,7 @@ import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { primerDia } from "./actividad-nueva";
 import { type CampoRegistro, esDeHoy, type Momento, type ValoresRegistro } from "./campos";
 import type { PedidoEditor } from "./gestion";
-import { cantidadGestion, opcionesDe } from "./rotulos";
+import { cantidadGestion, opcionesDe, unirSi } from "./rotulos";
 
 const id = (valores: ValoresRegistro, campo: string): string => String(valores[campo] ?? "");
 
@@ -28,6 +28,13 @@ const ultimoLaborable = (g: DocumentoGestion, inicio: string): string => {
   const domingo = addDays(inicio, 6);
   return calendarioPlan(g).findLast(dia => dia >= inicio && dia <= domingo) ?? domingo;
 };
+
+/** Un parte se confirma si su fecha es de la semana de su compromiso. */
+function enSuSemana(g: DocumentoGestion, semana: string, fecha: string): ValoresRegistro {
+  const inicio = porId(g.semanas).get(semana)?.inicio;
+  if (!inicio || !fecha || (fecha >= inicio && fecha <= addDays(inicio, 6))) return {};
+  return { fecha: fecha < inicio ? inicio : ultimoLaborable(g, inicio) };
+}
 
 /** Lo que se sabe de otros campos al elegir un registro en uno; `valores` son los demás. */
 export function derivados(
@@ -51,7 +58,9 @@ export function derivados(
   }
   if (campo === "compromiso") {
     const compromiso = porId(g.compromisos).get(suyo);
-    return compromiso ? { actividad: compromiso.actividad, responsable: compromiso.responsable } : {};
+    if (!compromiso) return {};
+    const { actividad, responsable, semana } = compromiso;
+    return { actividad, responsable, ...enSuSemana(g, semana, id(valores, "fecha")) };
   }
   const semana = campo === "semana" && porId(g.semanas).get(suyo);
   if (semana) return { hasta: ultimoLaborable(g, semana.inicio) };
@@ -105,7 +114,8 @@ export function sugeridos(
     return opciones.length === 1 ? [[k, opciones[0]!.v] as const] : [];
   });
   const pedidos = { ...Object.fromEntries(unicos), ...datos };
-  const propios = campos.filter(({ k }) => pedidos[k]).map(({ k }) => derivados(g, k, pedidos[k], pedidos));
+  const conFecha = esDeHoy("", tabla) ? { fecha: hoy, ...pedidos } : pedidos;
+  const propios = campos.filter(({ k }) => pedidos[k]).map(({ k }) => derivados(g, k, pedidos[k], conFecha));
   const deTabla =
     tabla === "semanas"
       ? semanaSiguiente(g, hoy)
@@ -127,8 +137,11 @@ function materialDe(g: DocumentoGestion, valores: ValoresRegistro): string {
   return id(valores, "material") || (porId(g.requerimientos).get(requerimiento ?? "")?.material ?? "");
 }
 
-/** Bajo una cantidad: en qué se mide y cuánto hay o falta. */
+/** Bajo una cantidad, en qué se mide y cuánto hay o falta; bajo un equipo, por qué no se puede usar. */
 export function ayudaDeCampo(g: DocumentoGestion, { k }: CampoRegistro, valores: ValoresRegistro): string {
+  const equipo = k === "equipo" && deId(g.equipos, id(valores, k));
+  if (equipo && equipo.estado !== "Disponible")
+    return `${unirSi(equipo.estado, equipo.observacion)}. Con él no se confirma el parte.`;
   if (k !== "cantidad" && k !== "cantidadCorregida") return "";
   const material = porId(g.materiales).get(materialDe(g, valores));
   if (material) {

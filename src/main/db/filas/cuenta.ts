@@ -4,10 +4,17 @@ import type { BaseSql } from "./sqlite";
 
 const CUENTA = "cuenta";
 
-export const anotarCuenta = (db: ColaDb, usuario: string): void => db.anotarLocal(CUENTA, usuario);
-
 /** Con la que este equipo sincronizó la última vez. */
 export const cuentaDe = (db: ColaDb): string | null => db.getLocal(CUENTA);
+
+/** El rol que se conoce es de otra persona. */
+export const conOtraCuenta = (db: ColaDb, usuario: string): boolean =>
+  ![null, usuario].includes(cuentaDe(db));
+
+export function anotarCuenta(db: ColaDb, usuario: string): void {
+  if (conOtraCuenta(db, usuario)) db.anotarLocal("rol_nube", null);
+  db.anotarLocal(CUENTA, usuario);
+}
 
 /** Quien los escribió, si no es ese usuario. */
 export function otraCuentaConCambios(sql: BaseSql, usuario: string): string | null {

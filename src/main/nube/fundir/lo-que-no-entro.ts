@@ -1,7 +1,7 @@
 // Lo que alguien escribió y no queda: lo lee en Conflictos, aquí o en el equipo en que lo escribió.
 
 import { sustentadaPor } from "@marevia/shared/catalogo";
-import { conLoQueVio } from "@marevia/shared/nube/aprobado";
+import { conLoQueVio, estaAprobado, REVISADAS } from "@marevia/shared/nube/aprobado";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
@@ -9,11 +9,13 @@ import { parseHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
 import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
 import { comoSeLlama, leerCita } from "./nombres";
+import { juntasDe } from "./trenzar";
 
 const MOTIVO_SIN_FILA =
   "La fila que sustentaba ya no está. Si alguien la recupera, este archivo vuelve con ella; si no, adjúntelo en otra.";
 export const MOTIVO_REPUESTA =
   "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
+const MOTIVO_APROBADA = "Otra persona lo aprobó mientras tanto: quedó lo que aprobó.";
 const MOTIVO_CERRADO =
   "Otra persona ya había cerrado ese período, que queda como se presentó. Registre en el abierto lo que falte.";
 /** De un cierre que no quedó basta su fila. */
@@ -106,19 +108,32 @@ export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
     const { tbl, id, ganadas = [] } = queda;
     const perdidas = (queda.perdidas ?? []).filter(una => una !== "cant" || !medidos.has(claveFila(queda)));
     const hay = db.filaNube(tbl, id)!;
-    db.avisarReemplazadas(en.enNube(tbl, id)!, hay, ganadas);
+    db.avisarReemplazadas(en.enNube(tbl, id)!, hay, ganadas, porQueQueda(hay, ganadas));
     if (perdidas.length === 0) continue;
     const { mia, ahora } = en.suyas.get(claveFila(queda))!;
     const columnas = conLoQueVio(tbl, perdidas);
     const solo = (de: DatosSync) => Object.fromEntries(columnas.map(una => [una, de[una] ?? null]));
     const pierde = { ...abrir(tbl, hay.data), ...solo(abrir(tbl, mia.data)) };
     // La fila lleva el sello de lo de aquí que sí quedó.
-    const ganador = perdidas
-      .map(una => selloDe(hay, una))
-      .sort()
-      .at(-1)!;
-    anotar(en, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), ganador, MOTIVO_LO_ULTIMO);
+    const ganador = ultimoSello(hay, perdidas);
+    const motivo = porQueQueda(hay, perdidas);
+    anotar(en, { ...mia, id }, hay.data, conCitas(pierde, solo(ahora)), ganador, motivo);
   }
+}
+
+/** De lo que se ve de una vez cuenta todo: quien aprobó una cantidad no la escribió. */
+function ultimoSello(hay: FilaNube, columnas: readonly string[]): SelloHlc {
+  const juntas = juntasDe(hay.tbl);
+  const cuentan = columnas.some(una => juntas.includes(una)) ? [...columnas, ...juntas] : columnas;
+  return cuentan
+    .map(una => selloDe(hay, una))
+    .sort()
+    .at(-1)!;
+}
+
+function porQueQueda(hay: FilaNube, columnas: readonly string[]): string {
+  const loAprobo = estaAprobado(hay.data?.estado) && ultimoSello(hay, columnas) === selloDe(hay, "estado");
+  return loAprobo && hay.tbl in REVISADAS ? MOTIVO_APROBADA : MOTIVO_LO_ULTIMO;
 }
 
 /** Llega lo que se escribió en este equipo y aquí ya se había cambiado: un servidor que lo olvidó lo recibió de otro. */

@@ -11,6 +11,7 @@ import {
   elegirPlantilla,
   filaAsiento,
   plantillaDe,
+  porCompletar,
   type TextosAsiento,
   textoParaCopiar,
 } from "./asiento";
@@ -71,7 +72,12 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
     const guardado = await guardarEnTabla("bitacora", [fila], "Bitácora: borrador de asiento CDI");
     fijarGuardando(false);
     if (!guardado) return;
-    mostrarAviso("ok", `Borrador de asiento N° ${numero} agregado a la Bitácora.`);
+    const faltan = porCompletar(textos);
+    mostrarAviso(
+      faltan.length > 0 ? "aviso" : "ok",
+      `Borrador de asiento N° ${numero} agregado a la Bitácora.`,
+      faltan.length > 0 ? `Antes de presentarlo, complete ${faltan.join(", ")}.` : undefined,
+    );
     cerrar();
   };
 

@@ -49,6 +49,11 @@ export function elegirPlantilla(textos: TextosAsiento, clave: string): TextosAsi
   return elegida;
 }
 
+/** Lo que sigue entre corchetes, que solo sabe el residente. */
+export const porCompletar = (textos: TextosAsiento): string[] => [
+  ...new Set(GUIAS.flatMap(guia => textos[guia].match(/\[[^\]]+\]/g) ?? [])),
+];
+
 type Registro = Readonly<Pick<Fila<"bitacora">, "ref" | "asiento" | "resp" | "rol">>;
 
 export const asientoSiguiente = (filas: readonly Registro[]): number =>

@@ -13,7 +13,7 @@ import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { CAMPOS_RESERVA, camposMovimiento } from "../campos";
 import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
-import { faltaAntes, IrALoPrimero, permisoPara } from "../lo-primero";
+import { AvisoFalta, faltaAntes, IrALoPrimero, permisoPara } from "../lo-primero";
 import { cantidadGestion, montoAlmacen, montoGestion, referenciaCorrelativa } from "../rotulos";
 import { TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
@@ -49,6 +49,11 @@ const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): Col
 });
 
 const camposInicial = (g: Gestion["g"]) => camposMovimiento("Inicial", g);
+/** Nada se mueve sin un material y un almacén. */
+const camposTipo = (tipo: TipoMovimiento, g: Gestion["g"]) => [
+  ...camposInicial(g),
+  ...camposMovimiento(tipo, g),
+];
 
 // ——— Existencias ———
 
@@ -173,7 +178,8 @@ export function Movimientos({ gestion }: PropsGestion) {
             ? [almacen, destino].map(id => porId(g.almacenes).get(id)?.codigo).join(" → ")
             : rotuloRegistro(g, "almacenes", almacen),
       },
-      cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
+      // Si entró o salió lo dice su tipo.
+      cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, Math.abs(cantidad))),
       cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
       { titulo: "Documento", ancho: 100, campo: "documento" },
       columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 120),
@@ -188,7 +194,7 @@ export function Movimientos({ gestion }: PropsGestion) {
             <Boton
               key={tipo}
               variante={tipo === "Salida" ? "primario" : undefined}
-              {...permisoPara(gestion, [...camposInicial(g), ...camposMovimiento(tipo, g)], "movimiento")}
+              {...permisoPara(gestion, camposTipo(tipo, g), "movimiento")}
               onClick={() => abrirMovimiento(tipo)}
             >
               {rotulo}
@@ -196,6 +202,7 @@ export function Movimientos({ gestion }: PropsGestion) {
           ))}
         </Acciones>
       </div>
+      <AvisoFalta para="¿Una salida?" g={g} campos={camposTipo("Salida", g)} />
       <p className="bloque-nota">
         Los movimientos confirmados se conservan. Las correcciones quedan identificadas. Las recepciones se
         registran desde una orden aprobada en Órdenes de compra.
@@ -254,6 +261,7 @@ export function Reservas({ gestion }: PropsGestion) {
           + Reserva
         </Boton>
       </div>
+      <AvisoFalta g={g} campos={CAMPOS_RESERVA} />
       <TablaVentana rotulo="Reservas" columnas={columnas} filas={filas} vacio={VACIO} />
     </>
   );

@@ -1,5 +1,6 @@
 import { juntarListas } from "@marevia/shared/base/juntar-listas";
 import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
+import { DIAS_SEMANA } from "@marevia/shared/gestion/rotulos";
 import type { FormEvent } from "react";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
@@ -8,8 +9,6 @@ import { useRecordado } from "../../../nucleo/recordado";
 import { escritoPorOtro } from "../campos";
 import { DeOtro } from "../DeOtro";
 import type { PropsGestion } from "../gestion";
-
-const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
 
 const valoresDe = ({ inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 }: ConfigGestion) => ({
   inicio,
@@ -23,7 +22,7 @@ type Valores = ReturnType<typeof valoresDe>;
 
 const conDias = (valores: Valores) => ({
   ...valores,
-  laborables: DIAS.filter((_, dia) => valores.laborables.includes(dia)).join(", "),
+  laborables: DIAS_SEMANA.filter((_, dia) => valores.laborables.includes(dia)).join(", "),
 });
 
 /** Lo escrito, lo que decía el calendario al empezar y los feriados que había al escribir los suyos. */
@@ -83,7 +82,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
         </div>
         <fieldset className="ges-dias ancho">
           <legend>Días laborables</legend>
-          {DIAS.map((nombre, dia) => (
+          {DIAS_SEMANA.map((nombre, dia) => (
             <label key={nombre} className="marca-casilla">
               <input
                 type="checkbox"

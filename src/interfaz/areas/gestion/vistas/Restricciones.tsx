@@ -7,7 +7,9 @@ import { Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { cerrarConEvidencia } from "../acciones";
+import { CAMPOS_COLECCION } from "../campos";
 import type { Gestion, PropsGestion } from "../gestion";
+import { AvisoFalta, permisoPara } from "../lo-primero";
 import { hoyDe } from "./fecha-base";
 
 type Restriccion = RegistroG<"restricciones">;
@@ -93,8 +95,7 @@ function columnasDe(gestion: Gestion): readonly ColumnaTramos<Restriccion>[] {
 }
 
 export function MatrizRestricciones({ gestion }: PropsGestion) {
-  const { g, permite, abrirFormulario } = gestion;
-  const { disabled, title } = permite("guardar", "restricciones");
+  const { g, abrirFormulario } = gestion;
   const hoy = hoyDe(gestion);
   const [filtro, filtrar] = useState("Abiertas");
   const [categoria, clasificar] = useState("");
@@ -126,13 +127,13 @@ export function MatrizRestricciones({ gestion }: PropsGestion) {
         />
         <Boton
           variante="primario"
-          disabled={disabled || g.actividades.length === 0}
-          title={g.actividades.length === 0 ? "Registre primero una actividad." : title}
+          {...permisoPara(gestion, CAMPOS_COLECCION.restricciones, "guardar", "restricciones")}
           onClick={() => abrirFormulario("restricciones")}
         >
           + Registrar restricción
         </Boton>
       </div>
+      <AvisoFalta g={g} campos={CAMPOS_COLECCION.restricciones} />
       <div className="banda ges-categorias">
         {CATEGORIAS.map(nombre => {
           const n = abiertas.filter(({ tipo }) => tipo === nombre).length;

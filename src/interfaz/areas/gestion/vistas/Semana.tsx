@@ -3,7 +3,7 @@ import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { cumplido, ppc } from "@marevia/shared/gestion/modelo-lean";
 import { producidoCompromiso } from "@marevia/shared/gestion/modelo-partes";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
-import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
+import { DIAS_SEMANA, rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
@@ -18,8 +18,8 @@ import { hoyDe } from "./fecha-base";
 
 type Compromiso = RegistroG<"compromisos">;
 
-const DIAS = ["dom", "lun", "mar", "mié", "jue", "vie", "sáb"];
-const nombreDia = (fecha: string): string => DIAS[new Date(`${fecha}T12:00:00Z`).getUTCDay()]!;
+const nombreDia = (fecha: string): string =>
+  DIAS_SEMANA[new Date(`${fecha}T12:00:00Z`).getUTCDay()]!.toLowerCase();
 
 /** La última semana cerrada: es la que ya se puede juzgar. */
 const planInicial = ({ semanas }: Pick<DocumentoGestion, "semanas">): RegistroG<"semanas"> | undefined =>
