@@ -107,9 +107,7 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
       </p>
       {datos.cambiosSinAprobar && (
         <NotasAviso
-          avisos={[
-            `${datos.cambiosSinAprobar}. Guárdelo como versión y apruébela, o restaure en Programa la aprobada.`,
-          ]}
+          avisos={[`${datos.cambiosSinAprobar}. Guárdelo y apruébelo aquí, o restaure el aprobado.`]}
         />
       )}
       <GrillaTabla
