@@ -105,11 +105,10 @@ export function enlacesActividad(
     }
     if (!previa) {
       const escrita = leerEnlace(entrada);
-      if (escrita)
-        throw new ErrorUsuario(
-          `${codigo} depende de «${escrita.codigo}», y el cronograma no tiene una actividad con ese código.`,
-        );
-      throw new ErrorUsuario(`Predecesora inválida en ${codigo}. Ejemplo: A01:FC+2d, A02:CC-4h.`);
+      const falta = escrita
+        ? `${codigo} depende de «${escrita.codigo}», y el cronograma no tiene una actividad con ese código`
+        : `Predecesora inválida en ${codigo}`;
+      throw new ErrorUsuario(`${falta}. Ejemplo: A01:FC+2d, A02:CC-4h.`);
     }
     if (esResumen(a) || esResumen(previa)) {
       throw new ErrorUsuario(

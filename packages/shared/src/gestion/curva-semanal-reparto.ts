@@ -35,6 +35,22 @@ function diasActivosEnRango(
   return dias;
 }
 
+const habilesDe = ({ laborables }: ConfigGestion) =>
+  new Set(laborables?.length ? laborables : [1, 2, 3, 4, 5, 6]);
+
+/** Qué parte de lo que una actividad trabaja en esa semana cae hasta ese día. */
+export function parteHasta(
+  { inicio, fin }: FilaCronograma,
+  semana: Semana,
+  dia: string,
+  config: ConfigGestion,
+): number {
+  const [habiles, libres] = [habilesDe(config), new Set(config.feriados)];
+  const hasta = (ultimo: string) => diasActivosEnRango(inicio, fin, semana.inicio, ultimo, habiles, libres);
+  const dias = hasta(semana.fin);
+  return dia >= semana.fin || dias === 0 ? 1 : hasta(dia) / dias;
+}
+
 export interface Semana {
   inicio: string;
   fin: string;
@@ -55,9 +71,9 @@ export function semanasEntre(fechas: readonly string[]): Semana[] {
 }
 
 /** Reparte el peso de cada fila entre las semanas según los días que se trabaja en cada una. */
-export function repartidor(semanas: readonly Semana[], { laborables, feriados }: ConfigGestion) {
-  const habiles = new Set(laborables?.length ? laborables : [1, 2, 3, 4, 5, 6]);
-  const libres = new Set(feriados);
+export function repartidor(semanas: readonly Semana[], config: ConfigGestion) {
+  const habiles = habilesDe(config);
+  const libres = new Set(config.feriados);
   const enteras: number[] = [];
   const indiceDe = (fecha: string): number => Math.floor(diffDays(fecha, semanas[0]!.inicio) / 7);
   return ({ inicio, fin }: FilaCronograma, peso: number, sumarA: (i: number, peso: number) => void): void => {

@@ -24,6 +24,13 @@ function obraDeDosSemanas() {
   return { ...base, a, b, parte };
 }
 
+it("un día cualquiera se compara con lo previsto hasta él, y no con toda su semana", () => {
+  const { obra, a, parte } = obraDeDosSemanas();
+  parte(a, "2026-03-04", 5);
+  const alDia = (dia: string) => calcularCurvaSemanal(obra.g, dia).desvAlDiaPct;
+  expect(["2026-02-27", "2026-03-04", SABADO, "2026-03-10"].map(alDia)).toEqual([null, 0, -25, -41.67]);
+});
+
 it("pondera por contrato, suma partes y avances sin contarlos dos veces, y mide el atraso en semanas", () => {
   const { obra, a, parte } = obraDeDosSemanas();
   parte(a, "2026-03-04", 5);

@@ -11,6 +11,7 @@ import {
   type Montos,
   type PartidaDe,
   Produccion,
+  parteHasta,
   pesosPorMonto,
   porFecha,
   repartidor,
@@ -66,6 +67,8 @@ export interface ResultadoCurvaSemanal {
   readonly nombreLineaBase: string | null;
   /** De la semana del corte; -1 si la obra todavía no empieza. */
   readonly indiceCorte: number;
+  /** Lo hecho menos lo previsto hasta ese día, y no hasta el fin de su semana. */
+  readonly desvAlDiaPct: number | null;
   readonly semanas: readonly SemanaCurva[];
   readonly frentes: readonly FrenteCurva[];
   readonly paretoCausas: readonly CausaPareto[];
@@ -140,7 +143,7 @@ export function calcularCurvaSemanal(
   if (plan.length === 0) {
     return {
       ...{ ...comun, fuenteReal: "sin_datos", totalPeso: 0, tieneLineaBase: linea !== undefined },
-      ...{ indiceCorte: -1, semanas: [], frentes: [] },
+      ...{ indiceCorte: -1, desvAlDiaPct: null, semanas: [], frentes: [] },
     };
   }
   const semanas = semanasEntre([
@@ -152,11 +155,14 @@ export function calcularCurvaSemanal(
 
   const meta = semanas.map(() => 0);
   const metaAlCorte = plan.map(() => 0);
+  let metaAlDia = 0;
   plan.forEach((fila, n) => {
     if (!(pesos[n]! > 0)) return;
     repartir(fila, pesos[n]!, (i, peso) => {
       meta[i]! += peso;
       if (i <= indiceCorte) metaAlCorte[n]! += peso;
+      if (i < indiceCorte) metaAlDia += peso;
+      else if (i === indiceCorte) metaAlDia += peso * parteHasta(fila, semanas[i]!, corte, g.config);
     });
   });
 
@@ -196,8 +202,12 @@ export function calcularCurvaSemanal(
   }
   const deAvances = sumar(produccion.porSemana) > dePartes;
 
+  const pct = (peso: number) => Math.min(100, dosDecimales((peso / total) * 100));
+  const alDia = pct(sumar(produccion.porSemana)) - pct(metaAlDia);
+
   return {
     ...comun,
+    desvAlDiaPct: indiceCorte < 0 ? null : dosDecimales(alDia),
     fuenteReal: FUENTES[Number(dePartes > 0) + 2 * Number(deAvances)]!,
     totalPeso: dosDecimales(total),
     tieneLineaBase: base.length > 0,

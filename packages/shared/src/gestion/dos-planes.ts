@@ -13,7 +13,7 @@ export interface SegunPlan {
 export interface DosPlanes {
   /** El programa valorizado, al período de corte. */
   readonly contrato: SegunPlan | null;
-  /** El cronograma operativo, a la semana de corte. */
+  /** El cronograma operativo, a hoy. */
   readonly cronograma: SegunPlan | null;
 }
 

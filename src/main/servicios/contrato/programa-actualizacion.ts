@@ -6,6 +6,7 @@ import { aSoles } from "@marevia/shared/texto/moneda";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { base80De, estaBajo80, indicadores80, rotuloBase80 } from "./indicadores-80";
 import { dia } from "./observar";
+import { cambiosSinAprobar } from "./programa-en-uso";
 import { leerSnapshot, programaCongelado, versionesVigentes } from "./programa-versiones";
 
 interface PlazosActualizacion {
@@ -92,5 +93,6 @@ export function vistaVersiones(sesion: Lectura, r: ResultadoMotor) {
     base80,
     rotulo80: `${cita(proyecto, "RLGCP 207", "RLCE 203")} · base: ${rotuloBase80(base80)}${sinElegir}`,
     congelado: programaCongelado(proyecto),
+    cambiosSinAprobar: cambiosSinAprobar(sesion),
   };
 }

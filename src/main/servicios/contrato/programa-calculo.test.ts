@@ -96,6 +96,8 @@ it("las cuotas del pie suman la de lo acumulado y los meses suman la obra", () =
   expect(pie.ggM).toEqual([10.01, 10]);
   expect(pie.totM.reduce((a, b) => a + b, 0)).toBeCloseTo(pie.totalObra, 9);
   expect(pie.acumM.at(-1)).toBe(pie.totalObra);
+  const sinUtilidad = pieCaov([{ montos: [41_858.7] }], 1, { cd: 54_006, gg: 0, ut: 0, igv: null }, 0.18);
+  expect(sinUtilidad.igvM, "el impuesto no espera a que el contrato esté completo").toEqual([7534.57]);
   expect(pieCaov([], 1, { cd: 0, gg: 0, ut: 0, igv: 0 }, 0)).toMatchObject({ totalObra: 0, ggR: 0 });
 });
 

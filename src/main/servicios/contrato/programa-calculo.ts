@@ -112,7 +112,7 @@ export function pieCaov(
   const [ggR, utR] = cd === 0 ? [0, 0] : [gg / cd, ut / cd];
   // La suma de los pies de cada subpresupuesto puede separarse un céntimo de la tasa.
   const sub = importeVisible(cd + gg + ut);
-  const igvR = sub === 0 || importeVisible(sub * tasaIgv) === igv ? tasaIgv : igv / sub;
+  const igvR = sub === 0 || igv === null || importeVisible(sub * tasaIgv) === igv ? tasaIgv : igv / sub;
   const sumar = (...partes: readonly (readonly number[])[]): number[] =>
     partes[0]!.map((_, i) => sumaVisible(partes.map(parte => parte[i]!)));
   const cdM = Array.from({ length: np }, (_, i) => sumaVisible(filas.map(({ montos }) => montos[i] ?? 0)));
@@ -146,12 +146,13 @@ export interface BasesCaov {
   cd: number;
   gg: number;
   ut: number;
-  igv: number;
+  /** Nulo mientras al contrato le falten gastos generales o utilidad. */
+  igv: number | null;
 }
 
 export const basesDelContrato = ({ presupuesto: { vigente } }: ResultadoMotor): BasesCaov => {
   const monto = (clave: keyof BasesCaov) => numero(vigente[clave]) ?? 0;
-  return { cd: monto("cd"), gg: monto("gg"), ut: monto("ut"), igv: monto("igv") };
+  return { cd: monto("cd"), gg: monto("gg"), ut: monto("ut"), igv: numero(vigente.igv) };
 };
 
 /** Las de cada subpresupuesto y adicional: las de sus partidas, cada una con sus tasas. */
@@ -175,10 +176,11 @@ export function basesDePartes(
   const obra = basesDelContrato(r);
   const { pieMotor, sumaPies } = resumenSubpresupuestos(sesion, r);
   const repartir = (campo: "gg" | "ut" | "igv", montos: readonly number[]): number[] => {
-    const difiere = Math.abs(montos.reduce((suma, monto) => suma + monto, 0) - obra[campo]);
+    const total = obra[campo] ?? 0;
+    const difiere = Math.abs(montos.reduce((suma, monto) => suma + monto, 0) - total);
     // Si están todas, suman lo de la obra al céntimo, como en el presupuesto.
     return !sumaPies && difiere < UN_CENTIMO * partes.length
-      ? repartirConSigno(obra[campo], montos)
+      ? repartirConSigno(total, montos)
       : montos.map(importeVisible);
   };
   const [gg, ut] = (["gg", "ut"] as const).map(campo =>

@@ -37,8 +37,12 @@ export function nombreDelPrograma(sesion: Lectura, detalle = (_: VersionPrograma
   const version = versionEnUso(sesion);
   return version
     ? `${version.cod} · ${version.tipo}${detalle(version)}`
-    : "Programa vigente sin versión aprobada registrada";
+    : cambiosSinAprobar(sesion) || "Programa vigente sin versión aprobada registrada";
 }
+
+/** Vacío si el programa de hoy es el aprobado, o si no hay ninguno. */
+export const cambiosSinAprobar = (sesion: Lectura): string =>
+  versionesVigentes(sesion).vigente && !versionEnUso(sesion) ? programaComparado(sesion) : "";
 
 /** Con qué se compara lo valorizado, en pocas palabras. */
 export function programaComparado(sesion: Lectura): string {

@@ -3,13 +3,14 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/base/round";
 import { calcularCurvaSemanal } from "@marevia/shared/gestion/curva-semanal";
 import type { DosPlanes, SegunPlan } from "@marevia/shared/gestion/dos-planes";
+import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import type { ObraSesion } from "../../db/sesion";
 import { numero } from "../filas";
 import { memoriaDe } from "./memoria";
 import { leerGestion } from "./servicio";
-import { avancesContrato, fechaCorteSemanalDe, montosPartida } from "./vista";
+import { avancesContrato, contextoDemo, montosPartida } from "./vista";
 
-function segunCronograma(sesion: ObraSesion, r: ResultadoMotor): SegunPlan | null {
+function segunCronograma(sesion: ObraSesion): SegunPlan | null {
   let g: ReturnType<typeof leerGestion>;
   try {
     g = leerGestion(sesion);
@@ -18,14 +19,14 @@ function segunCronograma(sesion: ObraSesion, r: ResultadoMotor): SegunPlan | nul
     return null;
   }
   if (g.actividades.length === 0) return null;
-  const corte = fechaCorteSemanalDe(sesion, r);
+  // El período en curso termina después: hasta entonces nadie sabe cómo irá.
+  const corte = contextoDemo(sesion.db.sql)?.fecha ?? hoyGestion();
   const [montos, avances] = [montosPartida(sesion), avancesContrato(sesion, g)];
   return memoriaDe(sesion.db).etapa(
     "segunCronograma",
     [g, corte, montos, avances],
     () => {
-      const { semanas, indiceCorte } = calcularCurvaSemanal(g, corte, montos, avances);
-      const puntos = semanas[indiceCorte]?.desvPtsPct ?? null;
+      const { desvAlDiaPct: puntos } = calcularCurvaSemanal(g, corte, montos, avances);
       return puntos === null ? null : { puntos, al: corte };
     },
     1,
@@ -49,5 +50,5 @@ export function segunContrato(r: ResultadoMotor): SegunPlan | null {
 
 export const dosPlanes = (sesion: ObraSesion, r: ResultadoMotor): DosPlanes => ({
   contrato: segunContrato(r),
-  cronograma: seComparan(r) ? segunCronograma(sesion, r) : null,
+  cronograma: seComparan(r) ? segunCronograma(sesion) : null,
 });

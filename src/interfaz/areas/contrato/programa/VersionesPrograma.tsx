@@ -8,6 +8,7 @@ import { Boton } from "../../../kit/Boton";
 import { SeparadorCabecera } from "../../../kit/CabeceraPantalla";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { operarConConfirmacion } from "../../../kit/dialogos";
+import { NotasAviso } from "../../../kit/NotasAviso";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import { mostrarAviso } from "../../../nucleo/avisos";
@@ -104,6 +105,11 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
         reprogramado; no se usa para el reajuste ni para las ampliaciones, ni se restaura como vigente. Una
         versión aprobada no se edita. {datos.plazos.texto}
       </p>
+      {datos.cambiosSinAprobar && (
+        <NotasAviso
+          avisos={[`${datos.cambiosSinAprobar}. Guárdelo y apruébelo aquí, o restaure el aprobado.`]}
+        />
+      )}
       <GrillaTabla
         id="programa-versiones"
         tabla="programa_version"

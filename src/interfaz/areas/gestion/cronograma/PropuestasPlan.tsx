@@ -1,3 +1,4 @@
+import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { Respuestas } from "../../../../respuestas";
@@ -195,6 +196,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
 
   const { datos: programa } = useVista("programa");
   const sinActualizar = programa !== null && exigeActualizar(programa);
+  const aprobada = programa?.versiones.find(version => version.vigente && !esAcelerado(version));
   const alAbrir = useRef(generar);
   // Empezada la actualización, la propuesta de antes ya no vale.
   // biome-ignore lint/correctness/useExhaustiveDependencies: también al cambiar si hace falta.
@@ -273,6 +275,12 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
             operación puede deshacerse desde Programación valorizada. No se generan compras ni movimientos de
             almacén.
           </p>
+          {aprobada && (
+            <p>
+              El programa aprobado ({aprobada.cod}) queda en Versiones del programa. El de la propuesta se
+              guarda y se aprueba después como otra versión.
+            </p>
+          )}
         </section>
       )}
       {propuesta && (
