@@ -23,10 +23,10 @@ interface PropsLineasImporte<L> {
 
 /** Términos y valores para la lista de definiciones de quien las pide. */
 export const LineasImporte = <L extends LineaImporte>(props: PropsLineasImporte<L>) =>
-  props.lineas.map(linea => {
+  props.lineas.map((linea, i) => {
     const clase = linea.neto ? "linea-neto" : undefined;
     return (
-      <Fragment key={linea.clave}>
+      <Fragment key={i}>
         <dt className={clase}>{props.rotulo?.(linea) ?? linea.rotulo}</dt>
         <dd className={clase} {...{ [props.atributo]: linea.clave }}>
           <CeldaNumero
