@@ -23,10 +23,10 @@ interface PropsLineasImporte<L> {
 
 /** Términos y valores para la lista de definiciones de quien las pide. */
 export const LineasImporte = <L extends LineaImporte>(props: PropsLineasImporte<L>) =>
-  props.lineas.map((linea, i) => {
+  props.lineas.map(linea => {
     const clase = linea.neto ? "linea-neto" : undefined;
     return (
-      <Fragment key={i}>
+      <Fragment key={linea.clave + linea.rotulo}>
         <dt className={clase}>{props.rotulo?.(linea) ?? linea.rotulo}</dt>
         <dd className={clase} {...{ [props.atributo]: linea.clave }}>
           <CeldaNumero

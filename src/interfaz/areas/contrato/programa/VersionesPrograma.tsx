@@ -35,10 +35,15 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
     const pedido = await pedirVersionPrograma(tipo, hayCerrados(datos));
     if (pedido) await operar(pedido);
   };
-  const conElegida = (pedir: (version: FilaGrilla) => object) => () => {
-    const elegida = grilla.current?.filasSeleccionadas()[0] ?? unica(datos.versiones);
-    if (!elegida) return mostrarAviso("aviso", "Seleccione una versión.");
-    return operar(pedir(elegida));
+  const elegida = (): FilaGrilla | undefined =>
+    grilla.current?.filasSeleccionadas()[0] ?? unica(datos.versiones);
+  const con = (version: FilaGrilla | undefined, pedir: (version: FilaGrilla) => object) =>
+    version ? operar(pedir(version)) : mostrarAviso("aviso", "Seleccione una versión.");
+  /** Con una aprobada elegida, o ninguna, es la que se acaba de guardar. */
+  const porAprobar = () => {
+    const version = elegida();
+    const borrador = unica(datos.versiones.filter(({ estado }) => estado === "Borrador"));
+    return !version || version.estado === "Aprobada" ? (borrador ?? version) : version;
   };
 
   return (
@@ -58,7 +63,9 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
             chico
             disabled={!versiona}
             title={versiona ? undefined : SIN_PERMISO}
-            onClick={conElegida(({ id, f_aprobacion }) => ({ op: "aprobar", id, fecha: f_aprobacion }))}
+            onClick={() =>
+              con(porAprobar(), ({ id, f_aprobacion }) => ({ op: "aprobar", id, fecha: f_aprobacion }))
+            }
           >
             Aprobar
           </Boton>
@@ -66,7 +73,7 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
             chico
             disabled={!programa}
             title={programa ? undefined : SIN_PERMISO}
-            onClick={conElegida(({ id }) => ({ op: "restaurar", id }))}
+            onClick={() => con(elegida(), ({ id }) => ({ op: "restaurar", id }))}
           >
             Restaurar en Programa
           </Boton>

@@ -27,6 +27,8 @@ export function caratulaValorizacion(
   const periodo = n === null ? undefined : calendario[n - 1];
   const inicio = fechaPe(periodo?.ini);
   const fechas = inicio && `${inicio} al ${fechaPe(periodo!.fin)}`;
+  // Un mes cerrado se imprime siempre con el contrato que tenía.
+  const vigente = `vigente ${periodo?.estado === "Cerrado" ? "al cierre del período" : "a la fecha de impresión"}`;
   const dias = (plazo: unknown) => String(numero(plazo) || "—");
   const fecha = texto(p.contrato_fecha) && ` del ${fechaPe(p.contrato_fecha)}`;
   const colegiatura = siglaColegiatura();
@@ -45,17 +47,14 @@ export function caratulaValorizacion(
       ["Régimen · sistema · modalidad", [regimen, sistema, modalidad].map(texto).filter(Boolean).join(" · ")],
       ["Moneda", fichaMoneda(p)],
       [
-        "Monto contratado / vigente a la fecha de impresión (con IGV)",
+        `Monto contratado / ${vigente} (con IGV)`,
         `${n4(montoContratado(sesion, r))} / ${n4(presupuesto.vigente.tot)}`,
       ],
       [
-        "Entrega del terreno · inicio · término vigente a la fecha de impresión",
+        `Entrega del terreno · inicio · término ${vigente}`,
         `${fechaPe(p.entrega_terreno) || "—"} · ${fechaPe(p.inicio)} · ${fechaPe(config.fin)}`,
       ],
-      [
-        "Plazo original / vigente a la fecha de impresión",
-        `${dias(p.plazo_orig)} / ${dias(p.plazo)} días calendario`,
-      ],
+      [`Plazo original / ${vigente}`, `${dias(p.plazo_orig)} / ${dias(p.plazo)} días calendario`],
       ...filaSuspension(sesion),
       ["Valorización", `N° ${n ?? "—"} · ${queReune}`],
       ["Período", fechas ? `del ${fechas} (${periodo!.mes})` : o(periodo?.mes)],
