@@ -1,6 +1,6 @@
 // Las versiones congeladas del programa y el avance frente a la vigente.
 
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { Acciones } from "../../../kit/Acciones";
 import { Bloque } from "../../../kit/Bloque";
@@ -30,20 +30,22 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
   const programa = usePermisoEdicion("programa");
   const [tipo, elegirTipo] = useState("Contractual");
   const grilla = useRef<ApiGrilla>(null);
+  // La recién guardada es la que sigue por aprobar, aunque antes se eligiera otra.
+  const ultima = datos.versiones.at(-1)?.id;
+  const conocida = useRef(ultima);
+  useEffect(() => {
+    if (ultima && ultima !== conocida.current) grilla.current?.elegir(ultima);
+    conocida.current = ultima;
+  }, [ultima]);
 
   const guardar = async () => {
     const pedido = await pedirVersionPrograma(tipo, hayCerrados(datos));
     if (pedido) await operar(pedido);
   };
-  const elegida = (): FilaGrilla | undefined =>
-    grilla.current?.filasSeleccionadas()[0] ?? unica(datos.versiones);
-  const con = (version: FilaGrilla | undefined, pedir: (version: FilaGrilla) => object) =>
-    version ? operar(pedir(version)) : mostrarAviso("aviso", "Seleccione una versión.");
-  /** Con una aprobada elegida, o ninguna, es la que se acaba de guardar. */
-  const porAprobar = () => {
-    const version = elegida();
-    const borrador = unica(datos.versiones.filter(({ estado }) => estado === "Borrador"));
-    return !version || version.estado === "Aprobada" ? (borrador ?? version) : version;
+  const conElegida = (pedir: (version: FilaGrilla) => object) => () => {
+    const elegida = grilla.current?.filasSeleccionadas()[0] ?? unica(datos.versiones);
+    if (!elegida) return mostrarAviso("aviso", "Seleccione una versión.");
+    return operar(pedir(elegida));
   };
 
   return (
@@ -63,9 +65,7 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
             chico
             disabled={!versiona}
             title={versiona ? undefined : SIN_PERMISO}
-            onClick={() =>
-              con(porAprobar(), ({ id, f_aprobacion }) => ({ op: "aprobar", id, fecha: f_aprobacion }))
-            }
+            onClick={conElegida(({ id, f_aprobacion }) => ({ op: "aprobar", id, fecha: f_aprobacion }))}
           >
             Aprobar
           </Boton>
@@ -73,7 +73,7 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
             chico
             disabled={!programa}
             title={programa ? undefined : SIN_PERMISO}
-            onClick={() => con(elegida(), ({ id }) => ({ op: "restaurar", id }))}
+            onClick={conElegida(({ id }) => ({ op: "restaurar", id }))}
           >
             Restaurar en Programa
           </Boton>
