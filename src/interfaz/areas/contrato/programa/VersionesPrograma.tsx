@@ -39,11 +39,11 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
     grilla.current?.filasSeleccionadas()[0] ?? unica(datos.versiones);
   const con = (version: FilaGrilla | undefined, pedir: (version: FilaGrilla) => object) =>
     version ? operar(pedir(version)) : mostrarAviso("aviso", "Seleccione una versión.");
-  /** Con una aprobada elegida, o ninguna, es la que se acaba de guardar. */
+  /** Si la elegida ya se aprobó, es la que se acaba de guardar. */
   const porAprobar = () => {
+    const borradores = datos.versiones.filter(({ estado }) => estado === "Borrador");
     const version = elegida();
-    const borrador = unica(datos.versiones.filter(({ estado }) => estado === "Borrador"));
-    return !version || version.estado === "Aprobada" ? (borrador ?? version) : version;
+    return borradores.find(({ id }) => id === version?.id) ?? unica(borradores) ?? version;
   };
 
   return (
