@@ -176,6 +176,20 @@ it("con el teclado no se llega a una celda que la página dejó fuera de la vist
   expect(await u.leer(tapada)).toBe(false);
 });
 
+it("«Aprobar» es de la versión del programa recién guardada, aunque antes se eligiera otra", async () => {
+  await u.ir("Programación valorizada");
+  await u.celda("programa", "01.01.01", "ini");
+  await u.clic("Guardar como versión");
+  await u.celda("programa-versiones", "V1", "tipo");
+  await u.clic("Guardar como versión");
+  await expect
+    .poll(() => u.leer(`document.querySelector('[data-grid="programa-versiones"] .gr-activa').innerText`))
+    .toBe("V2");
+  await u.clic("Aprobar");
+  await u.ve("Se aprueba la versión V2");
+  await u.clic("Cancelar");
+});
+
 it("un PDF pregunta primero dónde, dice que se prepara y termina en su carpeta", async () => {
   await u.ir("Presupuesto");
   await u.clic("PDF");

@@ -459,10 +459,15 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.alFiltrar();
   }
 
+  elegir(buscada: string): void {
+    const fila = this.posicion(buscada);
+    if (fila >= 0) this.seleccionar(unaCelda({ fila, col: 0 }));
+  }
+
   irAFila(buscada: string): void {
     const fila = this.posicion(buscada);
     if (fila < 0) return;
-    this.seleccionar(unaCelda({ fila, col: 0 }));
+    this.elegir(buscada);
     this.widget.centrar(fila);
     this.enfocar();
   }

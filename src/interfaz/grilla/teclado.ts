@@ -57,6 +57,8 @@ function desplazar(control: ControlGrilla, evento: KeyboardEvent, conCtrl: boole
   const foco = hasta(control, evento.shiftKey ? rango.foco : rango.ancla, evento.key, conCtrl);
   control.seleccionar({ ancla: evento.shiftKey ? rango.ancla : foco, foco });
   control.widget.asomar(foco);
+  // La primera columna está fija: se ve aunque la hoja siga corrida.
+  if (evento.key === "Home") control.scrollX(0);
 }
 
 function elegirTodo(control: ControlGrilla) {

@@ -72,6 +72,8 @@ export interface ApiGrilla {
   buscar(texto: string): void;
   enfocar(): void;
   scrollX(posicion: number): void;
+  /** Sin mover el foco de donde se está trabajando. */
+  elegir(id: string): void;
   irAFila(id: string): void;
 }
 

@@ -26,7 +26,7 @@ export const LineasImporte = <L extends LineaImporte>(props: PropsLineasImporte<
   props.lineas.map(linea => {
     const clase = linea.neto ? "linea-neto" : undefined;
     return (
-      <Fragment key={linea.clave}>
+      <Fragment key={linea.clave + linea.rotulo}>
         <dt className={clase}>{props.rotulo?.(linea) ?? linea.rotulo}</dt>
         <dd className={clase} {...{ [props.atributo]: linea.clave }}>
           <CeldaNumero

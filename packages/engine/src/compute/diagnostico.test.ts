@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { EntradaParcial, FilaCal } from "../tipos";
+import type { EntradaParcial, FilaCal, FormulaAdicional } from "../tipos";
 import { NAE } from "../util/xl";
 import { avance, OBRA, obraValorizada, partida } from "./control/obra-de-prueba";
 import { diagnosticoPeriodo } from "./diagnostico";
@@ -65,6 +65,16 @@ describe("diagnóstico de un período", () => {
     );
     expect(diagnosticar(filas, 2, { ...REAJUSTE, version_calculo: "1" }, otros)?.causas).toEqual([
       "falta el índice de Feb-24 del monomio 2 → Reajuste",
+    ]);
+  });
+
+  it("nombra la fórmula propia que tiene observaciones", () => {
+    const indices = tabla([1, 2].map(num => ({ num, per: 1, valor: 101 })));
+    const entrada = { proyecto: proyecto({ ...OBRA, ...REAJUSTE }), reajusteMonomios: MONOMIOS };
+    const { ctx, obra } = obraValorizada({ ...entrada, reajusteIndices: indices }, [{ reaj: NAE }]);
+    const propia = { key: "AD-01", rj: { ...obra.reajuste, estado: "Revisar monomios" } } as FormulaAdicional;
+    expect(diagnosticoPeriodo(ctx, { ...obra, formulasAd: [propia] }, 1)?.causas).toEqual([
+      "la fórmula del adicional AD-01 tiene observaciones (Revisar monomios) → Reajuste",
     ]);
   });
 

@@ -124,7 +124,12 @@ function causasDeK(ctx: Ctx, { reajuste: rj, formulasAd }: Datos, n: number): st
   } else if (estado !== "OK") {
     causas.push(`la fórmula de reajuste tiene observaciones (${estado}) → Reajuste`);
   } else faltan(rj, "");
-  for (const f of formulasAd) faltan(f.rj, ` de ${nombreFormula(f.key)}`);
+  for (const { key, rj: propio } of formulasAd) {
+    const observada = oTxt(propio.estado);
+    if (startsRevisar(observada))
+      causas.push(`${nombreFormula(key)} tiene observaciones (${observada}) → Reajuste`);
+    else faltan(propio, ` de ${nombreFormula(key)}`);
+  }
   return causas;
 }
 

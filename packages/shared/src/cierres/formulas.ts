@@ -4,7 +4,8 @@ import { memorizar } from "../base/memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../base/tipos";
 import { periodosQueUsaron } from "./bases";
 import { camposCambiados, difierenNum, enteroDe } from "./comparar";
-import { periodosConIndicesFijos } from "./indices";
+import { siCompleta } from "./completas";
+import { monomiosDe, periodosConIndicesFijos, tieneMonomio } from "./indices";
 import { formulaDe, subpresupuestosPorClave } from "./partidas";
 import { enEstadoCerrado, rechazoContrato } from "./politica";
 
@@ -150,15 +151,14 @@ export function reglaIuConCierres(
 
 /** Un índice sin su monomio deja sin K a todos los períodos: ningún permiso lo admite. */
 export function reglaIndiceSinMonomio(lector: LectorObra, cambios: readonly CambioFila[]): void {
-  for (const { antes, despues } of cambios) {
+  for (const cambio of cambios) {
+    const [antes, despues] = [cambio.antes, cambio.despues].map(f => siCompleta("reajuste_indice", f));
     if (!despues) continue;
     const formula = claveFormula(despues.formula);
     const nuevo = !antes || difierenNum(antes.num, despues.num) || claveFormula(antes.formula) !== formula;
-    if (!nuevo || !formulasUsadas(lector).has(formula)) continue;
-    const tieneMonomio = lector
-      .listar("reajuste_monomio")
-      .some(m => claveFormula(m.formula) === formula && !difierenNum(m.num, despues.num));
-    if (tieneMonomio) continue;
+    // Los de una fórmula que nadie escribió todavía la esperan.
+    const enUso = formulasUsadas(lector).has(formula) || monomiosDe(lector, formula).length > 0;
+    if (!nuevo || !enUso || tieneMonomio(lector, despues)) continue;
     throw rechazoContrato(
       `La fórmula ${texto(despues.formula) || "del contrato"} no tiene el monomio ${texto(despues.num)}: un índice sin su monomio deja la hoja de Reajuste en «Revisar» y sin K todos los períodos, también los cerrados. Revise el N° del monomio.`,
     );

@@ -58,6 +58,15 @@ const IDENTIDAD = ["per", "num", "formula"];
 const mismaIdentidad = (a: FilaObra, b: FilaObra): boolean =>
   !difierenNum(a.per, b.per) && !difierenNum(a.num, b.num) && clave(a.formula) === clave(b.formula);
 
+/** Una fórmula tiene siempre ocho filas: las vacías no son monomios. */
+export const monomiosDe = (lector: LectorObra, formula: unknown): FilaObra[] =>
+  lector
+    .listar("reajuste_monomio")
+    .filter(m => clave(m.formula) === clave(formula) && !(vacio(m.elem) && vacio(m.iu)));
+
+export const tieneMonomio = (lector: LectorObra, { num, formula }: FilaObra): boolean =>
+  monomiosDe(lector, formula).some(m => !difierenNum(m.num, num));
+
 /** Índices (`reajuste_indice`) y tipos (`reajuste_tipo`) de los períodos cerrados. */
 export function reglaIndicesCerrados(
   lector: LectorObra,
@@ -71,11 +80,11 @@ export function reglaIndicesCerrados(
   const previo = tabla === "reajuste_tipo" ? conCambios(tipos, cambios, "antes") : tipos;
   const fijos = periodosConIndicesFijos(lector, previo);
   const conTipo = tiposIndiceCerrados(lector, previo);
-  // Un índice que se escribió después del cierre se corrige como si fuera nuevo.
+  // El que se escribió después del cierre, o no es de ningún monomio, se corrige como si fuera nuevo.
   const usada = (fila: FilaObra | null): FilaObra | null => {
     const per = enteroDe(fila?.per) ?? 0;
-    const posterior = tabla === "reajuste_indice" && cerrados.has(per);
-    return posterior && fueUsado(lector, tabla, fila!.id, { per }) === false ? null : fila;
+    if (!fila || tabla !== "reajuste_indice" || !cerrados.has(per)) return fila;
+    return fueUsado(lector, tabla, fila.id, { per }) === false || !tieneMonomio(lector, fila) ? null : fila;
   };
   for (const { tbl, id, ...filas } of cambios) {
     const despues = siCompleta(tabla, filas.despues);

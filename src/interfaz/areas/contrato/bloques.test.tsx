@@ -36,8 +36,7 @@ it.each([
     { diferencia: 0.02 },
     ["est-rev", "Diferencia 0.02"],
   ],
-  ["sin sus gastos", { calculado: null, diferencia: null }, ["Registre en Proyecto los GG fijos"]],
-  ["sin su monto", { monto: null, diferencia: null }, ["Registre en Proyecto el monto ofertado"]],
+  ["lo que falta para compararla", { diferencia: null, falta: "Falta su monto" }, ["Falta su monto"]],
 ])("la oferta con %s", (_, cambio, textos) => {
   const html = oferta(cambio);
   for (const texto of textos) expect(html).toContain(texto);

@@ -155,6 +155,14 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
       : eliminarPartidas(seleccionadas());
   };
 
+  // Con contrato, el que no tiene partidas es el de un adicional recién creado: las espera.
+  const porLlenar =
+    cabecera.listas.contrato.length > 0
+      ? subpresupuestos.findLast(
+          suyo => !filas.some(f => esPartida(f) && mayusculas(f.subp) === mayusculas(suyo.cod)),
+        )
+      : undefined;
+
   const pedida = useMemo(() => filaPedida(params, filas), [params, filas]);
   return (
     <>
@@ -227,7 +235,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
         listas={cabecera.listas}
         cod={cod}
         subp={filtro}
-        subpElegido={fila?.subp ?? ""}
+        subpElegido={porLlenar?.cod ?? fila?.subp ?? ""}
         alGuardarPartida={alCrear}
       />
       <DialogoImportarS10 abierto={previaS10} modo="enObra" onCerrar={() => fijarPreviaS10(null)} />

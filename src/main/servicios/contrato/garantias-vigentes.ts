@@ -13,6 +13,10 @@ export type GarantiaVigente = Readonly<Fila<"garantias">> & {
 };
 type Renovacion = Readonly<Fila<"garantia_renov">>;
 
+const TERMINADAS: readonly unknown[] = ["Devuelta", "Ejecutada", "Renovada"];
+export const esVigente = ({ estado }: Pick<Fila<"garantias">, "estado">): boolean =>
+  !TERMINADAS.includes(estado);
+
 const porFecha = (a: Renovacion, b: Renovacion): number => {
   const [x, y] = [a, b].map(({ fecha, vence }) => `${texto(fecha)}|${texto(vence)}`) as [string, string];
   return x < y ? -1 : Number(x > y);
@@ -24,8 +28,12 @@ const renovadas = memorizar(
     renovaciones: readonly Renovacion[],
   ): readonly GarantiaVigente[] => {
     const porNumero = agruparPor(renovaciones, ({ garantia }) => clave(garantia));
-    return garantias.map(garantia => {
+    return garantias.map((garantia, i) => {
       const numero = clave(garantia.numero);
+      // Una carta nueva que la renueva ocupa su lugar: las dos juntas no cubren el doble.
+      const reemplazada =
+        numero !== "" &&
+        garantias.slice(i + 1).some(g => clave(g.renueva) === numero && g.monto !== null && esFecha(g.vence));
       const suyas = numero === "" ? [] : (porNumero.get(numero) ?? []);
       const ultima = suyas.toSorted(porFecha).at(-1);
       // A medias, no renueva nada.
@@ -33,6 +41,7 @@ const renovadas = memorizar(
       return {
         ...garantia,
         ...(vale && { monto: ultima.monto, vence: ultima.vence }),
+        ...(reemplazada && esVigente(garantia) && { estado: "Renovada" }),
         renovaciones: suyas.length,
         renovada: vale,
       };
@@ -42,7 +51,3 @@ const renovadas = memorizar(
 
 export const garantiasVigentes = ({ db }: Lectura): readonly GarantiaVigente[] =>
   renovadas(db.listado("garantias"), db.listado("garantia_renov"));
-
-const TERMINADAS: readonly unknown[] = ["Devuelta", "Ejecutada", "Renovada"];
-export const esVigente = ({ estado }: Pick<GarantiaVigente, "estado">): boolean =>
-  !TERMINADAS.includes(estado);

@@ -191,6 +191,39 @@ describe("el fiel cumplimiento", () => {
     expect(vistaGarantias(s, resultado(), HOY).renovaciones[0]!.est).toContain("N° G-11");
   });
 
+  it.each([
+    ["con otro número", "G-2"],
+    ["con el mismo número", "G-1"],
+  ])("una carta nueva %s ocupa el lugar de la que renueva", (_, numero) => {
+    const carta = {
+      tipo: "Fiel cumplimiento",
+      forma: "Carta fianza",
+      estado: "Vigente",
+      vence: "2026-12-31",
+    };
+    const nueva = { ...carta, numero, renueva: "g-1" };
+    const filas = (monto: number | null) =>
+      estadoGarantias(
+        obra(
+          {},
+          {
+            garantias: [
+              { ...carta, numero: "G-1", monto: 100_000 },
+              { ...nueva, monto },
+            ],
+          },
+        ),
+        resultado(),
+        HOY,
+      ).map(({ estado, diferencia }) => [estado, diferencia]);
+    expect(filas(60_000)).toEqual([
+      ["Renovada", null],
+      ["Vigente", -40_000],
+    ]);
+    // Mientras no diga por cuánto, no renueva nada.
+    expect(filas(null)[0]).toEqual(["Vigente", 0]);
+  });
+
   it("suma las cartas vigentes y lo retenido sin devolver", () => {
     const s = obra(
       { ret: 0.1, ret_modo: "Garantía prorrateada (Ley 32069)" },

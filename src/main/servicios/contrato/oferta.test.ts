@@ -46,11 +46,16 @@ describe("la oferta frente a la cuantía", () => {
   });
 
   it("el contrato recalculado solo se compara cuando la oferta registró sus gastos", () => {
-    const s = obra({ oferta_monto: 1000 });
-    escribir(s, "contrato", { cod: "A" });
+    const s = obra({});
     const estadoHoy = () => estadoOferta(s, resultadoDePrueba({ presupuesto: { original: { tot: 1357 } } }));
-    expect(estadoHoy().calculado).toBeNull();
+    const falta = (texto: string) =>
+      expect(estadoHoy()).toMatchObject({ diferencia: null, falta: expect.stringContaining(texto) });
+    falta("Registre en Proyecto los GG fijos");
     escribir(s, "proyecto", { id: "proyecto", oferta_ggf: 100 });
+    falta("al aprobar el contrato");
+    escribir(s, "contrato", { cod: "A" });
+    falta("Registre en Proyecto el monto ofertado");
+    escribir(s, "proyecto", { id: "proyecto", oferta_monto: 1000 });
     expect(estadoHoy()).toMatchObject({ calculado: 1357, diferencia: 357 });
   });
 });

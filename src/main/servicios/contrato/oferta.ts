@@ -46,6 +46,8 @@ export interface EstadoOferta {
   /** El contrato original con las tasas de la oferta. */
   calculado: number | null;
   diferencia: number | null;
+  /** Lo que hay que hacer para compararlo con la oferta. */
+  falta: string;
   rango: string;
   cita: string;
 }
@@ -69,6 +71,12 @@ function situacion(monto: number | null, limites: { min: number; max: number } |
   return monto >= limites.min - TOLERANCIA && monto <= limites.max + TOLERANCIA ? "Dentro" : "Fuera";
 }
 
+function faltaParaComparar(conGastos: boolean, contratado: boolean, monto: number | null): string {
+  if (!conGastos) return "Registre en Proyecto los GG fijos y variables y la utilidad de la oferta";
+  if (!contratado) return "Se calcula al aprobar el contrato";
+  return monto === null ? "Registre en Proyecto el monto ofertado" : "";
+}
+
 export const estadoOferta = porResultado((sesion: Lectura, r: ResultadoMotor): EstadoOferta => {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const regla = reglaOferta(proyecto, proyecto.oferta_metodo);
@@ -81,7 +89,8 @@ export const estadoOferta = porResultado((sesion: Lectura, r: ResultadoMotor): E
   const limites =
     regla.aplica && cuantia !== null ? limitesOferta(cuantia, metodo, regla.rango ?? RANGO) : null;
   const conGastos = (numero(proyecto.oferta_ggf) ?? numero(proyecto.oferta_ggv)) !== null;
-  const calculado = conGastos && conContrato(sesion) ? numero(r.presupuesto.original.tot) : null;
+  const contratado = conContrato(sesion);
+  const calculado = conGastos && contratado ? numero(r.presupuesto.original.tot) : null;
   return {
     aplica: regla.aplica,
     cuantia,
@@ -93,6 +102,7 @@ export const estadoOferta = porResultado((sesion: Lectura, r: ResultadoMotor): E
     estado: situacion(monto, limites),
     calculado,
     diferencia: calculado === null || monto === null ? null : centimos(calculado - monto),
+    falta: faltaParaComparar(conGastos, contratado, monto),
     rango: rangoDe(proyecto, { ...regla, metodo }),
     cita: regla.aplica ? regla.cita : "",
   };

@@ -192,10 +192,13 @@ describe("al aplicarlo al trámite", () => {
     expect(tramite(sesion)).toBeUndefined();
   });
 
-  it("exige la revisión completa y la fecha del informe", () => {
+  it("exige la revisión completa y la fecha del informe, que puede estar ya en el trámite", () => {
     const sesion = abrir();
     expect(() => operar(sesion, "aplicar")).toThrow("Faltan revisar 2 partidas del período.");
     operar(sesion, "conforme");
     expect(() => operar(sesion, "aplicar")).toThrow("Registre la fecha del informe del supervisor.");
+    escribir(sesion, "val_estado", { per: 1, f_informe: "2024-04-05" });
+    expect(operar(sesion, "aplicar", { confirmado: true })).toMatchObject({ ok: true });
+    expect(tramite(sesion)).toMatchObject({ f_informe: "2024-04-05", observado: 0 });
   });
 });

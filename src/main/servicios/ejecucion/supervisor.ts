@@ -77,6 +77,8 @@ export interface VistaSupervisor {
 export function vistaSupervisor(sesion: Lectura, r: ResultadoMotor, hoy: string): VistaSupervisor {
   const per = numero(r.config.corte);
   const { informe, duplicados } = informeDelPeriodo(sesion, per ?? 0);
+  // Quien ya la anotó en el trámite no la escribe otra vez.
+  const emitido = informe?.f_informe || (per !== null && tramiteDelPeriodo(sesion, per)?.f_informe) || null;
   const periodo = per === null ? undefined : r.calendario[per - 1];
   const lineas = per === null ? [] : lineasDe(sesion, r, per);
   const sumar = (de: readonly LineaSupervisor[], valor: (linea: LineaSupervisor) => number) =>
@@ -99,7 +101,7 @@ export function vistaSupervisor(sesion: Lectura, r: ResultadoMotor, hoy: string)
     informe,
     duplicados: duplicados.length,
     checklist: marcasDelInforme(informe?.checklist),
-    plazo: plazoDe(sesion, r, per, informe?.f_informe ?? null, hoy),
+    plazo: plazoDe(sesion, r, per, emitido, hoy),
     avance: {
       prog: indicador?.prog ?? null,
       ejec: indicador?.ejec ?? null,
@@ -205,12 +207,12 @@ function marcarConformes(sesion: ObraSesion, per: number, { lineas }: VistaSuper
 }
 
 function aplicarAlTramite(sesion: ObraSesion, per: number, vista: VistaSupervisor, confirmado: boolean) {
-  const { porRevisar, observadoNeto, cdObservado, informe } = vista;
+  const { porRevisar, observadoNeto, cdObservado } = vista;
   if (porRevisar > 0)
     throw new ErrorUsuario(
       `Faltan revisar ${segun(porRevisar, "una partida", `${porRevisar} partidas`)} del período.`,
     );
-  const f_informe = informe?.f_informe;
+  const f_informe = vista.plazo.emitido;
   if (!f_informe) throw new ErrorUsuario("Registre la fecha del informe del supervisor.");
   // Registrar cero daría por pagable lo que el supervisor observó.
   if (observadoNeto === null && cdObservado >= 0.005)

@@ -75,6 +75,14 @@ it.each([
     { f_presenta: "2026-04-06", f_informe: "2026-04-07", observado: 200, estado: "Observada" },
     "Revisar: venció el pago (30/04/2026); pagado 300.00 de 800.00 no cuestionado",
   ],
+  [
+    ...(["Ley 32069", "2026-05-04"] as const),
+    {
+      ...{ f_presenta: "2026-04-06", f_informe: "2026-04-07", observado: 200 },
+      ...{ f_subsana: "2026-04-09", estado: "Conforme" },
+    },
+    "Revisar: venció el pago (30/04/2026); pagado 300.00 de 1,000.00 no cuestionado",
+  ],
 ])("%s, el %s con %j: %s", (regimen, hoy, tramite, est) => {
   const { sesion, estado } = obra({ regimen }, [{ per: 1, ...tramite }]);
   escribir(sesion, "cobros", { per: 1, concepto: "Valorización", estado: "Confirmado", importe: 300 });

@@ -92,6 +92,8 @@ export const estadoValorizaciones = (
   hoy: string,
 ): readonly TramiteValorizacion[] => porDia(sesion, r)(hoy);
 
+const REVISADAS = ["Conforme", "Pagada", "Pagada parcial"];
+
 function calcularEstados(sesion: Lectura, r: ResultadoMotor, hoy: string): TramiteValorizacion[] {
   const { txt, proyecto } = leerProyecto(sesion);
   const habiles = new Habiles(proyecto.dias_no_habiles);
@@ -103,14 +105,16 @@ function calcularEstados(sesion: Lectura, r: ResultadoMotor, hoy: string): Trami
     if (!esFecha(fin) || !(tramite || cerrados.has(per))) return [];
     const neto = numero(fila.neto);
     const observado = numero(tramite?.observado);
+    const enQueVa = estadoDeValorizacion(tramite) || (cerrados.has(per) ? "Borrador" : "");
+    const levantado = esFecha(tramite?.f_subsana) && REVISADAS.includes(enQueVa);
     const estado = {
       per,
       mes,
       fin,
-      estado: estadoDeValorizacion(tramite) || (cerrados.has(per) ? "Borrador" : ""),
+      estado: enQueVa,
       neto,
       observado,
-      noCuestionado: neto === null ? null : r2(neto - (observado ?? 0)),
+      noCuestionado: neto === null ? null : r2(neto - (levantado ? 0 : (observado ?? 0))),
       ...plazosDe(txt("regimen"), fin, tramite, habiles),
       pagado: pagoDelPeriodo(fila, deCodigo(cobros, "per", per)).pagado,
     };
@@ -126,8 +130,6 @@ const porPagar = (
   { limPago, estado, pagado, noCuestionado }: Omit<TramiteValorizacion, "est">,
   hoy: string,
 ) => vencio(limPago, hoy) && estado !== "Pagada" && pagado + 0.005 < (noCuestionado ?? 0);
-
-const REVISADAS = ["Conforme", "Pagada", "Pagada parcial"];
 
 /** Lo primero que se cumple, de lo más urgente a lo menos. */
 function atencion(

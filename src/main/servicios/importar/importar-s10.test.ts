@@ -93,15 +93,20 @@ describe("agregar a un presupuesto", () => {
     ]);
   });
 
-  it.each([true, false])(
-    "entra en el primer subpresupuesto del expediente (reemplazar: %s)",
-    async reemplazar => {
-      const sesion = obraVacia();
-      escribir(sesion, "subpresupuestos", { cod: "009", tipo: "Adicional", doc: "AD-01" }, { cod: "001" });
-      await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar });
-      expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
-    },
-  );
+  it.each([
+    ["", true, "001"],
+    ["", false, "001"],
+    ["007 SANITARIAS", false, "001"],
+    ["002 ARQUITECTURA", false, "002"],
+  ])("el libro «%s» (reemplazar: %s) entra en el subpresupuesto %s", async (suyo, reemplazar, subp) => {
+    const sesion = obraVacia();
+    const adicional = { cod: "009", tipo: "Adicional", doc: "AD-01" };
+    escribir(sesion, "subpresupuestos", adicional, { cod: "001" }, { cod: "002" });
+    const libro = sinAnalisis(7);
+    libro.previa.encabezado.subpresupuesto = suyo;
+    await aplicarS10EnSesion(sesion, libro, { reemplazar });
+    expect(sesion.db.listado("partidas").map(fila => fila.subp)).toEqual([subp, subp]);
+  });
 
   it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", async () => {
     const sesion = obraVacia();

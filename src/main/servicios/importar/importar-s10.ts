@@ -68,7 +68,9 @@ function pasosDe(
     : { apu_redondeo: "Tipo S10" };
   const catalogo = completarCatalogoIu(db.listado("iu"), base).map((fila): Registro => ({ ...fila }));
   const indices = new Set([...db.listado("iu"), ...catalogo].map(fila => texto(fila.cod)));
-  const subp = subpDeImportacion(sesion, null);
+  // «002 ARQUITECTURA»: el de la obra con ese código.
+  const [subpDelLibro] = lectura.previa.encabezado.subpresupuesto.split(/\s/);
+  const subp = subpDeImportacion(sesion, subpDelLibro);
   const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura, subp);
   const codigos = new Set(partidas.map((partida: Registro) => clave(partida.cod)));
   codigos.delete("");

@@ -55,13 +55,6 @@ function lineaRango({ aplica, metodo, min, max, rango }: Oferta, moneda: string)
   };
 }
 
-function detalleCalculado({ calculado, diferencia }: Oferta): string {
-  if (diferencia !== null) return `Diferencia ${numeroOGuion(diferencia)}`;
-  return calculado === null
-    ? "Registre en Proyecto los GG fijos y variables y la utilidad de la oferta"
-    : "Registre en Proyecto el monto ofertado";
-}
-
 const lineasOferta = (oferta: Oferta, moneda: string): Linea[] => [
   { concepto: "Cuantía de la contratación", monto: numeroOGuion(oferta.cuantia), detalle: "" },
   lineaRango(oferta, moneda),
@@ -73,7 +66,7 @@ const lineasOferta = (oferta: Oferta, moneda: string): Linea[] => [
   {
     concepto: "Contrato original calculado con la oferta",
     monto: numeroOGuion(oferta.calculado),
-    detalle: detalleCalculado(oferta),
+    detalle: oferta.diferencia === null ? oferta.falta : `Diferencia ${numeroOGuion(oferta.diferencia)}`,
   },
 ];
 

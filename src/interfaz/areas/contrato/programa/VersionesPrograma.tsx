@@ -1,6 +1,6 @@
 // Las versiones congeladas del programa y el avance frente a la vigente.
 
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { Acciones } from "../../../kit/Acciones";
 import { Bloque } from "../../../kit/Bloque";
@@ -31,6 +31,13 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
   const programa = usePermisoEdicion("programa");
   const [tipo, elegirTipo] = useState("Contractual");
   const grilla = useRef<ApiGrilla>(null);
+  // La recién guardada es la que sigue por aprobar, aunque antes se eligiera otra.
+  const ultima = datos.versiones.at(-1)?.id;
+  const conocida = useRef(ultima);
+  useEffect(() => {
+    if (ultima && ultima !== conocida.current) grilla.current?.elegir(ultima);
+    conocida.current = ultima;
+  }, [ultima]);
 
   const guardar = async () => {
     const pedido = await pedirVersionPrograma(tipo, hayCerrados(datos));

@@ -3,6 +3,11 @@ import { CeldaNumero, Insignia, TextoOkPlano } from "../../../kit/Insignia";
 import { formatoNumero, formatoPorcentaje } from "../../../nucleo/formato";
 import { codigosIndice, type Monomio, type Propuesta, textoIndice } from "./propuesta";
 
+/** Con un índice por revisar no se copia a Reajuste, aunque los coeficientes estén bien. */
+const porRevisar = ({ indice }: Monomio): boolean => indice.obs.startsWith("Revisar");
+const situacion = (estado: unknown, revisar: boolean): string =>
+  estado === "OK" && revisar ? "Revisar" : formatoNumero(estado);
+
 interface PropsFila {
   monomio: Monomio;
   /** Sin él, no se puede cambiar. */
@@ -17,9 +22,7 @@ function FilaMonomio({ monomio, alElegirIndice }: PropsFila) {
       <td>{codigosIndice(monomio).replaceAll(" +", "\u00a0+")}</td>
       <td className="poli-indice">
         {textoIndice(monomio)}
-        {indice.obs && (
-          <small className={indice.obs.startsWith("Revisar") ? "est-err" : undefined}>{indice.obs}</small>
-        )}
+        {indice.obs && <small className={porRevisar(monomio) ? "est-err" : undefined}>{indice.obs}</small>}
       </td>
       {alElegirIndice && (
         <td className="justa">
@@ -36,7 +39,7 @@ function FilaMonomio({ monomio, alElegirIndice }: PropsFila) {
       <td className="num">{formatoPorcentaje(inc)}</td>
       <td className="num">{formatoNumero(coef, 3)}</td>
       <td>
-        <TextoOkPlano texto={formatoNumero(estado)} />
+        <TextoOkPlano texto={situacion(estado, porRevisar(monomio))} />
       </td>
     </tr>
   );
@@ -55,7 +58,7 @@ export function TablaMonomios({ propuesta, redondeo, alElegirIndice }: PropsTabl
     <section className="monomios" aria-label="Monomios">
       <header className="bloque-cab">
         <h2>Monomios</h2>
-        <Insignia texto={formatoNumero(estado)} />
+        <Insignia texto={situacion(estado, monomios.some(porRevisar))} />
       </header>
       <div className="desborde">
         <table className="tabla">

@@ -80,6 +80,22 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
           </Boton>
           <SeparadorCabecera />
           <Boton
+            variante="fantasma"
+            disabled={!editable || !activo}
+            title={
+              activo
+                ? "Quita los subpresupuestos y consolida las partidas en un solo presupuesto"
+                : "La obra ya es un solo presupuesto"
+            }
+            onClick={() => operar("quitar", "Quitar")}
+          >
+            Volver a un solo presupuesto
+          </Boton>
+        </Acciones>
+      </div>
+      <div className="banda">
+        <Acciones>
+          <Boton
             disabled={!editable || !contrato}
             title="Crea el subpresupuesto del adicional (tipo Adicional) con su documento: sus partidas con APU y metrados, su GG fijo y variable y su fórmula"
             onClick={() => operar("nuevoAdicional")}
@@ -113,19 +129,6 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
             onClick={conAdicional(({ doc }) => exportarXlsx("expediente_adicional", { doc }))}
           >
             Expediente (Excel)
-          </Boton>
-          <SeparadorCabecera />
-          <Boton
-            variante="fantasma"
-            disabled={!editable || !activo}
-            title={
-              activo
-                ? "Quita los subpresupuestos y consolida las partidas en un solo presupuesto"
-                : "La obra ya es un solo presupuesto"
-            }
-            onClick={() => operar("quitar", "Quitar")}
-          >
-            Volver a un solo presupuesto
           </Boton>
         </Acciones>
       </div>

@@ -1,12 +1,12 @@
 // La carátula de la valorización: qué obra, contrato y período se cobra.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { filasFicha } from "@marevia/shared/norma/regimen";
 import { etiquetaIdFiscal, siglaColegiatura } from "@marevia/shared/texto/internacional";
 import { fichaMoneda } from "@marevia/shared/texto/moneda";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
-import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";
+import { numero, texto } from "../../../servicios/filas";
+import type { CtxDelMes } from "../../contexto";
 import { firmas } from "../../firmas";
 import { pares } from "../../lista";
 import { n4 } from "../../pagina";
@@ -17,17 +17,19 @@ const entreParentesis = (nombre: unknown, dato: unknown): string =>
   o(nombre) + (texto(dato) && ` (${texto(dato)})`);
 
 export function caratulaValorizacion(
-  sesion: Lectura,
-  r: ResultadoMotor,
-  p: Proyecto,
+  { sesion, resultado, proyecto: p, motor }: CtxDelMes,
   queReune: string,
 ): string {
-  const { cierre, calendario, presupuesto, config } = r;
+  const r = resultado();
+  const { cierre, calendario } = r;
+  // Lo vigente es de cuando se imprime, aunque el mes se cerrara antes de un adicional o de una ampliación.
+  const { presupuesto, config } = motor.resultado();
+  const { plazo } = motor.input().proyecto;
   const n = numero(cierre.periodo);
   const periodo = n === null ? undefined : calendario[n - 1];
   const inicio = fechaPe(periodo?.ini);
   const fechas = inicio && `${inicio} al ${fechaPe(periodo!.fin)}`;
-  const dias = (plazo: unknown) => String(numero(plazo) || "—");
+  const dias = (cuantos: unknown) => String(numero(cuantos) || "—");
   const fecha = texto(p.contrato_fecha) && ` del ${fechaPe(p.contrato_fecha)}`;
   const colegiatura = siglaColegiatura();
   const { regimen, sistema, modalidad } = p;
@@ -54,7 +56,7 @@ export function caratulaValorizacion(
       ],
       [
         "Plazo original / vigente a la fecha de impresión",
-        `${dias(p.plazo_orig)} / ${dias(p.plazo)} días calendario`,
+        `${dias(p.plazo_orig)} / ${dias(plazo)} días calendario`,
       ],
       ...filaSuspension(sesion),
       ["Valorización", `N° ${n ?? "—"} · ${queReune}`],

@@ -103,7 +103,7 @@ const VALORIZACIONES = "Valorizaciones del plazo vigente";
 type Linea = readonly [concepto: string, valor: number | null, nota?: string];
 
 function lineasOferta(oferta: EstadoOferta): Linea[] {
-  const { cuantia, monto, calculado, diferencia, estado, rango, cita } = oferta;
+  const { cuantia, monto, calculado, diferencia, falta, estado, rango, cita } = oferta;
   const limite = `${esOfertaFija(oferta) ? "Oferta fija: " : "Rango "}${rango}${cita && ` (${cita})`}`;
   return [
     ["Cuantía de la contratación", cuantia, limite],
@@ -111,9 +111,7 @@ function lineasOferta(oferta: EstadoOferta): Linea[] {
     [
       "Contrato original calculado con la oferta",
       calculado,
-      diferencia === null
-        ? "Registre los GG fijos y variables y la utilidad de la oferta"
-        : `Diferencia ${f2(diferencia)}`,
+      diferencia === null ? falta.replace(" en Proyecto", "") : `Diferencia ${f2(diferencia)}`,
     ],
   ];
 }
