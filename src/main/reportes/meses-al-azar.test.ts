@@ -21,8 +21,8 @@ const INFORMES: readonly ClaveCuerpo[] = [
   ...(["reajuste", "reajuste_deducciones", "adelantos", "penalidades", "balance_materiales"] as const),
   ...(["informe_supervisor", "infobras", "f12b"] as const),
 ];
-/** El aviso de un avance o un precio que se cambió sin permiso, y lo que la carátula dice vigente al imprimirla. */
-const DE_HOY = /(Avances coinciden con el cierre guardado|vigente a la fecha de impresión).*?<\/tr>/g;
+/** Avisa hoy de un avance o un precio que se cambió sin permiso. */
+const ALARMA = /Avances coinciden con el cierre guardado.*?<\/tr>/;
 
 const papeles: Papeles = async (motor, corte) => {
   const { sesion } = motor;
@@ -33,7 +33,7 @@ const papeles: Papeles = async (motor, corte) => {
     const { cuerpo } = await armar(motor, clave, { delMes: true }).catch(error => ({
       cuerpo: String(error),
     }));
-    dicen[clave] = cuerpo;
+    dicen[clave] = cuerpo.replace(ALARMA, "");
   }
   dicen["obra principal"] = await armar(motor, "valorizacion", { bloque: "OP" });
   dicen.residente = armarInforme(sesion, motor, corte, { hoy: motor.hoyIso(), conBytes: false });
@@ -49,9 +49,7 @@ const papeles: Papeles = async (motor, corte) => {
   dicen["INFOBRAS en pantalla"] = ver("infobras").avance;
   const { _cab, tramite, tramiteFilas, expediente, expedientes, proyecto, ...suya } = valorizacion;
   dicen["la valorización en pantalla"] = [suya, _cab.moneda, _cab.tipo_cambio];
-  return Object.fromEntries(
-    Object.entries(dicen).map(([papel, dice]) => [papel, JSON.stringify(dice).replace(DE_HOY, "")]),
-  );
+  return Object.fromEntries(Object.entries(dicen).map(([papel, dice]) => [papel, JSON.stringify(dice)]));
 };
 
 /** Sin nada por completar: lo que faltaba se puede llenar después. */
