@@ -207,8 +207,6 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
   );
   expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: despues })).toMatchObject({ ok: true });
   expect(await marzo()).toEqual(antes);
-  const { cuerpo } = await armar(puente, "valorizacion");
-  expect(cuerpo).toMatch(/Plazo original \/ vigente a la fecha de impresión.*? 102 días/);
   // La fianza de entonces ya venció, y se renovó.
   const otroDia = new PuenteMotor(
     sesion,

@@ -43,10 +43,9 @@ import { resumenBloque } from "./val-bloque";
 import { resumenTresColumnas } from "./valorizacion-acumulados";
 import { caratulaValorizacion } from "./valorizacion-caratula";
 
-export function cuerpoValorizacion(c: CtxDelMes): Cuerpo {
-  const { sesion, resultado, proyecto, opciones } = c;
+export function cuerpoValorizacion({ sesion, resultado, proyecto, opciones }: CtxDelMes): Cuerpo {
   const r = resultado();
-  const caratula = (queReune: string) => caratulaValorizacion(c, queReune);
+  const caratula = (queReune: string) => caratulaValorizacion(sesion, r, proyecto, queReune);
   const principal = opciones.bloque === "OP" ? valorizacionPrincipal(sesion, r) : null;
   const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas, r.config.corte);
   const titulo = textoApp(r.valorizacion.titulo);
