@@ -180,10 +180,11 @@ it("«Aprobar» es de la versión del programa recién guardada, aunque antes se
   await u.ir("Programación valorizada");
   await u.celda("programa", "01.01.01", "ini");
   await u.clic("Guardar como versión");
-  await u.ve("Se guardó la versión V1");
   await u.celda("programa-versiones", "V1", "tipo");
   await u.clic("Guardar como versión");
-  await u.ve("Se guardó la versión V2");
+  await expect
+    .poll(() => u.leer(`document.querySelector('[data-grid="programa-versiones"] .gr-activa').innerText`))
+    .toBe("V2");
   await u.clic("Aprobar");
   await u.ve("Se aprueba la versión V2");
   await u.clic("Cancelar");
