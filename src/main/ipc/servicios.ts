@@ -238,7 +238,7 @@ export const SERVICIOS = {
       exigirMismaObra(c);
       const identidad = identidadDeApp(c.app, proyectoDelPeriodo(c.s, c.resultado().config.corte));
       const { r, contractual } = obraDelCorte(c.s, c.motor, c.hoy);
-      await escribirSalida(ruta, await xlsxInfobras(contractual, r, identidad));
+      await escribirSalida(ruta, await xlsxInfobras(contractual, r, identidad, c.s));
       return { ruta };
     },
   },

@@ -21,8 +21,9 @@ const INFORMES: readonly ClaveCuerpo[] = [
   ...(["reajuste", "reajuste_deducciones", "adelantos", "penalidades", "balance_materiales"] as const),
   ...(["informe_supervisor", "infobras", "f12b"] as const),
 ];
-/** Avisa hoy de un avance o un precio que se cambió sin permiso. */
-const ALARMA = /Avances coinciden con el cierre guardado.*?<\/tr>/;
+/** El aviso de un avance o un precio que se cambió sin permiso, y lo cobrado, que se anota después de cerrar. */
+const DE_HOY = /(Avances coinciden con el cierre guardado|Avance financiero \(cobros).*?<\/tr>/g;
+const COBRADO_12B = /(<tr[^>]*>(?:<td[^>]*>[^<]*<\/td>){7})(?:<td[^>]*>[^<]*<\/td>){2}/g;
 
 const papeles: Papeles = async (motor, corte) => {
   const { sesion } = motor;
@@ -33,7 +34,8 @@ const papeles: Papeles = async (motor, corte) => {
     const { cuerpo } = await armar(motor, clave, { delMes: true }).catch(error => ({
       cuerpo: String(error),
     }));
-    dicen[clave] = cuerpo.replace(ALARMA, "");
+    const deEntonces = cuerpo.replace(DE_HOY, "");
+    dicen[clave] = clave === "f12b" ? deEntonces.replace(COBRADO_12B, "$1") : deEntonces;
   }
   dicen["obra principal"] = await armar(motor, "valorizacion", { bloque: "OP" });
   dicen.residente = armarInforme(sesion, motor, corte, { hoy: motor.hoyIso(), conBytes: false });
@@ -46,7 +48,11 @@ const papeles: Papeles = async (motor, corte) => {
   dicen["el panel"] = [panel.panel.kpis, avance, cdPeriodo, contrato, panel.kpiGg];
   dicen["las curvas"] = [panel, calendario].map(v => [v.calendarioCurva, v.cdVigente, v.planes]);
   dicen["el informe en pantalla"] = ver("informe").informe;
-  dicen["INFOBRAS en pantalla"] = ver("infobras").avance;
+  dicen["INFOBRAS en pantalla"] = ver("infobras").avance.map(mes => ({
+    ...mes,
+    financiero: 0,
+    financieroPct: 0,
+  }));
   const { _cab, tramite, tramiteFilas, expediente, expedientes, proyecto, ...suya } = valorizacion;
   dicen["la valorización en pantalla"] = [suya, _cab.moneda, _cab.tipo_cambio];
   return Object.fromEntries(Object.entries(dicen).map(([papel, dice]) => [papel, JSON.stringify(dice)]));

@@ -99,7 +99,7 @@ export const VISTAS_EJECUCION = {
   infobras: ({ sesion, motor, proyecto, hoy }) => {
     const { r, contractual } = obraDelCorte(sesion, motor, hoy);
     return {
-      avance: avanceMensual(contractual, r),
+      avance: avanceMensual(contractual, r, sesion),
       notaAcumulado: notaAcumulado(contractual),
       eventos: eventosRegistro(sesion),
       componentes: sesion.db.listado("inv_componentes"),

@@ -95,7 +95,7 @@ const DEL_EVENTO = [
 export function pdfInfobras(c: CtxDelMes): string {
   const cabeza = encabezado(c);
   const per = periodoDe(c);
-  const mensual = avanceMensual(c.sesion, c.resultado()).find(fila => fila.per === per);
+  const mensual = avanceMensual(c.sesion, c.resultado(), c.motor.sesion).find(fila => fila.per === per);
   const delMes = eventosRegistro(c.sesion).filter(evento => mensual && evento.per === per);
   return [
     cabeza,
@@ -164,7 +164,7 @@ export function pdf12b(c: CtxDelMes): string {
   const cabeza = encabezado(c);
   const r = c.resultado();
   const per = periodoDe(c);
-  const filas = avanceMensual(c.sesion, r);
+  const filas = avanceMensual(c.sesion, r, c.motor.sesion);
   const tabla = lista(mesAMes(per), filas, {
     clase: "compacta",
     deFila: m => (m.per === per ? "tot" : ""),

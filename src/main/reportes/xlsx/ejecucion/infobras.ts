@@ -59,6 +59,7 @@ export async function xlsxInfobras(
   sesion: SesionLectura,
   r: ResultadoMotor,
   identidad: IdentidadReporte,
+  hoy = sesion,
 ): Promise<Uint8Array> {
   const proyecto = proyectoDelPeriodo(sesion, r.config.corte);
   const aviso = avisoRegistro(proyecto);
@@ -74,7 +75,7 @@ export async function xlsxInfobras(
     .join("\n");
   const agregar = (nombre: string, titulo: string, cuales: ColumnaHoja[], filas: readonly object[]) =>
     hoja(libro, nombre, titulo, ident, cuales, filas);
-  const meses = avanceMensual(sesion, r);
+  const meses = avanceMensual(sesion, r, hoy);
   const mensual = agregar(
     "Avance mensual (12-B)",
     "INFOBRAS y Formato 12-B: avance mensual",
