@@ -136,7 +136,7 @@ function Curva({ datos, compacta }: { datos: DatosCalendario; compacta: boolean 
           simboloMoneda={simboloMoneda(datos._cab)}
           cdVigente={datos.cdVigente}
           planes={datos.planes}
-          notaAcumulado={datos.notaAcumulado}
+          nota={datos.notaCurva}
           compacto={compacta}
           tablaInicial={!compacta}
         />

@@ -113,11 +113,17 @@ export function cabeceraCorte({ sesion, cab, r }: Contexto): CabeceraVista {
   return { ...cab, ...monedaDe(proyectoDelPeriodo(sesion, cab.corte)), penAntesIgv, inei };
 }
 
+const DE_ENTONCES =
+  "El período de corte está cerrado: la curva sigue el programa que la obra tenía entonces.";
+
 /** La curva S sobre el costo directo vigente. */
 export function curvaDelPeriodo(
   sesion: ObraSesion,
   { r, contractual }: Pick<ObraDelMes, "r" | "contractual">,
+  hoy: ResultadoMotor,
 ) {
+  const acumulado = notaAcumulado(contractual);
+  const esElDeHoy = hoy.calendario.every(({ cdpa }, i) => cdpa === r.calendario[i]?.cdpa);
   const [np, nv] = [r.config.np, r.config.nv].map(n => topeHorizonte(r, n, 0));
   return {
     calendarioCurva: r.calendario
@@ -128,7 +134,8 @@ export function curvaDelPeriodo(
       })),
     cdVigente: numero(r.presupuesto.vigente.cd),
     planes: dosPlanes(sesion, r),
-    notaAcumulado: notaAcumulado(contractual),
+    notaAcumulado: acumulado,
+    notaCurva: esElDeHoy ? acumulado : `${DE_ENTONCES} ${acumulado}`,
   };
 }
 

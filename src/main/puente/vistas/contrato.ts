@@ -98,7 +98,7 @@ export const VISTAS_CONTRATO = {
       proyecto?.reaj === "Sí" && esPublico(proyecto.regimen) && proyecto.reaj_atraso !== "No aplicar";
     return {
       calendario: comoSusPapeles(delMes.r, r.calendario),
-      ...curvaDelPeriodo(sesion, delMes),
+      ...curvaDelPeriodo(sesion, delMes, r),
       manual: Object.fromEntries(sesion.db.listado("calendario_manual").map(({ per, id }) => [per, { id }])),
       amort: proyecto?.amort ?? null,
       amortMat: (v2 && proyecto?.amort_mat) || null,

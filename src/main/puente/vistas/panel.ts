@@ -48,7 +48,7 @@ export const panel = (c: Contexto) => {
   const datos = {
     panel: { ...r.panel, kpis: kpisDe(suyo, contractual !== sesion), graficos: graficosDe(suyo) },
     impactoCapitulos: impactoCapitulos(sesion, suyo, contractual),
-    ...curvaDelPeriodo(sesion, delMes),
+    ...curvaDelPeriodo(sesion, delMes, r),
     contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },
     subpresupuestos: gruposSubp(sesion).filter(({ cod }) => cod !== ""),
     subpPanel,

@@ -19,7 +19,7 @@ export interface PropsCurvaS {
   barrasInicial?: boolean;
   compacto?: boolean;
   planes?: DosPlanes;
-  notaAcumulado?: string;
+  nota?: string;
 }
 
 type Numero = number | null;
@@ -242,7 +242,7 @@ export function CurvaSInteractiva(props: PropsCurvaS) {
       />
       {planes && (
         <p className="bloque-nota">
-          {notaDelPlan("contrato", planes)} {props.notaAcumulado}
+          {notaDelPlan("contrato", planes)} {props.nota}
         </p>
       )}
       {tabla && resumen.length > 0 && (

@@ -169,7 +169,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
             tablaInicial={false}
             barrasInicial={false}
             planes={datos.planes}
-            notaAcumulado={datos.notaAcumulado}
+            nota={datos.notaCurva}
             compacto
           />
         ) : (
