@@ -109,7 +109,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("mano_obra", "Mano de obra", {
     perfil: "Presupuesto",
     pdf: "mano_obra",
-    palabras: "jornales, sueldos, obreros, trabajadores",
+    palabras: "jornales, sueldos, obreros, trabajadores, horas hombre, HH",
   }),
   presupuesto("equipos_hm", "Costo horario de equipos (HM)", {
     pdf: "equipos_hm",
@@ -146,7 +146,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "insumos",
     pdf: "insumos",
-    palabras: "relación de materiales, precios",
+    palabras: "relación de materiales, precios, acero, fierro, cemento",
   }),
   presupuesto("polinomica", "Polinómica", {
     perfil: "Presupuesto",
@@ -226,18 +226,21 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "reajuste",
     pdf: "reajuste",
-    palabras: "factor K",
+    palabras: "factor K, deducciones",
   }),
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
     pdf: "valorizacion",
-    palabras: "trámite, aprobar, valorizar, amortización de adelantos, IGV",
+    palabras: "trámite, presentar, aprobar, valorizar, mensual, amortización de adelantos, deducciones, IGV",
   }),
   control("penalidades", "Penalidades", { perfil: "Empresa", pdf: "penalidades", palabras: "multas, mora" }),
-  control("costos", "Costos", { ia: "costos", palabras: "margen, ganancia, flujo de caja, gastos" }),
+  control("costos", "Costos", {
+    ia: "costos",
+    palabras: "costo real, margen, ganancia, flujo de caja, caja chica, gastos",
+  }),
   control("cobros", "Cobros", {
     ia: "cobros",
-    palabras: "pagos, facturas, cobranza, detracción, retenciones, intereses",
+    palabras: "pago de valorizaciones, facturas, cobranza, detracción, retenciones, intereses",
   }),
   control("informe", "Informes del período", {
     ia: "informe",
