@@ -140,7 +140,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "presupuesto",
     pdf: "presupuesto",
-    palabras: "hoja resumen",
+    palabras: "hoja resumen, pie de presupuesto",
   }),
   presupuesto("insumos", "Insumos", {
     perfil: "Presupuesto",
@@ -155,7 +155,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     palabras: "fórmula polinómica, monomios",
   }),
 
-  contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato" }),
+  contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato", palabras: "contrato de obra" }),
   contrato("garantias", "Garantías y oferta", {
     perfil: "Empresa",
     pdf: "garantias",
@@ -174,12 +174,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "caov",
     ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
     palabras:
-      "programa valorizado, versiones, aprobar, atraso, calendario de avance, acelerado, reprogramación",
+      "programa valorizado, CAOV, versiones, aprobar, atraso, calendario de avance, acelerado, reprogramación",
   }),
   contrato("modificaciones", "Modificaciones", {
     perfil: "Presupuesto",
     ia: "modificaciones",
-    palabras: "adicionales, deductivos, mayores metrados, órdenes de cambio",
+    palabras: "presupuesto adicional, adicionales, deductivos, mayores metrados, órdenes de cambio",
   }),
   contrato("ampliaciones", "Ampliaciones de plazo", {
     perfil: "Empresa",
@@ -231,9 +231,14 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
     pdf: "valorizacion",
-    palabras: "trámite, presentar, aprobar, valorizar, mensual, amortización de adelantos, deducciones, IGV",
+    palabras:
+      "trámite, informe del supervisor, presentar, aprobar, valorizar, mensual, amortización de adelantos, deducciones, IGV",
   }),
-  control("penalidades", "Penalidades", { perfil: "Empresa", pdf: "penalidades", palabras: "multas, mora" }),
+  control("penalidades", "Penalidades", {
+    perfil: "Empresa",
+    pdf: "penalidades",
+    palabras: "multas, mora, intereses por pago tardío",
+  }),
   control("costos", "Costos", {
     ia: "costos",
     palabras: "costo real, margen, ganancia, flujo de caja, caja chica, gastos",
