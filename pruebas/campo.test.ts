@@ -120,14 +120,21 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con tres 
   await u.clic("Guardar registro");
   await u.ve('"Helicóptero" no está en la lista');
   await u.clic("css:.ges-formulario [name=equipo]");
-  await u.teclas("Backspace");
+  await u.teclas("Backspace", "Tab", "Shift+Tab");
+  // Sin nada escrito, la flecha que abre la lista señala la primera.
+  await u.teclas("ArrowDown", "Enter");
   await u.clic("Guardar registro");
   await enNuevo();
   await u.teclas("Tab", "Tab", "Enter");
   await u.ve("Parte confirmado");
-  const { partes, personas } = leerGestion(u.ventana.sesion!);
+  const { partes, personas, equipos } = leerGestion(u.ventana.sesion!);
   const responsable = personas.find(({ nombre }) => nombre.startsWith("Almacenero"))!.id;
-  expect(partes.at(-1)).toMatchObject({ cantidad: 2.5, responsable, estado: "Confirmado" });
+  expect(partes.at(-1)).toMatchObject({
+    cantidad: 2.5,
+    responsable,
+    equipo: equipos[0]!.id,
+    estado: "Confirmado",
+  });
 });
 
 it("si otro cambia el avance con la anulación de su parte abierta, se confirma el que hay ahora", async () => {

@@ -97,6 +97,17 @@ describe("planPegado", () => {
     expect(plan.filas.map(({ cant }) => cant)).toEqual([1, null, 3, 4]);
   });
 
+  it("una fila vacía que también puede ser un título se dice, y con las celdas de destino elegidas es de su partida", () => {
+    const filas = hoja("T1", "a", "T1", "b", "c", "d", "e");
+    const alPegar = (abajo: number) => {
+      const rango = { arriba: 1, abajo, izquierda: CANT!, derecha: CANT! };
+      const plan = pegar("1\n\n3\n4", 1, CANT!, { filas, rango, nuevas: null });
+      return [plan.dudoso, ...plan.filas.map(({ id, cant }) => `${id} ${cant}`)];
+    };
+    expect(alPegar(1)).toEqual([true, "a 1", "b 3", "c 4"]);
+    expect(alPegar(5)).toEqual([false, "a 1", "b null", "c 3", "d 4"]);
+  });
+
   it("en lo copiado de una hoja con títulos, cada fila vacía es de una partida", () => {
     const plan = pegar("1\n\n3", 1, CANT!, { filas: grupos, sinTitulos: true });
     expect(plan.filas.map(({ id, cant }) => [id, cant])).toEqual([

@@ -32,6 +32,8 @@ interface PlanPegado {
   sinteticas: number;
   /** Sus filas vacías no caen donde están los títulos: no se sabe a qué fila va cada valor. */
   desalineado: boolean;
+  /** Sus filas vacías caen donde hay títulos, y también podrían ser de partidas. */
+  dudoso: boolean;
 }
 
 /** Columnas de destino; las calculadas se saltan si a la derecha caben todos los valores. */
@@ -47,6 +49,7 @@ interface Alineacion {
   desde: number;
   /** El texto trae una fila, vacía, por cada título. */
   conTitulos: boolean;
+  dudosa?: boolean;
 }
 
 /** A qué filas va cada una del texto; null si sus filas vacías no permiten saberlo. */
@@ -74,7 +77,10 @@ function alinear(
   const completa = alineadas.find(desde => finales.includes(desde + celdas.length));
   if (completa === undefined && [abajo + 1, ...finales].some(llega)) return salteando;
   const desde = completa ?? alineadas[0];
-  if (desde !== undefined) return { desde, conTitulos: true };
+  if (desde !== undefined) {
+    const dudosa = completa === undefined && filas.slice(desde, desde + celdas.length).some(esTitulo);
+    return { desde, conTitulos: true, dudosa };
+  }
   // El adicional también puede ser un capítulo más.
   const mayor = Math.min(...filas.filter(esTitulo).map(({ _nivel }) => Number(_nivel)));
   const capitulo = (fila: FilaGrilla) => esTitulo(fila) && fila._nivel === mayor;
@@ -116,6 +122,7 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
     cerradas: 0,
     sinteticas: 0,
     desalineado: alineacion === null,
+    dudoso: alineacion?.dudosa === true,
   };
   if (!alineacion) return plan;
   const cambios = new Map<string, FilaParcial>();

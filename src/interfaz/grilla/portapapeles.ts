@@ -75,7 +75,10 @@ function avisarSinCambios({ cerradas, sinteticas, omitidas }: ReturnType<typeof 
 const NO_CALZA =
   "No se pegó: las filas vacías de lo copiado no coinciden con los títulos de esta tabla, y los valores caerían en otras filas.";
 const COMO_CALZAR =
-  "Elija la fila que corresponde a la primera copiada, aunque sea un título, o copie solo las partidas.";
+  "Elija la fila que corresponde a la primera copiada, aunque sea un título. Si copió solo partidas, elija todas las celdas en que van, de la primera a la última.";
+const COMO_TITULOS = "Las filas vacías de lo copiado se tomaron por títulos de esta tabla.";
+const SI_SON_PARTIDAS =
+  "Si son partidas sin valor, deshaga con Ctrl+Z, elija todas las celdas en que van, de la primera a la última, y pegue otra vez.";
 
 /** El último pegado rechazado sigue en pantalla hasta que otro sale bien. */
 let olvidarRechazo = () => {};
@@ -136,6 +139,7 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
     datos.terminarFilaNueva();
     control.refrescar();
   }
+  if (plan.dudoso) mostrarAviso("aviso", COMO_TITULOS, SI_SON_PARTIDAS);
   if (plan.omitidas > 0) {
     const celdasOmitidas = textoConteo(plan.omitidas, "celda calculada", "celdas calculadas");
     mostrarAviso("info", `Se omitieron ${celdasOmitidas} o fuera de la grilla.`);

@@ -109,7 +109,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("mano_obra", "Mano de obra", {
     perfil: "Presupuesto",
     pdf: "mano_obra",
-    palabras: "jornales, sueldos, obreros, trabajadores",
+    palabras: "jornales, sueldos, obreros, trabajadores, horas hombre, HH",
   }),
   presupuesto("equipos_hm", "Costo horario de equipos (HM)", {
     pdf: "equipos_hm",
@@ -140,13 +140,13 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "presupuesto",
     pdf: "presupuesto",
-    palabras: "hoja resumen",
+    palabras: "hoja resumen, pie de presupuesto",
   }),
   presupuesto("insumos", "Insumos", {
     perfil: "Presupuesto",
     ia: "insumos",
     pdf: "insumos",
-    palabras: "relación de materiales, precios",
+    palabras: "relación de materiales, precios, acero, fierro, cemento",
   }),
   presupuesto("polinomica", "Polinómica", {
     perfil: "Presupuesto",
@@ -155,7 +155,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     palabras: "fórmula polinómica, monomios",
   }),
 
-  contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato" }),
+  contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato", palabras: "contrato de obra" }),
   contrato("garantias", "Garantías y oferta", {
     perfil: "Empresa",
     pdf: "garantias",
@@ -174,12 +174,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "caov",
     ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
     palabras:
-      "programa valorizado, versiones, aprobar, atraso, calendario de avance, acelerado, reprogramación",
+      "programa valorizado, CAOV, versiones, aprobar, atraso, calendario de avance, acelerado, reprogramación",
   }),
   contrato("modificaciones", "Modificaciones", {
     perfil: "Presupuesto",
     ia: "modificaciones",
-    palabras: "adicionales, deductivos, mayores metrados, órdenes de cambio",
+    palabras: "presupuesto adicional, adicionales, deductivos, mayores metrados, órdenes de cambio",
   }),
   contrato("ampliaciones", "Ampliaciones de plazo", {
     perfil: "Empresa",
@@ -226,18 +226,26 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "reajuste",
     pdf: "reajuste",
-    palabras: "factor K",
+    palabras: "factor K, deducciones",
   }),
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
     pdf: "valorizacion",
-    palabras: "trámite, aprobar, valorizar, amortización de adelantos, IGV",
+    palabras:
+      "trámite, informe del supervisor, presentar, aprobar, valorizar, mensual, amortización de adelantos, deducciones, IGV",
   }),
-  control("penalidades", "Penalidades", { perfil: "Empresa", pdf: "penalidades", palabras: "multas, mora" }),
-  control("costos", "Costos", { ia: "costos", palabras: "margen, ganancia, flujo de caja, gastos" }),
+  control("penalidades", "Penalidades", {
+    perfil: "Empresa",
+    pdf: "penalidades",
+    palabras: "multas, mora, intereses por pago tardío",
+  }),
+  control("costos", "Costos", {
+    ia: "costos",
+    palabras: "costo real, margen, ganancia, flujo de caja, caja chica, gastos",
+  }),
   control("cobros", "Cobros", {
     ia: "cobros",
-    palabras: "pagos, facturas, cobranza, detracción, retenciones, intereses",
+    palabras: "pago de valorizaciones, facturas, cobranza, detracción, retenciones, intereses",
   }),
   control("informe", "Informes del período", {
     ia: "informe",

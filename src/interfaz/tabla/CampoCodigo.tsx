@@ -59,8 +59,11 @@ export function CampoCodigo(props: PropsCampoCodigo) {
     const { key } = evento;
     const aMedias = texto !== "" && !codigos.includes(texto);
     if (key === "ArrowDown" || key === "ArrowUp") {
-      if (lista.current) lista.current.mover(key === "ArrowDown" ? 1 : -1);
-      else desplegar(aMedias ? texto : "");
+      const abierta = lista.current !== null;
+      if (!abierta) desplegar(aMedias ? texto : "");
+      // La que abre señala la primera; lo ya elegido no cambia por mirar la lista.
+      if (abierta || (!codigos.includes(texto) && lista.current?.elegida() === null))
+        lista.current?.mover(key === "ArrowDown" ? 1 : -1);
     } else if (lista.current && key === "Enter") {
       // Entre varias, la primera se señala antes de tomarla.
       const senala = aMedias && lista.current.elegida() === null && lista.current.mover(1);

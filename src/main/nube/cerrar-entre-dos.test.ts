@@ -183,7 +183,7 @@ it("quien pierde un dato de una fila y conserva otro lee quién cambió el que p
   expect(listarConflictos(beto.sesion)).toMatchObject([{ motivo: "ana cambió lo mismo: quedó lo suyo." }]);
 });
 
-it("quien corrige una cantidad que otro aprueba mientras tanto lee quién fue", async () => {
+it("quien corrige una cantidad que otro aprueba mientras tanto lee quién fue, y la recupera sin aprobar", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(preparar);
   anotarCuenta(beto.sesion.db, "beto");
   luego(() =>
@@ -196,6 +196,12 @@ it("quien corrige una cantidad que otro aprueba mientras tanto lee quién fue", 
   expect(listarConflictos(beto.sesion)).toMatchObject([
     { motivo: "ana lo aprobó mientras tanto: quedó lo que aprobó." },
   ]);
+  const [perdido] = beto.sesion.db.conflictos();
+  expect(luego(() => recuperarConflicto(beto.sesion, perdido!))).toEqual([
+    "El avance volvió a Borrador: se había aprobado con 1. Revíselo y apruébelo otra vez.",
+  ]);
+  await alDia();
+  expect(ana.sesion.db.obtener("avances", "a")).toMatchObject({ cant: 2, estado: "Borrador" });
 });
 
 it("al supervisor no se le dice que se rechazó lo de otros, si el servidor lo olvida y él no lo repone", async () => {

@@ -8,7 +8,7 @@ import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/permisos/roles";
 import type { Miembro, ObraEnNube } from "@marevia/shared/programa/nube";
 import { escribirSuelto } from "../db/archivo/archivos";
-import { anotarCuenta } from "../db/filas/cuenta";
+import { anotarCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
 import { ObraDb } from "../db/filas/obra-db";
 import { exigirSoloDatos } from "../db/filas/solo-datos";
 import type { AppVantrel } from "../programa/app";
@@ -54,15 +54,18 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
 export async function obrasRemotas(nube: ServicioNube): Promise<ObraEnNube[]> {
   const respuesta = await nube.cliente().get(OBRAS);
   exigirCampos(respuesta, [], ["obras"]);
-  const aqui = await enlazadasEnEsteEquipo(nube.app);
+  const aqui = await enlazadasEnEsteEquipo(nube.app, nube.cuenta?.usuario ?? "");
   return (respuesta.obras as unknown[]).filter(esRegistro).flatMap(({ id, nombre, tipo, rol }) => {
     if (tipo === "biblioteca" || typeof id !== "string") return [];
     return [{ id, nombre: soloTexto(nombre) || "Obra", rol: soloTexto(rol), ruta: aqui.get(id) ?? null }];
   });
 }
 
-/** De las obras recientes, las que son de la nube. */
-async function enlazadasEnEsteEquipo({ ent, SQL }: AppVantrel): Promise<Map<string, string>> {
+/** De las obras recientes, las que son de la nube. La que espera subir con otra cuenta es de ella: esta descarga la suya. */
+async function enlazadasEnEsteEquipo(
+  { ent, SQL }: AppVantrel,
+  usuario: string,
+): Promise<Map<string, string>> {
   const enlazadas = new Map<string, string>();
   for (const ruta of ent.cfg.recientes) {
     try {
@@ -71,7 +74,8 @@ async function enlazadasEnEsteEquipo({ ent, SQL }: AppVantrel): Promise<Map<stri
       try {
         exigirSoloDatos(base);
         const id = base.valor("SELECT cloud_obra_id FROM meta LIMIT 1");
-        if (id && !enlazadas.has(String(id))) enlazadas.set(String(id), ruta);
+        const deOtra = otraCuentaConCambios(base, usuario) !== null;
+        if (id && !deOtra && !enlazadas.has(String(id))) enlazadas.set(String(id), ruta);
       } finally {
         base.cerrar();
       }

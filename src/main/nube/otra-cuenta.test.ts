@@ -61,6 +61,9 @@ it.each(["compartió", "descargó"])(
       await abrir("en-la-memoria");
       await conectar("luis");
       await expect(p.pedir("sync:ahora")).rejects.toThrow("«ana» no alcanzó a subir");
+      // Si no la tiene ya, se le ofrece descargar la suya.
+      const suya = como === "compartió" ? null : expect.stringContaining("Puente");
+      expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: obra.id, ruta: suya }]);
       // Con su cuenta conectada se abre como lo que llega de fuera.
       expect(await abrir("otra-vez")).toMatchObject({ nube: { obraId: null } });
       expect(obra.cambios.length).toBe(subidas);

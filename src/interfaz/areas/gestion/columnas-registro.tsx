@@ -15,10 +15,10 @@ import type { ColumnaVentana } from "./TablaVentana";
 const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
 const ANCHO_PRINCIPAL = 280;
 const ANCHO_COMPARTIDO = 240;
-const ANCHO_ANGOSTO = 230;
+const ANCHO_ANGOSTO = 222;
 const ANCHO_REFERENCIA = 140;
-/** «Semana del 25/05/2026», entera. */
-const ANCHO_SEMANA = 172;
+/** «Semana del 25/05/2026», entera; a la de un compromiso la sigue su actividad. */
+const ANCHOS_REFERENCIA: { readonly [T in TablaG]?: number } = { semanas: 172, compromisos: 200 };
 /** Un título de varias palabras, en dos líneas. */
 const ANCHO_TITULO_LARGO = 124;
 const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"]);
@@ -78,9 +78,7 @@ function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): Column
   const { k, l, t = "text", ref } = campo;
   const titulo = l.replace(/:.*| \(.*| \/ .*/, "");
   const ancho = ref
-    ? ref === "semanas"
-      ? ANCHO_SEMANA
-      : ANCHO_REFERENCIA
+    ? (ANCHOS_REFERENCIA[ref] ?? ANCHO_REFERENCIA)
     : k === "codigo" || k === "unidad"
       ? 90
       : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);

@@ -84,7 +84,12 @@ export interface Opcion {
 export function opcionesDe(g: DocumentoGestion, tabla: TablaG): readonly Opcion[] {
   return (g[tabla] as readonly RegistroG[])
     .filter(registro => !esResumen(registro))
-    .map(({ id }) => ({ v: id, l: rotuloCompleto(g, tabla, id) }));
+    .map(registro => {
+      const rotulo = rotuloCompleto(g, tabla, registro.id);
+      // Un equipo parado se elige sabiéndolo.
+      const parado = tabla === "equipos" && "estado" in registro && registro.estado !== "Disponible";
+      return { v: registro.id, l: parado ? unirPuntos(rotulo, registro.estado) : rotulo };
+    });
 }
 
 const REVERSIBLES: ReadonlySet<TipoMovimiento> = new Set(["Inicial", "Recepción", "Salida", "Merma"]);

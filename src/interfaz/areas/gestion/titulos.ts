@@ -80,12 +80,15 @@ const PALABRAS: Readonly<Record<string, string>> = {
   partes: "parte y avance diario producción tareo cuadrilla",
   ppc_cnc: "cumplimiento causas",
   existencias: "kárdex stock inventario saldos almacén",
-  movimientos: "kárdex vale salida ingreso recepción merma traslado",
+  movimientos: "kárdex vale guía de remisión salida ingreso recepción merma traslado",
   requerimientos: "pedido de materiales",
+  cotizaciones: "proveedores",
   comparativo: "cuadro comparativo cotizaciones",
   personas: "personal trabajadores obreros responsables planilla",
   equipos: "maquinaria horas máquina",
-  incidencias: "consultas rfi observaciones incidentes accidentes charlas capacitación no conformidades",
+  productividad_ip: "horas hombre hh",
+  incidencias:
+    "consultas rfi observaciones incidentes accidentes seguridad epp charlas capacitación no conformidades",
   subcontratos: "subcontratistas",
   auditoria: "quién cambió",
 };

@@ -24,6 +24,9 @@ async function abrir({ id, nombre, ruta }: ObraEnNube) {
 export function SeccionObrasNube() {
   const abierta = useEstado(e => e.obra.nube?.obraId);
   const cuenta = useEstado(e => e.sync.usuario);
+  const { ruta: archivo, rolPendiente } = useEstado(e => e.obra);
+  // El archivo abierto puede ser el de otra cuenta.
+  const esLaAbierta = ({ id, ruta }: ObraEnNube) => id === abierta && (!rolPendiente || ruta === archivo);
   const { lista: obras, espera } = useListaNube("sync:obrasRemotas");
   return (
     <Seccion titulo="Obras en la nube" nota="Las que le compartieron y las suyas.">
@@ -34,7 +37,7 @@ export function SeccionObrasNube() {
           {
             titulo: "",
             celda: (obra: ObraEnNube) =>
-              obra.id === abierta ? (
+              esLaAbierta(obra) ? (
                 <span className="tenue">Abierta</span>
               ) : (
                 <Boton

@@ -15,7 +15,7 @@ const MOTIVO_SIN_FILA =
   "La fila que sustentaba ya no está. Si alguien la recupera, este archivo vuelve con ella; si no, adjúntelo en otra.";
 export const MOTIVO_REPUESTA =
   "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
-const MOTIVO_APROBADA = "Otra persona lo aprobó mientras tanto: quedó lo que aprobó.";
+export const MOTIVO_APROBADA = "Otra persona lo aprobó mientras tanto: quedó lo que aprobó.";
 const MOTIVO_CERRADO =
   "Otra persona ya había cerrado ese período, que queda como se presentó. Registre en el abierto lo que falte.";
 /** De un cierre que no quedó basta su fila. */
