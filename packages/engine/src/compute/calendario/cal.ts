@@ -207,3 +207,6 @@ export class Cal {
   /** El período termina antes de que se pague un adelanto. */
   antesDe = (f: FilaCal, fecha: Celda): boolean => isnum(f.fin) && isnum(fecha) && f.fin < fecha;
 }
+
+export const cerrados = (c: Cal): number[] =>
+  [...c.d.cieByPer.keys()].filter(n => c.cerrado(n)).sort((a, b) => a - b);

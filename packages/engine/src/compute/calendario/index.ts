@@ -7,6 +7,7 @@ import * as ad from "./adelantos";
 import { Cal, type DatosCalendario, type Regla } from "./cal";
 import { amortizadoPorAdelanto, montoDelTexto, repartirAmortizacion } from "./materiales";
 import * as pago from "./pago";
+import * as penalidades from "./penalidades";
 import * as per from "./periodo";
 import * as reg from "./regularizacion";
 import * as atraso from "./retencion-atraso";
@@ -80,23 +81,23 @@ export const COLUMNAS: readonly (Columna | Paso)[] = [
   { col: "sub", regla: pago.subtotal, cerrado: "guardado" },
   corregirSubtotalNegativo,
   { col: "amatPor", regla: amortizadoPorAdelanto, cerrado: "vacio", conError: "", solo: c => c.ctx.matMulti },
-  { col: "diasPen", regla: pago.diasPen, solo: pago.enValorizacion },
-  { col: "penm", regla: pago.penm, cerrado: "crudo", solo: pago.enValorizacion },
-  { col: "peno", regla: pago.peno, cerrado: "crudo", solo: pago.enValorizacion },
-  { col: "pen", regla: pago.penAntesDelIgv, cerrado: "crudo", solo: pago.antesDelIgv },
+  { col: "diasPen", regla: penalidades.diasPen, solo: penalidades.enValorizacion },
+  { col: "penm", regla: penalidades.penm, cerrado: "crudo", solo: penalidades.enValorizacion },
+  { col: "peno", regla: penalidades.peno, cerrado: "crudo", solo: penalidades.enValorizacion },
+  { col: "pen", regla: penalidades.penAntesDelIgv, cerrado: "crudo", solo: penalidades.antesDelIgv },
   { col: "igv", regla: pago.igv, cerrado: "guardado" },
   { col: "tot", regla: pago.total, cerrado: "guardado" },
   { col: "ret", regla: pago.retencion, cerrado: "guardado" },
   { col: "detr", regla: pago.detraido, cerrado: "pago", siempre: true, solo: v2 },
   { col: "rigv", regla: pago.igvRetenido, cerrado: "pago", siempre: true, solo: pago.conRetencionIgv },
-  { col: "pen", regla: pago.penDespuesDelIgv, cerrado: "crudo", solo: pago.despuesDelIgv },
-  { col: "penPend", regla: pago.penPend, solo: pago.enValorizacion },
-  { col: "diasNoDesc", regla: pago.diasNoDesc, conError: 0, solo: pago.enValorizacion },
-  { col: "otrasNoDesc", regla: pago.otrasNoDesc, conError: 0, solo: pago.enValorizacion },
-  pago.diasDelCierre,
+  { col: "pen", regla: penalidades.penDespuesDelIgv, cerrado: "crudo", solo: penalidades.despuesDelIgv },
+  { col: "penPend", regla: penalidades.penPend, solo: penalidades.enValorizacion },
+  { col: "diasNoDesc", regla: penalidades.diasNoDesc, conError: 0, solo: penalidades.enValorizacion },
+  { col: "otrasNoDesc", regla: penalidades.otrasNoDesc, conError: 0, solo: penalidades.enValorizacion },
+  penalidades.diasDelCierre,
   { col: "neto", regla: pago.neto, cerrado: "guardado" },
   { col: "abono", regla: pago.abono, cerrado: "pago", siempre: true, solo: v2 },
-  pago.penalidadesDelCierre,
+  penalidades.penalidadesDelCierre,
 
   { col: "cr", regla: per.cr, siempre: true },
   { col: "cra", regla: per.cra, siempre: true },

@@ -62,13 +62,22 @@ export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
 
 const PARA_SEGUIR_MS = 20_000;
 
+const ponerCorte = (corte: unknown) =>
+  guardarEnTabla("proyecto", [{ id: "proyecto", corte }], "Período de corte");
+
 /** Lo que sigue a un cierre: su documento, su trámite y el mes que viene o, con todo ejecutado, la recepción. */
 function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: DatosCierre): void {
   const terminada =
     detalle.length > 0 && detalle.every(({ cacum, cvig }) => Number(cacum) >= Number(cvig) - 1e-6);
   const siguiente = Number(periodo) + 1;
   const acciones = [
-    { rotulo: "PDF del cierre", hacer: () => exportarPdf("cierre") },
+    {
+      rotulo: "PDF del cierre",
+      hacer: async () => {
+        // Entre tanto se pudo pasar a otro mes.
+        if (await ponerCorte(periodo)) await exportarPdf("cierre");
+      },
+    },
     {
       rotulo: "Trámite de la valorización",
       hacer: () => navegarA("valorizacion", { bloque: "Trámite de las valorizaciones" }),
@@ -79,8 +88,7 @@ function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: D
     acciones.push({
       rotulo: `Pasar al período ${siguiente}`,
       hacer: async () => {
-        if (await guardarEnTabla("proyecto", [{ id: "proyecto", corte: siguiente }], "Período de corte"))
-          navegarA("avances");
+        if (await ponerCorte(siguiente)) navegarA("avances");
       },
     });
   mostrarAviso("ok", mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion: acciones });
