@@ -605,7 +605,7 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   await luis.sincronizar();
   await conectar();
   expect(await p.pedir("sync:obrasRemotas")).toEqual([
-    { id: "o1", nombre: "Canal", rol: "supervisor", ruta: null },
+    { id: "o1", nombre: "Canal", rol: "supervisor", ruta: null, espera: false },
   ]);
 
   servidor.cortar = (_, ruta) => (ruta.endsWith("/cambios") ? "antes" : undefined);

@@ -8,7 +8,7 @@ import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/permisos/roles";
 import type { Miembro, ObraEnNube } from "@marevia/shared/programa/nube";
 import { escribirSuelto } from "../db/archivo/archivos";
-import { anotarCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
+import { anotarCuenta, cuentaConCambios } from "../db/filas/cuenta";
 import { ObraDb } from "../db/filas/obra-db";
 import { exigirSoloDatos } from "../db/filas/solo-datos";
 import type { AppVantrel } from "../programa/app";
@@ -57,16 +57,20 @@ export async function obrasRemotas(nube: ServicioNube): Promise<ObraEnNube[]> {
   const aqui = await enlazadasEnEsteEquipo(nube.app, nube.cuenta?.usuario ?? "");
   return (respuesta.obras as unknown[]).filter(esRegistro).flatMap(({ id, nombre, tipo, rol }) => {
     if (tipo === "biblioteca" || typeof id !== "string") return [];
-    return [{ id, nombre: soloTexto(nombre) || "Obra", rol: soloTexto(rol), ruta: aqui.get(id) ?? null }];
+    const { ruta = null, espera = false } = aqui.get(id) ?? {};
+    return [{ id, nombre: soloTexto(nombre) || "Obra", rol: soloTexto(rol), ruta, espera }];
   });
 }
 
-/** De las obras recientes, las que son de la nube. La que espera subir con otra cuenta es de ella: esta descarga la suya. */
+/**
+ * De las obras recientes, las que son de la nube. La que espera subir con otra cuenta es de ella: esta descarga la suya.
+ * Y si una espera subir con esta, es la que toca abrir, aunque después se usara una copia.
+ */
 async function enlazadasEnEsteEquipo(
   { ent, SQL }: AppVantrel,
   usuario: string,
-): Promise<Map<string, string>> {
-  const enlazadas = new Map<string, string>();
+): Promise<Map<string, { ruta: string; espera: boolean }>> {
+  const enlazadas = new Map<string, { ruta: string; espera: boolean }>();
   for (const ruta of ent.cfg.recientes) {
     try {
       await access(ruta);
@@ -74,8 +78,10 @@ async function enlazadasEnEsteEquipo(
       try {
         exigirSoloDatos(base);
         const id = base.valor("SELECT cloud_obra_id FROM meta LIMIT 1");
-        const deOtra = otraCuentaConCambios(base, usuario) !== null;
-        if (id && !deOtra && !enlazadas.has(String(id))) enlazadas.set(String(id), ruta);
+        const quien = cuentaConCambios(base);
+        const espera = quien === usuario;
+        const toca = espera ? !enlazadas.get(String(id))?.espera : !quien && !enlazadas.has(String(id));
+        if (id && toca) enlazadas.set(String(id), { ruta, espera });
       } finally {
         base.cerrar();
       }

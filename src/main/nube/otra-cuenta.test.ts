@@ -69,6 +69,8 @@ it.each(["compartió", "descargó"])(
       expect(obra.cambios.length).toBe(subidas);
 
       await conectar("ana");
+      // Lo suyo está en un archivo que no es el último que se abrió.
+      expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: obra.id, espera: true }]);
       await abrir("en-la-memoria");
       await p.pedir("sync:ahora");
       expect(obra.cambios.length).toBeGreaterThan(subidas);

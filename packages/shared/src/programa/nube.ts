@@ -35,6 +35,8 @@ export interface ObraEnNube {
   rol: string;
   /** Su archivo en este equipo, si ya se descargó. */
   ruta: string | null;
+  /** Ese archivo tiene cambios por subir de quien pregunta. */
+  espera: boolean;
 }
 
 export interface Miembro {

@@ -25,14 +25,25 @@ export function SeccionObrasNube() {
   const abierta = useEstado(e => e.obra.nube?.obraId);
   const cuenta = useEstado(e => e.sync.usuario);
   const { ruta: archivo, rolPendiente } = useEstado(e => e.obra);
-  // El archivo abierto puede ser el de otra cuenta.
-  const esLaAbierta = ({ id, ruta }: ObraEnNube) => id === abierta && (!rolPendiente || ruta === archivo);
+  // El archivo abierto puede ser el de otra cuenta, o una copia sin lo que aquí espera subir.
+  const esLaAbierta = ({ id, ruta }: ObraEnNube) =>
+    id === abierta && (ruta === null ? !rolPendiente : ruta === archivo);
   const { lista: obras, espera } = useListaNube("sync:obrasRemotas");
   return (
     <Seccion titulo="Obras en la nube" nota="Las que le compartieron y las suyas.">
       <TablaResumen
         columnas={[
-          { titulo: "Obra", campo: "nombre" },
+          {
+            titulo: "Obra",
+            celda: (obra: ObraEnNube) => (
+              <>
+                {obra.nombre}
+                {obra.espera && !esLaAbierta(obra) && (
+                  <div className="tenue">Tiene cambios suyos por subir: ábrala y sincronice.</div>
+                )}
+              </>
+            ),
+          },
           { titulo: "Rol", celda: ({ rol }: ObraEnNube) => nombreRol(rol) },
           {
             titulo: "",

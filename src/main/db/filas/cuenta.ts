@@ -16,11 +16,16 @@ export function anotarCuenta(db: ColaDb, usuario: string): void {
   db.anotarLocal(CUENTA, usuario);
 }
 
-/** Quien los escribió, si no es ese usuario. */
-export function otraCuentaConCambios(sql: BaseSql, usuario: string): string | null {
+/** Quien los escribió. */
+export function cuentaConCambios(sql: BaseSql): string | null {
   const suya = sql.valor(
     "SELECT valor FROM local WHERE clave = ? AND EXISTS (SELECT 1 FROM por_subir)",
     CUENTA,
   );
-  return typeof suya === "string" && suya !== usuario ? suya : null;
+  return typeof suya === "string" ? suya : null;
+}
+
+export function otraCuentaConCambios(sql: BaseSql, usuario: string): string | null {
+  const suya = cuentaConCambios(sql);
+  return suya === usuario ? null : suya;
 }
