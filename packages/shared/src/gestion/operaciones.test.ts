@@ -301,6 +301,12 @@ test("el historial dice qué se cambió del calendario", () => {
   ]);
 });
 
+test("el historial dice qué valor tenía la actividad que se edita en su formulario", () => {
+  const { obra, actividad } = conSemana();
+  obra.guardar("actividades", { ...buscar(obra.g, "actividades", actividad), duracion: 9 });
+  expect(obra.g.auditoria.at(-1)!.sobre).toMatch(/^Actividades: A1 · .* · duración \d+ → 9$/);
+});
+
 test("un plan semanal en borrador se mueve con sus compromisos", () => {
   const { obra, semana, compromiso } = conSemana();
   compromiso();

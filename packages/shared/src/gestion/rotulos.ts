@@ -181,6 +181,13 @@ export function sobreQue(
 ): string {
   if (accion === "planificar" || accion === "revertir_planificacion") return delPlan(previo, g, cambiados);
   if (accion === "configurar") return delCalendario(previo.config, g.config);
+  const cual = texto(datos.id) || id;
+  const [antes, ahora] = [previo, g].map(({ actividades }) => deId(actividades, cual));
   const archivo = accion === "adjuntar_evidencia" && datos.nombre;
-  return unir(deRegistro(g, texto(datos.id) || id), datos.motivo, archivo);
+  return unir(
+    deRegistro(g, cual),
+    antes && ahora && cambios(loEscrito(antes), loEscrito(ahora)),
+    datos.motivo,
+    archivo,
+  );
 }
