@@ -44,7 +44,7 @@ const globoPeriodo = ({ per, mes, estado }: PeriodoCabecera) =>
 export function useElegirPeriodo(): (per: number) => Promise<unknown> {
   return usePermisoEdicion("proyecto") ? guardarCorte : mirarPeriodo;
 }
-const guardarCorte = (per: number) =>
+export const guardarCorte = (per: number) =>
   guardarEnTabla("proyecto", [{ id: "proyecto", corte: per }], "Período de corte");
 const mirarPeriodo = (per: number) => invocarConAviso("calc:periodo", { per });
 

@@ -120,10 +120,10 @@ const DE_ENTONCES =
 export function curvaDelPeriodo(
   sesion: ObraSesion,
   { r, contractual }: Pick<ObraDelMes, "r" | "contractual">,
-  hoy: ResultadoMotor,
+  deHoy: ResultadoMotor,
 ) {
   const acumulado = notaAcumulado(contractual);
-  const esElDeHoy = hoy.calendario.every(({ cdpa }, i) => cdpa === r.calendario[i]?.cdpa);
+  const esElDeHoy = deHoy.calendario.every(({ cdpa }, i) => cdpa === r.calendario[i]?.cdpa);
   const [np, nv] = [r.config.np, r.config.nv].map(n => topeHorizonte(r, n, 0));
   return {
     calendarioCurva: r.calendario

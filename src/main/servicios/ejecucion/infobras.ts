@@ -85,8 +85,8 @@ function limiteFormato12b(fin: string, habiles: Habiles): string {
   return habiles.sumar(primero, habiles.esHabil(primero) ? 9 : 10);
 }
 
-/** Lo que se paga en un mes se anota después de cerrarlo: lo registrado en `hoy` cuenta por su fecha. */
-export function avanceMensual(sesion: Lectura, r: ResultadoMotor, hoy = sesion): FilaAvanceMensual[] {
+/** Lo que se paga en un mes se anota después de cerrarlo: lo cobrado se lee en la obra de hoy, y cuenta por su fecha. */
+export function avanceMensual(sesion: Lectura, r: ResultadoMotor, deHoy = sesion): FilaAvanceMensual[] {
   const { vigente } = r.presupuesto;
   const [cd, total] = [numero(vigente.cd), numero(vigente.tot)];
   const corte = numero(r.config.corte);
@@ -94,7 +94,7 @@ export function avanceMensual(sesion: Lectura, r: ResultadoMotor, hoy = sesion):
   const cerrados = cierresCerrados(sesion);
   const expediente = programaExpediente(sesion);
   const totalExpediente = expediente?.reduce((s, monto) => s + monto, 0) ?? null;
-  const cobros = hoy.db
+  const cobros = deHoy.db
     .listado("cobros")
     .filter(
       ({ estado, concepto }) => texto(estado) === "Confirmado" && COBROS_FINANCIERO.has(texto(concepto)),

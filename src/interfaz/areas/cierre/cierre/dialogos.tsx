@@ -3,11 +3,12 @@
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { parseFecha } from "@marevia/shared/texto/valores";
+import { guardarCorte } from "../../../kit/BarraPeriodo";
 import { operarConPermiso, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { navegarA } from "../../../nucleo/estado";
 import { formatoNumero, prefijoSiNumero } from "../../../nucleo/formato";
-import { exportarPdf, guardarEnTabla, invocarConAviso } from "../../../nucleo/peticiones";
+import { exportarPdf, invocarConAviso } from "../../../nucleo/peticiones";
 import type { DatosCierre } from "./datos";
 import { penalidadDelCierre } from "./resumen";
 
@@ -62,9 +63,6 @@ export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
 
 const PARA_SEGUIR_MS = 20_000;
 
-const ponerCorte = (corte: unknown) =>
-  guardarEnTabla("proyecto", [{ id: "proyecto", corte }], "Período de corte");
-
 /** Lo que sigue a un cierre: su documento, su trámite y el mes que viene o, con todo ejecutado, la recepción. */
 function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: DatosCierre): void {
   const terminada =
@@ -75,7 +73,7 @@ function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: D
       rotulo: "PDF del cierre",
       hacer: async () => {
         // Entre tanto se pudo pasar a otro mes.
-        if (await ponerCorte(periodo)) await exportarPdf("cierre");
+        if (await guardarCorte(Number(periodo))) await exportarPdf("cierre");
       },
     },
     {
@@ -88,7 +86,7 @@ function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: D
     acciones.push({
       rotulo: `Pasar al período ${siguiente}`,
       hacer: async () => {
-        if (await ponerCorte(siguiente)) navegarA("avances");
+        if (await guardarCorte(siguiente)) navegarA("avances");
       },
     });
   mostrarAviso("ok", mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion: acciones });

@@ -59,7 +59,7 @@ export async function xlsxInfobras(
   sesion: SesionLectura,
   r: ResultadoMotor,
   identidad: IdentidadReporte,
-  hoy = sesion,
+  deHoy = sesion,
 ): Promise<Uint8Array> {
   const proyecto = proyectoDelPeriodo(sesion, r.config.corte);
   const aviso = avisoRegistro(proyecto);
@@ -75,7 +75,7 @@ export async function xlsxInfobras(
     .join("\n");
   const agregar = (nombre: string, titulo: string, cuales: ColumnaHoja[], filas: readonly object[]) =>
     hoja(libro, nombre, titulo, ident, cuales, filas);
-  const meses = avanceMensual(sesion, r, hoy);
+  const meses = avanceMensual(sesion, r, deHoy);
   const mensual = agregar(
     "Avance mensual (12-B)",
     "INFOBRAS y Formato 12-B: avance mensual",
