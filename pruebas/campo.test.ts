@@ -72,6 +72,8 @@ it("«Ver en Avances» lleva al mes del parte, con su partida elegida", async ()
   // Su fila queda lejos de las que se ven.
   await anotarParte("A02", "3", "02052026");
   await enNuevo();
+  // Su fila se dibuja al llegar a ella.
+  await u.ve("Confirmar parte");
   // Tras «Confirmar», Intro sigue en lo que viene, y no en el menú que anula.
   await u.teclas("Tab", "Tab", "Enter");
   await u.ve("Parte confirmado");
