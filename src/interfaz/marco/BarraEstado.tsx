@@ -11,8 +11,9 @@ import { sincronizar } from "../nucleo/sincronizar";
 const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
 
 function situacionGuardado(obra: ObraAbierta): string {
-  const { rol, rolPendiente, soloLectura, sucio, sinGuardarDesde } = obra;
+  const { rol, rolPendiente, cambiosDe, soloLectura, sucio, sinGuardarDesde } = obra;
   if (rol === SIN_ACCESO) return "Solo lectura (ya no participa)";
+  if (cambiosDe) return `Solo lectura (cambios de ${cambiosDe} por subir)`;
   if (rolPendiente) return "Solo lectura (sin rol)";
   if (soloLectura) return "Solo lectura";
   if (!sucio) return "Guardada";
@@ -161,7 +162,7 @@ function BloqueUpdate() {
 export function BarraEstado() {
   const abierta = useEstado(e => e.obra.abierta);
   const corte = useEstado(e => e.obra.corte);
-  const rol = useEstado(e => e.obra.rol);
+  const rol = useEstado(({ obra }) => !obra.rolPendiente && obra.rol);
   return (
     <footer className="estado" role="contentinfo">
       <BloqueObra />

@@ -21,6 +21,7 @@ import { sinPisarLaBiblioteca } from "../servicios/importar/biblioteca-s10";
 import { importarLibro050 } from "../servicios/importar/importacion";
 import { aplicarS10EnSesion, conGastosDetallados } from "../servicios/importar/importar-s10";
 import type { LecturaS10 } from "../servicios/importar/s10-hojas";
+import { subpresupuestoNuevo } from "../servicios/importar/s10-subpresupuesto";
 import { elegirArchivo, recordarCarpeta } from "./archivos";
 import { guardarPrevia, previaConfirmada, usarPrevia } from "./previas-s10";
 
@@ -81,6 +82,8 @@ async function previaS10(app: AppVantrel, remitente: Invocacion, datos: Datos) {
     previa: leido.previa,
     gastosDeObra: gastosDetallados(ventana),
     presupuestoDeObra: presupuestoActual(ventana),
+    subpresupuestoNuevo:
+      ventana.sesion && subpresupuestoNuevo(ventana.sesion, leido.previa.encabezado.subpresupuesto),
   };
 }
 
@@ -162,6 +165,7 @@ async function importarS10EnObra(app: AppVantrel, remitente: Invocacion, datos: 
     reemplazar: datos.reemplazar !== false,
     actualizarProyecto: datos.actualizarProyecto !== false,
     gastosDelLibro: datos.gastos === "libro",
+    aparte: datos.aparte !== false,
   };
   const { mensaje } = await usarPrevia(datos.token, () =>
     aplicarS10EnSesion(obra.s, lectura, opciones, obra.motor.adelantarCopia),

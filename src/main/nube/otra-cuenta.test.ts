@@ -61,6 +61,9 @@ it.each(["compartió", "descargó"])(
       await abrir("en-la-memoria");
       await conectar("luis");
       await expect(p.pedir("sync:ahora")).rejects.toThrow("«ana» no alcanzó a subir");
+      expect(
+        await p.invocar("datos:guardar", { tabla: "partidas", filas: [{ item: "10", tipo: "Partida" }] }),
+      ).toMatchObject({ error: expect.stringContaining("«ana» no alcanzó a subir") });
       // Si no la tiene ya, se le ofrece descargar la suya.
       const suya = como === "compartió" ? null : expect.stringContaining("Puente");
       expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: obra.id, ruta: suya }]);

@@ -7,7 +7,7 @@ import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincroniza
 import { esRolObra, NOMBRE_ROL, PROPIETARIO, SIN_ACCESO } from "@marevia/shared/permisos/roles";
 import type { EstadoNube } from "@marevia/shared/programa/nube";
 import { textoBorrado, textoReemplazo, textoVuelta } from "@marevia/shared/texto/reemplazo";
-import { anotarCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
+import { anotarCuenta, msgOtraCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
 import { MSG_RESPUESTA, mensajeUsuario } from "../db/filas/mensaje-usuario";
 import type { Reemplazado } from "../db/filas/sin-ver";
 import type { ObraSesion } from "../db/sesion";
@@ -26,8 +26,6 @@ import { bajarValoresIu } from "./valores-iu";
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
-const MSG_OTRA_CUENTA = (autor: string): string =>
-  `Este archivo tiene cambios que «${autor}» no alcanzó a subir, y solo suben con su cuenta. Siguen en el archivo. Para trabajar con la suya, descargue la obra en Nube.`;
 const MSG_PERDIO =
   "En otro equipo se cambió lo mismo que usted escribió. Lo suyo que no quedó está en Nube → Conflictos.";
 const MSG_COMPARTIDA_OTRA_VEZ =
@@ -222,7 +220,7 @@ export class ServicioNube extends ConexionNube {
     if (!this.cuenta) throw new ErrorUsuario(MOTIVO_SIN_CONECTAR, "sin_clave");
     const { usuario } = this.cuenta;
     const otra = otraCuentaConCambios(sesion.db.sql, usuario);
-    if (otra) throw new ErrorUsuario(MSG_OTRA_CUENTA(otra), "otra_cuenta");
+    if (otra) throw new ErrorUsuario(msgOtraCuenta(otra), "otra_cuenta");
     anotarCuenta(sesion.db, usuario);
     const nube = this.cliente();
     const anotar = (marcha: Marcha) => {

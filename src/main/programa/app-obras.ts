@@ -96,6 +96,7 @@ export function tomarRol({ nube }: NucleoApp, ventana: VentanaObra, { db }: Obra
   const { rol, pendiente } = db.rolGuardado();
   const usuario = db.meta().cloud_obra_id && nube?.cuenta?.usuario;
   ventana.rol = rol;
+  ventana.cambiosDe = usuario ? otraCuentaConCambios(db.sql, usuario) : null;
   ventana.rolPendiente = pendiente || (!!usuario && conOtraCuenta(db, usuario));
 }
 

@@ -29,8 +29,8 @@ export function exigirMismaObra({ v, s }: ObraDeVentana): void {
   }
 }
 
-export const exigirRol = ({ rol, rolPendiente }: VentanaObra, tabla: string): void =>
-  comprobarRolDeEscritura({ rol, rolPendiente }, tabla);
+export const exigirRol = (ventana: VentanaObra, tabla: string): void =>
+  comprobarRolDeEscritura(ventana, tabla);
 
 /** Su rol puede hacer justo eso en la gestión de la obra. */
 export function exigirRolGestion(

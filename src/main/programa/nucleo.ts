@@ -90,6 +90,7 @@ export abstract class NucleoApp {
       return {
         rol: ventana.rol,
         rolPendiente,
+        cambiosDe: ventana.cambiosDe,
         soloLectura: sesion.soloLectura,
         atender: async (version, hacer) => {
           const { hecho, reemplazados } = sesion.db.sinVer.viendo(version, hacer);
@@ -156,7 +157,7 @@ export abstract class NucleoApp {
 
   // ——— Estado y avisos ———
 
-  estadoObra({ sesion, motor, rol, rolPendiente }: VentanaObra): EstadoObra {
+  estadoObra({ sesion, motor, rol, rolPendiente, cambiosDe }: VentanaObra): EstadoObra {
     if (!sesion || sesion.estaCerrada) return { abierta: false };
     const { db, historial } = sesion;
     const meta = db.meta();
@@ -184,6 +185,7 @@ export abstract class NucleoApp {
       },
       rol,
       rolPendiente,
+      cambiosDe,
       errorGuardado: sesion.errorGuardado,
       cerrojoPerdido: sesion.cerrojoPerdido,
       errorRespaldo: sesion.errorRespaldo,

@@ -64,6 +64,8 @@ export class VentanaObra {
   rol: string | null = null;
   /** Obra compartida cuyo rol aún no se conoce: cuenta como de solo lectura. */
   rolPendiente = false;
+  /** Otra persona, cuyos cambios esperan en el archivo de la obra. */
+  cambiosDe: string | null = null;
   preguntandoCerrojo = false;
   /** Puede cerrarse sin volver a preguntar. */
   cerrando = false;

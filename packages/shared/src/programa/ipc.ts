@@ -276,6 +276,7 @@ export interface ObraAbierta {
   nube: { obraId: string | null; pendientes: number; conflictos: number };
   rol: string | null;
   rolPendiente: boolean;
+  cambiosDe: string | null;
   errorGuardado: string | null;
   cerrojoPerdido: boolean;
   errorRespaldo: string | null;

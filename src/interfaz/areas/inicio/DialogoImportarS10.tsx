@@ -199,12 +199,13 @@ const Muestra = ({ partidas, total }: { partidas: PreviaS10["muestraPartidas"]; 
 );
 
 function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: PreviaAbierta }) {
-  const { token, previa, gastosDeObra, presupuestoDeObra } = abierto;
+  const { token, previa, gastosDeObra, presupuestoDeObra, subpresupuestoNuevo } = abierto;
   const { encabezado, esquemaAmbiguo, avisos, conteo } = previa;
   const esNueva = modo === "nueva";
   const [nombre, fijarNombre] = useState(encabezado.nombre ?? "");
   const [esquema, fijarEsquema] = useState("");
   const [reemplazar, fijarReemplazar] = useState(true);
+  const [aparte, fijarAparte] = useState(true);
   const [conPie, fijarConPie] = useState(true);
   const [gastos, fijarGastos] = useState("");
   const [enBiblioteca, fijarEnBiblioteca] = useState(false);
@@ -219,7 +220,7 @@ function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: Prev
     const comunes = { token, esquema, guardarEnBiblioteca: enBiblioteca };
     return esNueva
       ? invocar("s10:importarNueva", { ...comunes, nombre: nombre.trim() })
-      : invocar("s10:importarEnObra", { ...comunes, reemplazar, actualizarProyecto: conPie, gastos });
+      : invocar("s10:importarEnObra", { ...comunes, reemplazar, aparte, actualizarProyecto: conPie, gastos });
   };
 
   const importar = async () => {
@@ -299,6 +300,11 @@ function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: Prev
           </Marca>
           {presupuestoDeObra && (
             <Cambio actual={presupuestoDeObra} llega={previa.totalesCalculados.cd} reemplazar={reemplazar} />
+          )}
+          {!reemplazar && subpresupuestoNuevo && (
+            <Marca marcada={aparte} alCambiar={fijarAparte} bloqueada={ocupado}>
+              Como subpresupuesto aparte: {subpresupuestoNuevo.cod} {subpresupuestoNuevo.desc}
+            </Marca>
           )}
           <Marca marcada={conPie} alCambiar={fijarConPie} bloqueada={ocupado}>
             Aplicar porcentajes del pie (GG, Utilidad, IGV), modo «Tipo S10» y datos de cabecera en Proyecto

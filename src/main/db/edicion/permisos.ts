@@ -20,6 +20,7 @@ import {
   tablasEditables,
 } from "@marevia/shared/permisos/roles";
 import { filaAJson } from "@marevia/shared/sync/filas";
+import { msgOtraCuenta } from "../filas/cuenta";
 import { ErrorReglaContrato, ErrorRol } from "../filas/errores";
 import type { ObraDb } from "../filas/obra-db";
 
@@ -113,10 +114,13 @@ export function autorDe(db: ObraDb): AutorCambio {
 interface ContextoRol {
   rol: string | null;
   rolPendiente: boolean;
+  /** La cuenta cuyos cambios esperan en el archivo, si no es la de quien lo tiene abierto. */
+  cambiosDe?: string | null;
 }
 
-export function comprobarRolDeEscritura({ rol, rolPendiente }: ContextoRol, tabla?: string): void {
+export function comprobarRolDeEscritura({ rol, rolPendiente, cambiosDe }: ContextoRol, tabla?: string): void {
   if (rol === SIN_ACCESO) throw new ErrorRol(MSG_SIN_ACCESO, "rol_pendiente");
+  if (cambiosDe) throw new ErrorRol(msgOtraCuenta(cambiosDe), "rol_pendiente");
   if (rolPendiente || (rol && !esRolObra(rol)))
     throw new ErrorRol(
       "Obra compartida: sin conexión con Marevia Cloud no se conoce su rol en esta obra. Queda en solo lectura hasta conectarse.",

@@ -29,3 +29,6 @@ export function otraCuentaConCambios(sql: BaseSql, usuario: string): string | nu
   const suya = cuentaConCambios(sql);
   return suya === usuario ? null : suya;
 }
+
+export const msgOtraCuenta = (autor: string): string =>
+  `Este archivo tiene cambios que «${autor}» no alcanzó a subir, y solo suben con su cuenta. Siguen en el archivo. Para trabajar con la suya, descargue la obra en Nube.`;

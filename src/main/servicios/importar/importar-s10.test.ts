@@ -96,7 +96,7 @@ describe("agregar a un presupuesto", () => {
   it.each([
     ["", true, "001"],
     ["", false, "001"],
-    ["007 SANITARIAS", false, "001"],
+    ["007 SANITARIAS", true, "001"],
     ["002 ARQUITECTURA", false, "002"],
   ])("el libro «%s» (reemplazar: %s) entra en el subpresupuesto %s", async (suyo, reemplazar, subp) => {
     const sesion = obraVacia();
@@ -107,6 +107,28 @@ describe("agregar a un presupuesto", () => {
     await aplicarS10EnSesion(sesion, libro, { reemplazar });
     expect(sesion.db.listado("partidas").map(fila => fila.subp)).toEqual([subp, subp]);
   });
+
+  it.each([
+    ["002 ARQUITECTURA", true, ["001", "001", "002", "002"], ["01", "01.01", "01", "01.01"]],
+    ["002 ARQUITECTURA", false, [null, null, null, null], ["01", "01.01", "02", "02.01"]],
+    ["001 ESTRUCTURAS", true, [null, null, null, null], ["01", "01.01", "02", "02.01"]],
+  ])(
+    "el libro «%s» que se suma a un presupuesto sin dividir (aparte: %s)",
+    async (suyo, aparte, subps, items) => {
+      const sesion = obraVacia();
+      await aplicarS10EnSesion(sesion, sinAnalisis(100));
+      const libro = sinAnalisis(7);
+      libro.previa.encabezado.subpresupuesto = suyo;
+      await aplicarS10EnSesion(sesion, libro, { reemplazar: false, aparte });
+      const partidas = () => sesion.db.listado("partidas");
+      expect(partidas().map(({ subp }) => subp)).toEqual(subps);
+      expect(partidas().map(({ item }) => item)).toEqual(items);
+      expect(presupuesto(sesion)).toEqual({ cd: 107, observadas: 0 });
+      sesion.deshacer();
+      expect(partidas().map(({ subp }) => subp)).toEqual([null, null]);
+      expect(sesion.db.contar("subpresupuestos")).toBe(0);
+    },
+  );
 
   it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", async () => {
     const sesion = obraVacia();

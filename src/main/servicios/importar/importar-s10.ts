@@ -13,6 +13,7 @@ import { indicesPuestos } from "./codigos-libres";
 import { agregarAlPresupuesto } from "./s10-agregar";
 import type { LecturaS10 } from "./s10-hojas";
 import { IGV } from "./s10-pie";
+import { pasosAparte, subpresupuestoNuevo } from "./s10-subpresupuesto";
 
 export interface OpcionesS10 {
   /** En lugar del presupuesto de la obra; si no, además de él. */
@@ -21,6 +22,8 @@ export interface OpcionesS10 {
   actualizarProyecto?: boolean;
   /** En una obra con sus gastos generales detallados, si en su lugar vale la tasa del libro. */
   gastosDelLibro?: boolean;
+  /** Si se agrega, el subpresupuesto del libro que la obra no tiene; si no, entra en uno de los suyos. */
+  aparte?: boolean;
 }
 
 const PRIMER_DIA_BASE_2025 = "2026-01-01";
@@ -55,7 +58,7 @@ export async function aplicarS10EnSesion(
 function pasosDe(
   sesion: ObraSesion,
   lectura: LecturaS10,
-  { reemplazar = true, actualizarProyecto = true, gastosDelLibro = false }: OpcionesS10,
+  { reemplazar = true, actualizarProyecto = true, gastosDelLibro = false, aparte = true }: OpcionesS10,
 ): PasoEdicion[] {
   const { db } = sesion;
   const proyecto = proyectoDe(sesion);
@@ -68,9 +71,9 @@ function pasosDe(
     : { apu_redondeo: "Tipo S10" };
   const catalogo = completarCatalogoIu(db.listado("iu"), base).map((fila): Registro => ({ ...fila }));
   const indices = new Set([...db.listado("iu"), ...catalogo].map(fila => texto(fila.cod)));
-  // «002 ARQUITECTURA»: el de la obra con ese código.
-  const [subpDelLibro] = lectura.previa.encabezado.subpresupuesto.split(/\s/);
-  const subp = subpDeImportacion(sesion, subpDelLibro);
+  const { subpresupuesto } = lectura.previa.encabezado;
+  const nuevo = !reemplazar && aparte ? subpresupuestoNuevo(sesion, subpresupuesto) : null;
+  const subp = nuevo?.cod ?? subpDeImportacion(sesion, subpresupuesto.split(/\s/)[0]);
   const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura, subp);
   const codigos = new Set(partidas.map((partida: Registro) => clave(partida.cod)));
   codigos.delete("");
@@ -85,6 +88,7 @@ function pasosDe(
           tabla,
           borrar: db.listado(tabla).flatMap(({ id, par }) => (codigos.has(clave(par)) ? id : [])),
         }))),
+    ...(nuevo ? pasosAparte(sesion, nuevo) : []),
     { tabla: "iu", filas: catalogo },
     {
       tabla: "recursos",

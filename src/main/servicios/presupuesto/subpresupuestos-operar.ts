@@ -10,6 +10,7 @@ import { f2 } from "@marevia/shared/texto/formato-num";
 import { hoyIso } from "@marevia/shared/texto/hora-local";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { periodosCerrados } from "../../db/edicion/reglas";
+import type { PasoEdicion } from "../../db/ediciones";
 import type { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
 import { clave, conContrato, proyectoDe, texto } from "../filas";
@@ -114,24 +115,32 @@ function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirm
 
 // ——— División del expediente ———
 
-function crearUnico(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
-  if (conSubpresupuestos(sesion)) throw new ErrorUsuario("La obra ya tiene subpresupuestos.");
-  if (codigosSubpPropios(todosSubpresupuestos(sesion)).has("001"))
-    throw new ErrorUsuario(
-      "El código 001 es el del presupuesto propio de un adicional: cámbielo en Subpresupuestos antes de crear el subpresupuesto del expediente.",
-    );
-  const asignada = ({ id }: FilaObra) => ({ id, subp: "001" });
+/** El código del que reúne todas las partidas del expediente. */
+export const UNICO = "001";
+
+export function pasosUnico(sesion: ObraSesion, desc = ""): PasoEdicion[] {
+  const asignada = ({ id }: FilaObra) => ({ id, subp: UNICO });
   const contrato = sesion.db.listado("contrato");
-  const desc = texto(datos.desc) || "Presupuesto";
-  sesion.editarVarias("Subpresupuestos: un solo subpresupuesto", [
+  return [
     {
       tabla: "subpresupuestos",
-      filas: [{ ord: 1, cod: "001", desc, tipo: "Expediente", formula: FORMULA_CONTRATO }],
+      filas: [
+        { ord: 1, cod: UNICO, desc: desc || "Presupuesto", tipo: "Expediente", formula: FORMULA_CONTRATO },
+      ],
     },
     { tabla: "partidas", filas: partidasExpediente(sesion).filter(conContenido).map(asignada) },
     { tabla: "contrato", filas: contrato.filter(({ subp }) => texto(subp) === "").map(asignada) },
-  ]);
-  const numeracion = contrato.length > 0 ? " La numeración del contrato no cambia." : "";
+  ];
+}
+
+function crearUnico(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
+  if (conSubpresupuestos(sesion)) throw new ErrorUsuario("La obra ya tiene subpresupuestos.");
+  if (codigosSubpPropios(todosSubpresupuestos(sesion)).has(UNICO))
+    throw new ErrorUsuario(
+      "El código 001 es el del presupuesto propio de un adicional: cámbielo en Subpresupuestos antes de crear el subpresupuesto del expediente.",
+    );
+  sesion.editarVarias("Subpresupuestos: un solo subpresupuesto", pasosUnico(sesion, texto(datos.desc)));
+  const numeracion = conContrato(sesion) ? " La numeración del contrato no cambia." : "";
   return hecho(`Se creó el subpresupuesto 001 con todas las partidas.${numeracion} ${LAS_CIFRAS}`);
 }
 
