@@ -17,7 +17,7 @@ const REFERENCIAS = ["ref", "cod", "num", "item", "rec", "doc"];
 const DESCRIPCIONES = ["desc", "concepto", "detalle", "asunto", "elem"];
 const MAX_ROTULO = 80;
 
-function rotuloFila(fila: FilaGrilla, regimen: string): string {
+export function rotuloFila(fila: FilaGrilla, regimen: string): string {
   const primero = (campos: string[]) => campos.map(campo => fila[campo]).find(valor => !estaVacio(valor));
   const desc = primero(DESCRIPCIONES);
   const rotulo = [primero(REFERENCIAS), desc && rotuloLista(String(desc), regimen)]

@@ -2,7 +2,7 @@ import { leerTabla } from "@marevia/shared/texto/leer-tabla";
 import { describe, expect, it, vi } from "vitest";
 import { campoDeColumna } from "./campos";
 import { lectorDeColumna } from "./celda";
-import { type PedidoPegado, planPegado } from "./pegado";
+import { type PedidoPegado, planPegado, repartosPosibles } from "./pegado";
 import type { ColumnaGrilla, FilaGrilla } from "./tipos";
 
 const columnas: ColumnaGrilla[] = [
@@ -22,19 +22,29 @@ const filas: FilaGrilla[] = [
   { id: "__nueva__" },
 ];
 
-const pegar = (texto: string, fila: number, col: number, cambios: Partial<PedidoPegado> = {}) =>
-  planPegado({
-    celdas: leerTabla(texto),
-    rango: { arriba: fila, abajo: fila, izquierda: col, derecha: col },
-    filas,
-    columnas,
-    nuevas: { estado: "Borrador" },
-    copiadas: null,
-    sinTitulos: false,
-    lector: columna => lectorDeColumna(campoDeColumna("avances", columna), undefined, ""),
-    titulo: ({ titulo }) => titulo,
-    ...cambios,
-  });
+const pedido = (
+  texto: string,
+  fila: number,
+  col: number,
+  cambios: Partial<PedidoPegado> = {},
+): PedidoPegado => ({
+  celdas: leerTabla(texto),
+  rango: { arriba: fila, abajo: fila, izquierda: col, derecha: col },
+  filas,
+  columnas,
+  nuevas: { estado: "Borrador" },
+  copiadas: null,
+  sinTitulos: false,
+  lector: columna => lectorDeColumna(campoDeColumna("avances", columna), undefined, ""),
+  titulo: ({ titulo }) => titulo,
+  ...cambios,
+});
+function pegar(...args: Parameters<typeof pedido>) {
+  const suyo = pedido(...args);
+  const { repartos, seguro } = repartosPosibles(suyo);
+  expect(seguro).toBe(true);
+  return planPegado(suyo, repartos[0]!);
+}
 
 describe("leerTabla", () => {
   it.each([
@@ -67,54 +77,47 @@ describe("planPegado", () => {
     ]);
   });
 
-  // El número de un título es su nivel.
-  const hoja = (...ids: string[]) =>
-    ids.map(id => (id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo", _nivel: +id[1]! } : { id }));
-  const grupos = hoja("T1", "a", "b", "T1", "T2", "c", "d");
+  const hoja = (ids: string) =>
+    Array.from(ids, (id, i) => (id === "T" ? { id: `t${i}`, _bloq: true, _tipo: "titulo" } : { id }));
   it.each([
-    ["con sus títulos, desde el primero", "\n1\n2\n\n\n3\n4", 0, { a: 1, b: 2, c: 3, d: 4 }],
+    ["con sus títulos, desde el primero", "TabTTcd", "\n1\n2\n\n\n3\n4", 0, ["a1 b2 c3 d4"]],
     [
       "con sus títulos, en la primera celda que se escribe",
+      "TabTTcd",
       "\n1\n2\n\n\n3\n4",
       1,
-      { a: 1, b: 2, c: 3, d: 4 },
+      ["a1 b2 c3 d4"],
     ],
-    ["con sus títulos, una parte", "2\n\n\n3", 2, { b: 2, c: 3 }],
-    ["solo las partidas, una sin cantidad", "1\n\n3\n4", 1, { a: 1, b: null, c: 3, d: 4 }],
-    ["filas vacías que no son los títulos", "1\n\n2\n\n3", 1, null],
-  ])("una columna copiada %s", (_, texto, fila, esperado) => {
-    const plan = pegar(texto, fila, CANT!, { filas: grupos, nuevas: null });
-    expect(plan.desalineado).toBe(esperado === null);
-    expect(Object.fromEntries(plan.filas.map(({ id, cant }) => [id, cant]))).toEqual(esperado ?? {});
+    ["con sus títulos, hasta la última sin valor", "TabTcTd", "1\n\n\n3\n\n ", 1, ["a1 c3"]],
+    ["solo de las partidas, una sin valor", "TabTTcd", "1\n\n3\n4", 1, ["¿d?", "a1 c3 d4"]],
+    [
+      "que puede ser de unas filas o de otras",
+      "TaTbcde",
+      "1\n\n3\n4",
+      1,
+      ["¿c?", "a1 b3 c4", "¿d?", "a1 c3 d4"],
+    ],
+    ["con más filas que las que quedan", "TaTbc", "1\n\n2\n\n3", 1, []],
+  ])("una columna copiada %s", (_, ids, texto, fila, esperado) => {
+    const suyo = pedido(texto, fila, CANT!, { filas: hoja(ids), nuevas: null });
+    const { repartos, ultima, seguro } = repartosPosibles(suyo);
+    const leidos = repartos.flatMap(reparto => {
+      const filas = planPegado(suyo, reparto).filas.filter(({ cant }) => cant !== null);
+      const caen = filas.map(({ id, cant }) => `${id}${cant}`).join(" ");
+      return seguro ? caen : [`¿${suyo.filas[reparto[ultima]!]!.id}?`, caen];
+    });
+    expect(leidos).toEqual(esperado);
   });
 
   it.each([
-    ["un subpresupuesto", [{ id: "t:s:002", _bloq: true, _tipo: "titulo", _nivel: 1 }, { id: "e" }]],
-    ["un capítulo más", hoja("T1", "e")],
-  ])("lo copiado del contrato entra aunque lo siga un adicional, que es %s", (_, adicional) => {
-    const obra = [...hoja("T1", "a", "b", "T2", "c", "d"), ...adicional];
-    const plan = pegar("1\n\n3\n4", 1, CANT!, { filas: obra, nuevas: null });
-    expect(plan.filas.map(({ cant }) => cant)).toEqual([1, null, 3, 4]);
-  });
-
-  it("una fila vacía que también puede ser un título se dice, y con las celdas de destino elegidas es de su partida", () => {
-    const filas = hoja("T1", "a", "T1", "b", "c", "d", "e");
-    const alPegar = (abajo: number) => {
-      const rango = { arriba: 1, abajo, izquierda: CANT!, derecha: CANT! };
-      const plan = pegar("1\n\n3\n4", 1, CANT!, { filas, rango, nuevas: null });
-      return [plan.dudoso, ...plan.filas.map(({ id, cant }) => `${id} ${cant}`)];
-    };
-    expect(alPegar(1)).toEqual([true, "a 1", "b 3", "c 4"]);
-    expect(alPegar(5)).toEqual([false, "a 1", "b null", "c 3", "d 4"]);
-  });
-
-  it("en lo copiado de una hoja con títulos, cada fila vacía es de una partida", () => {
-    const plan = pegar("1\n\n3", 1, CANT!, { filas: grupos, sinTitulos: true });
-    expect(plan.filas.map(({ id, cant }) => [id, cant])).toEqual([
-      ["a", 1],
-      ["b", null],
-      ["c", 3],
-    ]);
+    [
+      "con las celdas de destino elegidas",
+      { rango: { arriba: 1, abajo: 5, izquierda: CANT!, derecha: CANT! } },
+    ],
+    ["en lo copiado de una hoja con títulos", { sinTitulos: true }],
+  ])("%s, una fila vacía es de una partida", (_, cambios) => {
+    const plan = pegar("1\n\n3\n4", 1, CANT!, { filas: hoja("TaTbcde"), nuevas: null, ...cambios });
+    expect(plan.filas.map(({ id, cant }) => `${id} ${cant}`)).toEqual(["a 1", "b null", "c 3", "d 4"]);
   });
 
   it("un solo valor llena todo el rango", () => {

@@ -1,6 +1,6 @@
 // Qué haría un pegado: todo se valida antes de guardar nada.
 
-import { esDeSubpresupuesto, esSintetica } from "@marevia/shared/metrados/agrupar";
+import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { estiloDecimal, leerNumero } from "@marevia/shared/metrados/metrados-importar-numeros";
 import { textoCopia } from "../nucleo/formato";
 import { campoGuardado, celdaEditable, columnaEditable, esTipoNumerico, type LectorColumna } from "./celda";
@@ -30,10 +30,6 @@ interface PlanPegado {
   omitidas: number;
   cerradas: number;
   sinteticas: number;
-  /** Sus filas vacías no caen donde están los títulos: no se sabe a qué fila va cada valor. */
-  desalineado: boolean;
-  /** Sus filas vacías caen donde hay títulos, y también podrían ser de partidas. */
-  dudoso: boolean;
 }
 
 /** Columnas de destino; las calculadas se saltan si a la derecha caben todos los valores. */
@@ -44,47 +40,49 @@ function columnasDestino({ columnas, rango, copiadas }: PedidoPegado, ancho: num
   return editables.length >= ancho ? editables.slice(0, ancho) : seguidas;
 }
 
-interface Alineacion {
-  /** La fila que recibe la primera del texto. */
-  desde: number;
-  /** El texto trae una fila, vacía, por cada título. */
-  conTitulos: boolean;
-  dudosa?: boolean;
+/** Dónde cae cada fila del texto. */
+export type Reparto = readonly number[];
+
+interface RepartosPosibles {
+  repartos: Reparto[];
+  /** La última fila con algo escrito: según dónde caiga, así caen las demás. */
+  ultima: number;
+  /** No hace falta preguntar. */
+  seguro: boolean;
 }
 
-/** A qué filas va cada una del texto; null si sus filas vacías no permiten saberlo. */
-function alinear(
-  { celdas, rango, filas, sinTitulos }: PedidoPegado,
-  columnas: readonly ColumnaGrilla[],
-): Alineacion | null {
+/** Una fila vacía de lo copiado es un título o una partida sin valor, y el texto no lo dice. */
+export function repartosPosibles(pedido: PedidoPegado): RepartosPosibles {
+  const { celdas, rango, filas, nuevas, sinTitulos } = pedido;
   const { arriba, abajo } = rango;
-  const salteando = { desde: arriba, conTitulos: false };
-  const escribible = columnas.map(columnaEditable);
-  const vacias = celdas.map(linea => linea.every((texto, c) => !texto?.trim() || !escribible[c]));
-  if (sinTitulos || !vacias.includes(true)) return salteando;
+  const seguidas = (desde: number): Reparto => celdas.map((_, i) => desde + i);
+  const salteando: number[] = [];
+  for (let fila = arriba; salteando.length < celdas.length; fila++)
+    if (!esTitulo(filas[fila])) salteando.push(fila);
 
-  const calza = (desde: number) => vacias.every((vacia, i) => vacia || !esTitulo(filas[desde + i]));
-  const posibles = [arriba];
+  const escribible = columnasDestino(pedido, Math.max(...celdas.map(fila => fila.length)), false).map(
+    columnaEditable,
+  );
+  const vacias = celdas.map(linea => linea.every((texto, c) => !texto?.trim() || !escribible[c]));
+  const ultima = vacias.lastIndexOf(false);
+  const elegidas = abajo > arriba && salteando.at(-1) === abajo;
+  if (sinTitulos || elegidas || !vacias.slice(0, ultima).includes(true))
+    return { repartos: [salteando], ultima, seguro: true };
+
+  const desdes = [arriba];
   // Quien copia desde un título suele pegar en la primera celda que se puede escribir.
-  for (let i = 1; vacias[i - 1] && esTitulo(filas[arriba - i]); i++) posibles.push(arriba - i);
-  const alineadas = posibles.filter(calza);
+  for (let i = 1; vacias[i - 1] && esTitulo(filas[arriba - i]); i++) desdes.push(arriba - i);
+  const conTitulos = desdes
+    .map(seguidas)
+    .filter(reparto => vacias.every((vacia, i) => vacia || !esTitulo(filas[reparto[i]!])));
+  const todos = [...conTitulos, salteando];
   const fin = filas.length - (filas.at(-1)?.id === ID_FILA_NUEVA ? 1 : 0);
-  // Un adicional va detrás de lo que se copió del presupuesto del contrato.
-  const finales = [...filas.flatMap(({ id }, i) => (i > arriba && esDeSubpresupuesto(id) ? i : [])), fin];
-  /** Trae tantas filas como partidas hay hasta ahí. */
-  const llega = (hasta: number) =>
-    filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length === celdas.length;
-  const completa = alineadas.find(desde => finales.includes(desde + celdas.length));
-  if (completa === undefined && [abajo + 1, ...finales].some(llega)) return salteando;
-  const desde = completa ?? alineadas[0];
-  if (desde !== undefined) {
-    const dudosa = completa === undefined && filas.slice(desde, desde + celdas.length).some(esTitulo);
-    return { desde, conTitulos: true, dudosa };
-  }
-  // El adicional también puede ser un capítulo más.
-  const mayor = Math.min(...filas.filter(esTitulo).map(({ _nivel }) => Number(_nivel)));
-  const capitulo = (fila: FilaGrilla) => esTitulo(fila) && fila._nivel === mayor;
-  return filas.some((fila, i) => capitulo(fila) && llega(i)) ? salteando : null;
+  const hasta = (i: number) => todos.filter(reparto => reparto[i]! < fin);
+  const caben = [hasta(celdas.length - 1), hasta(ultima), nuevas ? todos : []].find(
+    ({ length }) => length > 0,
+  );
+  const repartos = [...new Map(caben?.map(reparto => [reparto[ultima], reparto])).values()];
+  return { repartos, ultima, seguro: repartos.length === 1 && caben![0] !== salteando };
 }
 
 const esTitulo = (fila: FilaGrilla | undefined): boolean => fila !== undefined && esSintetica(fila);
@@ -103,7 +101,7 @@ function lectorDeCifras(
     esTipoNumerico(tipo) && DUDOSO.test(texto.trim()) ? String(leerNumero(texto, "coma")) : texto;
 }
 
-export function planPegado(pedido: PedidoPegado): PlanPegado {
+export function planPegado(pedido: PedidoPegado, reparto: Reparto): PlanPegado {
   const { celdas, rango, filas, nuevas, lector, titulo } = pedido;
   const unico = celdas.length === 1 && celdas[0]!.length === 1 ? celdas[0]![0]! : null;
   const alto = unico === null ? celdas.length : rango.abajo - rango.arriba + 1;
@@ -114,26 +112,12 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
   const lectores = columnas.map(lector);
   const cifra = lectorDeCifras(celdas, columnas);
 
-  const alineacion = unico === null ? alinear(pedido, columnas) : { desde: rango.arriba, conTitulos: true };
-  const plan: PlanPegado = {
-    filas: [],
-    errores: [],
-    omitidas: 0,
-    cerradas: 0,
-    sinteticas: 0,
-    desalineado: alineacion === null,
-    dudoso: alineacion?.dudosa === true,
-  };
-  if (!alineacion) return plan;
+  const plan: PlanPegado = { filas: [], errores: [], omitidas: 0, cerradas: 0, sinteticas: 0 };
   const cambios = new Map<string, FilaParcial>();
   const altas: FilaParcial[] = [];
 
-  let destino = alineacion.desde;
-  for (let i = 0; i < alto; i++, destino++) {
-    if (!alineacion.conTitulos) {
-      for (let fila = filas[destino]; fila && esSintetica(fila); fila = filas[++destino]) plan.sinteticas++;
-    }
-    const fila = filas[destino];
+  for (let i = 0; i < alto; i++) {
+    const fila = filas[unico === null ? reparto[i]! : rango.arriba + i];
     if (fila && esSintetica(fila)) {
       // Donde tampoco se escriben las partidas, no se manda a pegar en ellas.
       if (columnas.some(columna => columna && columnaEditable(columna))) plan.sinteticas++;

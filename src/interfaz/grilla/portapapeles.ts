@@ -2,15 +2,16 @@
 
 import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { leerTabla } from "@marevia/shared/texto/leer-tabla";
+import { abrirDialogo } from "../kit/dialogos";
 import { mostrarAviso } from "../nucleo/avisos";
 import { listaAcotada, textoConteo, textoCopia } from "../nucleo/formato";
 import { avisarSinLugar } from "../nucleo/sin-lugar";
-import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
+import { borrarFilasGrilla, rotuloFila, vaciarFilaNueva } from "./borrado";
 import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";
 import { avisarQueNoSeEscribe } from "./no-se-escribe";
-import { planPegado } from "./pegado";
+import { type PedidoPegado, planPegado, type Reparto, repartosPosibles } from "./pegado";
 import { limitesDe } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 import { planVaciado } from "./vaciado";
@@ -72,13 +73,29 @@ function avisarSinCambios({ cerradas, sinteticas, omitidas }: ReturnType<typeof 
   }
 }
 
-const NO_CALZA =
-  "No se pegó: las filas vacías de lo copiado no coinciden con los títulos de esta tabla, y los valores caerían en otras filas.";
-const COMO_CALZAR =
-  "Elija la fila que corresponde a la primera copiada, aunque sea un título. Si copió solo partidas, elija todas las celdas en que van, de la primera a la última.";
-const COMO_TITULOS = "Las filas vacías de lo copiado se tomaron por títulos de esta tabla.";
-const SI_SON_PARTIDAS =
-  "Si son partidas sin valor, deshaga con Ctrl+Z, elija todas las celdas en que van, de la primera a la última, y pegue otra vez.";
+const NO_CABE = "No se pegó: desde esa celda no caben las filas copiadas.";
+
+/** Dónde cae cada fila; si lo copiado no lo dice, lo dice el usuario. */
+async function elegirReparto({ datos }: ControlGrilla, pedido: PedidoPegado): Promise<Reparto | null> {
+  const { repartos, ultima, seguro } = repartosPosibles(pedido);
+  if (seguro) return repartos[0]!;
+  if (repartos.length === 0) {
+    mostrarAviso("error", NO_CABE);
+    return null;
+  }
+  const valor = pedido.celdas[ultima]!.find(celda => celda?.trim());
+  return abrirDialogo(
+    "¿En qué filas va lo copiado?",
+    `Tiene filas vacías, que pueden ser títulos o filas sin valor. Su último valor, «${valor}», es de:`,
+    [
+      { texto: "Cancelar", valor: null },
+      ...repartos.map(reparto => {
+        const fila = pedido.filas[reparto[ultima]!];
+        return { texto: fila ? rotuloFila(fila, datos.regimen) : "Una fila nueva", valor: reparto };
+      }),
+    ],
+  );
+}
 
 /** El último pegado rechazado sigue en pantalla hasta que otro sale bien. */
 let olvidarRechazo = () => {};
@@ -95,7 +112,7 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
   const copiadoAqui = sinRetornos(texto) === copiado.texto;
   const destino = datos.columnas.slice(rango.izquierda).map(({ campo }) => campo);
   const propias = copiadoAqui ? enSusColumnas(celdas, destino) : null;
-  const plan = planPegado({
+  const pedido: PedidoPegado = {
     celdas: propias ?? celdas,
     rango,
     filas: datos.filas.map(fila =>
@@ -107,13 +124,10 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
     sinTitulos: copiadoAqui && copiado.sinTitulos,
     lector: columna => lectorDe(control, columna),
     titulo: ({ titulo }) => datos.rotulo(titulo),
-  });
-
-  if (plan.desalineado) {
-    olvidarRechazo();
-    olvidarRechazo = mostrarAviso("error", NO_CALZA, COMO_CALZAR);
-    return;
-  }
+  };
+  const reparto = await elegirReparto(control, pedido);
+  if (!reparto) return;
+  const plan = planPegado(pedido, reparto);
   const { length: errores } = plan.errores;
   if (errores > 0) {
     const cuantos = textoConteo(errores, "valor no válido", "valores no válidos");
@@ -139,7 +153,6 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
     datos.terminarFilaNueva();
     control.refrescar();
   }
-  if (plan.dudoso) mostrarAviso("aviso", COMO_TITULOS, SI_SON_PARTIDAS);
   if (plan.omitidas > 0) {
     const celdasOmitidas = textoConteo(plan.omitidas, "celda calculada", "celdas calculadas");
     mostrarAviso("info", `Se omitieron ${celdasOmitidas} o fuera de la grilla.`);
