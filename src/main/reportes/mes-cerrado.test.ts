@@ -69,9 +69,9 @@ function enPantalla(sesion: ObraSesion, puente: PuenteMotor) {
   return {
     pantallas: [ver("informe").informe, panel.kpis, avance, cdPeriodo, contrato, kpiGg],
     curvas: [delPanel, ver("calendario")].map(v => [v.calendarioCurva, v.cdVigente, v.planes]),
-    cuadro: ver("calendario")
-      .calendario.slice(0, Number(puente.resultado().config.corte))
-      .map(({ cdpa, spi, cr, cpi }) => [cdpa, spi, cr, cpi]),
+    cuadro: ver("calendario").calendario.map(({ cdp, cdpa, spi, cr, cpi }, i) =>
+      i < Number(puente.resultado().config.corte) ? [cdp, cdpa, spi, cr, cpi] : [cdp, cdpa],
+    ),
     // Cada partida está en el capítulo que tiene hoy.
     porCapitulos: impactoCapitulos.reduce((suma, { cdVigente }) => suma + cdVigente, 0),
   };

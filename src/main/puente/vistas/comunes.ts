@@ -114,7 +114,7 @@ export function cabeceraCorte({ sesion, cab, r }: Contexto): CabeceraVista {
 }
 
 const DE_ENTONCES =
-  "El período de corte está cerrado: la curva sigue el programa que la obra tenía entonces, y no el de hoy.";
+  "El período de corte está cerrado: lo programado es lo que la obra tenía entonces, y no lo de hoy.";
 
 /** La curva S sobre el costo directo vigente. */
 export function curvaDelPeriodo(

@@ -46,15 +46,17 @@ function filasModificaciones({ sesion, r }: Contexto) {
 const ordenados = (nombres: readonly unknown[]): string[] =>
   [...new Set(nombres.filter(n => typeof n === "string" && n !== ""))].sort() as string[];
 
-const DE_SUS_PAPELES = ["cdpa", "spi", "cr", "cra", "cpi"] as const;
+const PROGRAMADO = ["cdp", "cdpa", "spi"] as const;
+const HASTA_EL_CORTE = [...PROGRAMADO, "cr", "cra", "cpi"] as const;
 
-/** Hasta el mes que se mira, como en sus papeles: una ampliación o un costo posteriores lo cambian. */
+/** Como en los papeles del mes que se mira: una ampliación, otro programa o un costo posteriores lo cambian. */
 const comoSusPapeles = ({ calendario, config }: ResultadoMotor, hoy: ResultadoMotor["calendario"]) =>
-  hoy.map((fila, i) => {
-    const suya = calendario[i] ?? fila;
-    if (i >= Number(config.corte) || DE_SUS_PAPELES.every(campo => suya[campo] === fila[campo])) return fila;
-    return { ...fila, ...Object.fromEntries(DE_SUS_PAPELES.map(campo => [campo, suya[campo]])) };
-  });
+  calendario === hoy
+    ? hoy
+    : hoy.map((fila, i) => {
+        const campos = i < Number(config.corte) ? HASTA_EL_CORTE : PROGRAMADO;
+        return { ...fila, ...Object.fromEntries(campos.map(campo => [campo, calendario[i]?.[campo]])) };
+      });
 
 export const VISTAS_CONTRATO = {
   contrato: ({ sesion, r, proyecto }) => ({
