@@ -79,7 +79,7 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
       icono: iconoFicha(ficha),
       titulo: tituloPantalla(ficha.id, ficha.titulo, modoInternacional),
       leyenda: leyendaPantalla(ficha),
-      params: parametrosDe(ficha),
+      params: parametrosDe(ficha, consulta),
     })),
     ...buscarPestanas(consulta, contexto).map(({ pantalla, pestana, titulo, seccion }) => ({
       clave: `${pantalla}:${pestana}`,

@@ -50,13 +50,16 @@ function diceEn(texto: string): (palabra: string) => boolean {
   return palabra => dichas.some(dicha => dicha.startsWith(raiz(palabra)));
 }
 
+const bloquesDe = ({ bloques = {} }: FichaPantalla): string[] =>
+  Object.entries(bloques).map(b => b.join(" "));
+
 /** En el orden del registro. */
 export function buscarPantallas(consulta: string, contexto: Contexto): FichaPantalla[] {
   const buscado = normaliza(consulta);
   const escritas = palabrasDe(consulta);
   return FICHAS_PANTALLA.filter(ficha => {
     const { id, titulo, ayuda = "", palabras = "" } = ficha;
-    const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${id}`;
+    const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${bloquesDe(ficha).join(" ")} ${id}`;
     const habla =
       normaliza(texto).includes(buscado) || (escritas.length > 0 && escritas.every(diceEn(texto)));
     return habla && alcanzable(ficha, contexto);
@@ -81,11 +84,15 @@ const esSuPestana =
   (pestana: PestanaBuscable): boolean =>
     pestana.pantalla === id && pestana.titulo === titulo;
 
-/** La pantalla que se llama como una de sus pestañas se abre en ella, no donde se dejó. */
-export const parametrosDe = (ficha: FichaPantalla): { pestana?: string } => {
+/** En qué parte de la pantalla se abre: la pestaña que se llama como ella, o el bloque que se buscaba. */
+export function parametrosDe(ficha: FichaPantalla, consulta: string): { pestana?: string; bloque?: string } {
   const propia = PESTANAS_BUSCABLES.find(esSuPestana(ficha));
-  return propia ? { pestana: propia.pestana } : {};
-};
+  if (propia) return { pestana: propia.pestana };
+  const escritas = palabrasDe(consulta);
+  const habla = (texto: string) => escritas.length > 0 && escritas.every(diceEn(texto));
+  const bloque = Object.entries(ficha.bloques ?? {}).find(dicho => habla(dicho.join(" ")));
+  return bloque && !habla(ficha.titulo) ? { bloque: bloque[0] } : {};
+}
 
 // Dos pantallas se titulan "Liquidación".
 const LEYENDAS: Readonly<Record<string, string>> = {

@@ -47,6 +47,8 @@ export interface FichaPantalla {
   ayuda?: string;
   /** Otras con que se busca. */
   palabras?: string;
+  /** El comienzo del título de sus bloques que quedan lejos, con las palabras que llevan a ellos. */
+  bloques?: Readonly<Record<string, string>>;
   /** La pantalla que la representa en el menú. */
   padre?: string;
   /** Fuera del menú; se llega por enlaces, pestañas o la búsqueda. */
@@ -173,8 +175,8 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "programa",
     pdf: "caov",
     ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
-    palabras:
-      "programa valorizado, CAOV, versiones, aprobar, atraso, calendario de avance, acelerado, reprogramación",
+    palabras: "programa valorizado, atraso",
+    bloques: { "Versiones del programa": "CAOV, aprobar, calendario de avance, acelerado, reprogramación" },
   }),
   contrato("modificaciones", "Modificaciones", {
     perfil: "Presupuesto",
@@ -231,13 +233,17 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
     pdf: "valorizacion",
-    palabras:
-      "trámite, informe del supervisor, presentar, aprobar, valorizar, mensual, amortización de adelantos, deducciones, IGV",
+    palabras: "valorizar, mensual, amortización de adelantos, deducciones, IGV",
+    bloques: {
+      "Trámite de las valorizaciones": "presentar, aprobar",
+      "Informe del supervisor": "inspector, observaciones",
+    },
   }),
   control("penalidades", "Penalidades", {
     perfil: "Empresa",
     pdf: "penalidades",
-    palabras: "multas, mora, intereses por pago tardío",
+    palabras: "multas, mora",
+    bloques: { "Intereses legales": "por pago tardío" },
   }),
   control("costos", "Costos", {
     ia: "costos",

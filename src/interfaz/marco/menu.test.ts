@@ -1,7 +1,7 @@
 import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { expect, it } from "vitest";
 import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
-import { buscarPantallas, buscarPestanas, leyendaPantalla, porSuNombre } from "./busqueda";
+import { buscarPantallas, buscarPestanas, leyendaPantalla, parametrosDe, porSuNombre } from "./busqueda";
 import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";
 import { gruposListados, listada, plegarGrupos } from "./plegado";
 
@@ -115,6 +115,15 @@ it.each([
 ])("«%s» lleva a su pestaña", (consulta, pestana) => {
   expect(buscarPestanas(consulta, contexto(true))[0]).toMatchObject({ pestana });
   expect(buscarPestanas(consulta, contexto(false))).toEqual([]);
+});
+
+it.each([
+  ["informe del supervisor", "valorizacion", "Informe del supervisor"],
+  ["caov", "programa", "Versiones del programa"],
+  ["valorización", "valorizacion", undefined],
+])("«%s» se abre donde se lee eso", (consulta, pantalla, bloque) => {
+  const hallada = buscarPantallas(consulta, contexto(true)).find(({ id }) => id === pantalla)!;
+  expect(parametrosDe(hallada, consulta).bloque).toBe(bloque);
 });
 
 it("toda pantalla tiene un icono dibujado y toda pestaña lleva a una pantalla", () => {
