@@ -22,6 +22,13 @@ import { libroGestion } from "../reportes/xlsx/gestion/gestion";
 import { cederTurno } from "../reportes/xlsx/turnos";
 import { nombreSeguro } from "../servicios/adjuntos";
 import { dimensionesSeguras } from "../servicios/galeria/imagen";
+import {
+  comandoHistorial,
+  confirmarHistorial,
+  registrarPasoPlan,
+  registrarSiembra,
+  type SentidoHistorial,
+} from "../servicios/gestion/deshacer-plan";
 import { dosPlanes, segunContrato } from "../servicios/gestion/dos-planes";
 import { type FilaEmpresa, gestionEmpresa } from "../servicios/gestion/empresa";
 import {
@@ -41,13 +48,6 @@ import {
   sembrarLeanDesdeObra,
 } from "../servicios/gestion/sembrar";
 import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
-import {
-  comandoHistorial,
-  confirmarHistorial,
-  registrarPasoPlan,
-  registrarSiembra,
-  type SentidoHistorial,
-} from "../servicios/gestion/servicio-historial";
 import { conVersionPrograma } from "../servicios/gestion/servicio-programa";
 import {
   autorGestion,

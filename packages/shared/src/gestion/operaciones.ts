@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "../base/errores";
 import { esRegistro, soloTexto, texto as textoDe } from "../base/leer";
 import { cambiadosEntre, ultimaOperacion } from "./copias";
+import { sobreQue } from "./historial";
 import {
   type AuditoriaGestion,
   type DocumentoGestion,
@@ -29,7 +30,6 @@ import * as plan from "./operaciones-plan";
 import { guardar } from "./operaciones-registro";
 import * as semana from "./operaciones-semana";
 import { validarGestion } from "./operaciones-validar";
-import { sobreQue } from "./rotulos";
 
 /** El archivo se guarda aparte: aquí solo queda constancia de a qué registro acompaña. */
 const adjuntarEvidencia: AplicarAccion = (g, { tabla, datos }) => {

@@ -10,12 +10,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { FilaConflicto } from "../../db/filas/remotas";
 import { ObraSesion } from "../../db/sesion";
+import { comandoHistorial, registrarPasoPlan } from "./deshacer-plan";
 import { adjuntarEvidencia, guardarEvidencia, listarEvidencias, sha256DeBytes } from "./evidencias";
 import { gestionNube } from "./nube";
 import { instalarConexionGestion } from "./nube-enlace";
 import { comoVuelve, recuperarRegistro } from "./nube-perdidos";
 import { ejecutarGestion, leerGestion } from "./servicio";
-import { comandoHistorial, registrarPasoPlan } from "./servicio-historial";
 
 const BASE = "/api/v1/obras/obra%201/gestion";
 

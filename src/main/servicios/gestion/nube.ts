@@ -27,6 +27,7 @@ import { type PlanPropuesto, sobrePlanDeHoy } from "@marevia/shared/gestion/plan
 import { sembradosDeMas } from "@marevia/shared/gestion/sembrados";
 import { vinculoAvance } from "@marevia/shared/gestion/vinculos";
 import type { ObraSesion } from "../../db/sesion";
+import { registrarPlanDeNube } from "./deshacer-plan";
 import { leerArchivoElegido, sha256DeBytes } from "./evidencias";
 import { campo, type Enlace, enlazar, MSG_SIN_GESTION } from "./nube-enlace";
 import {
@@ -38,7 +39,6 @@ import {
 } from "./nube-evidencias";
 import { anotarPerdidos, MOTIVO_DE_NUBE, MOTIVO_VOLVERA, olvidarVueltos } from "./nube-perdidos";
 import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
-import { registrarPlanDeNube } from "./servicio-historial";
 
 const MSG_OTRA_PERSONA =
   "Otra persona actualizó esta obra y no se hizo lo que usted pidió. Revise lo que cambió y, si todavía corresponde, vuelva a intentar.";

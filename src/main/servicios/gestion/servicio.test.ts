@@ -6,14 +6,9 @@ import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/op
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { contextoDePrueba, leerObra } from "../../../../pruebas/sesion-de-prueba";
 import { ObraSesion } from "../../db/sesion";
+import { comandoHistorial, confirmarHistorial, estadoHistorial, registrarPasoPlan } from "./deshacer-plan";
 import { ejecutarGestion, leerGestion } from "./servicio";
 import { vinculosAvances } from "./servicio-avances";
-import {
-  comandoHistorial,
-  confirmarHistorial,
-  estadoHistorial,
-  registrarPasoPlan,
-} from "./servicio-historial";
 import { avancesContrato } from "./vista";
 
 const HOY = "2026-03-10";

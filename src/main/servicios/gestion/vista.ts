@@ -13,9 +13,9 @@ import type { BaseSql } from "../../db/filas/sqlite";
 import type { ObraSesion } from "../../db/sesion";
 import { partesVsAvances } from "../ejecucion/lean-contraste";
 import { clave, numero, proyectoDe, texto } from "../filas";
+import { type EstadoHistorial, estadoHistorial } from "./deshacer-plan";
 import { memoriaDe, partesExportados } from "./memoria";
 import { leerGestion } from "./servicio";
-import { type EstadoHistorial, estadoHistorial } from "./servicio-historial";
 
 export interface AvanceContrato {
   readonly par: string;
