@@ -1,5 +1,17 @@
 // La fila única de parámetros de la obra.
-import { CUALQUIER_SIGNO, campo, date, dias, lst, num, periodo, porcentaje, t, tabla } from "./campos";
+import {
+  CUALQUIER_SIGNO,
+  campo,
+  date,
+  dias,
+  interno,
+  lst,
+  num,
+  periodo,
+  porcentaje,
+  t,
+  tabla,
+} from "./campos";
 import { LISTAS } from "./listas";
 import { ALIAS_RET_MODO } from "./rotulos";
 
@@ -209,6 +221,8 @@ export const proyecto = tabla(
     lst("interv_causa", "Causa de la intervención económica", LISTAS.causaIntervencion),
     date("interv_fecha", "Fecha de la intervención económica"),
     lst("pie_redondeo", "Pie por subpresupuesto: redondeo", LISTAS.pieRedondeo),
+    // Nombra a las partidas del primer libro cuando llega el segundo.
+    interno(t("subp_libro", "Subpresupuesto del libro importado")),
     dias("dias_susp", "Días de suspensión del plazo (aplicados)"),
   ],
 );

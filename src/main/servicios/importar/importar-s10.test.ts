@@ -109,26 +109,44 @@ describe("agregar a un presupuesto", () => {
   });
 
   it.each([
-    ["002 ARQUITECTURA", true, ["001", "001", "002", "002"], ["01", "01.01", "01", "01.01"]],
-    ["002 ARQUITECTURA", false, [null, null, null, null], ["01", "01.01", "02", "02.01"]],
-    ["001 ESTRUCTURAS", true, [null, null, null, null], ["01", "01.01", "02", "02.01"]],
-  ])(
-    "el libro «%s» que se suma a un presupuesto sin dividir (aparte: %s)",
-    async (suyo, aparte, subps, items) => {
-      const sesion = obraVacia();
-      await aplicarS10EnSesion(sesion, sinAnalisis(100));
-      const libro = sinAnalisis(7);
-      libro.previa.encabezado.subpresupuesto = suyo;
-      await aplicarS10EnSesion(sesion, libro, { reemplazar: false, aparte });
-      const partidas = () => sesion.db.listado("partidas");
-      expect(partidas().map(({ subp }) => subp)).toEqual(subps);
-      expect(partidas().map(({ item }) => item)).toEqual(items);
-      expect(presupuesto(sesion)).toEqual({ cd: 107, observadas: 0 });
-      sesion.deshacer();
-      expect(partidas().map(({ subp }) => subp)).toEqual([null, null]);
-      expect(sesion.db.contar("subpresupuestos")).toBe(0);
-    },
-  );
+    ["", "002 ARQUITECTURA", true, ["001 Presupuesto", "002 ARQUITECTURA"]],
+    ["001 ESTRUCTURAS", "002 ARQUITECTURA", true, ["001 ESTRUCTURAS", "002 ARQUITECTURA"]],
+    ["002 ARQUITECTURA", "001 ESTRUCTURAS", true, ["002 ARQUITECTURA", "001 ESTRUCTURAS"]],
+    ["001 ESTRUCTURAS", "002 ARQUITECTURA", false, []],
+    ["001 ESTRUCTURAS", "001 ESTRUCTURAS", true, []],
+  ])("al libro «%s» se suma «%s» (aparte: %s)", async (uno, otro, aparte, subps) => {
+    const sesion = obraVacia();
+    const libroDe = (precio: number, subpresupuesto: string) => {
+      const libro = sinAnalisis(precio);
+      libro.previa.encabezado.subpresupuesto = subpresupuesto;
+      return libro;
+    };
+    await aplicarS10EnSesion(sesion, libroDe(100, uno));
+    await aplicarS10EnSesion(sesion, libroDe(7, otro), { reemplazar: false, aparte });
+    const partidas = () => sesion.db.listado("partidas");
+    const nombres = new Map(
+      sesion.db.listado("subpresupuestos").map(({ cod, desc }) => [cod, `${cod} ${desc}`]),
+    );
+    const [primero = null, segundo = null] = subps;
+    expect([...nombres.values()]).toEqual(subps);
+    expect(partidas().map(({ subp, item }) => [subp && nombres.get(subp), item])).toEqual([
+      [primero, "01"],
+      [primero, "01.01"],
+      ...(segundo
+        ? [
+            [segundo, "01"],
+            [segundo, "01.01"],
+          ]
+        : [
+            [null, "02"],
+            [null, "02.01"],
+          ]),
+    ]);
+    expect(presupuesto(sesion)).toEqual({ cd: 107, observadas: 0 });
+    sesion.deshacer();
+    expect(partidas().map(({ subp }) => subp)).toEqual([null, null]);
+    expect(sesion.db.contar("subpresupuestos")).toBe(0);
+  });
 
   it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", async () => {
     const sesion = obraVacia();

@@ -72,6 +72,7 @@ function pasosDe(
   const catalogo = completarCatalogoIu(db.listado("iu"), base).map((fila): Registro => ({ ...fila }));
   const indices = new Set([...db.listado("iu"), ...catalogo].map(fila => texto(fila.cod)));
   const { subpresupuesto } = lectura.previa.encabezado;
+  const primero = reemplazar || db.contar("partidas") === 0;
   const nuevo = !reemplazar && aparte ? subpresupuestoNuevo(sesion, subpresupuesto) : null;
   const subp = nuevo?.cod ?? subpDeImportacion(sesion, subpresupuesto.split(/\s/)[0]);
   const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura, subp);
@@ -80,7 +81,10 @@ function pasosDe(
   const suIndice = indicesPuestos(db.listado("recursos"));
 
   const pasos: PasoEdicion[] = [
-    { tabla: "proyecto", filas: [{ id: "proyecto", ...parametros }] },
+    {
+      tabla: "proyecto",
+      filas: [{ id: "proyecto", ...parametros, ...(primero && { subp_libro: subpresupuesto }) }],
+    },
     ...(reemplazar
       ? TABLAS_PRESUPUESTO.map(tabla => ({ tabla, borrar: db.listado(tabla).map(({ id }) => id) }))
       : // Lo que quedó de partidas eliminadas se sumaría a las nuevas que tomen su código.

@@ -2,28 +2,40 @@
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { PasoEdicion } from "../../db/ediciones";
 import type { ObraSesion } from "../../db/sesion";
-import { clave } from "../filas";
+import { clave, proyectoDe, texto } from "../filas";
 import { COD_SUBP, conSubpresupuestos, todosSubpresupuestos } from "../presupuesto/subpresupuestos-filas";
 import { pasosUnico, UNICO } from "../presupuesto/subpresupuestos-operar";
 
-export interface SubpresupuestoNuevo {
+export interface SubpresupuestoDeLibro {
   cod: string;
   desc: string;
 }
 
-/** El que nombra el libro («002 ARQUITECTURA») y la obra no tiene. */
-export function subpresupuestoNuevo(sesion: ObraSesion, rotulo: string): SubpresupuestoNuevo | null {
-  const [cod = "", ...desc] = rotulo.trim().split(/\s+/);
-  if (!COD_SUBP.test(cod) || sesion.db.contar("partidas") === 0) return null;
-  const hay = todosSubpresupuestos(sesion).map(fila => clave(fila.cod));
-  // El de las partidas que la obra ya tiene.
-  const porCrear = conSubpresupuestos(sesion) ? [] : [UNICO];
-  return hay.includes(cod) || porCrear.some(unico => unico === cod || hay.includes(unico))
-    ? null
-    : { cod, desc: desc.join(" ") };
+/** «002 ARQUITECTURA». */
+function leerRotulo(rotulo: unknown): SubpresupuestoDeLibro | null {
+  const [cod = "", ...desc] = texto(rotulo).split(/\s+/);
+  return COD_SUBP.test(cod) ? { cod, desc: desc.join(" ") } : null;
 }
 
-export const pasosAparte = (sesion: ObraSesion, nuevo: SubpresupuestoNuevo): PasoEdicion[] => [
-  ...(conSubpresupuestos(sesion) ? [] : pasosUnico(sesion)),
-  { tabla: "subpresupuestos", filas: [{ ...nuevo, tipo: "Expediente", formula: FORMULA_CONTRATO }] },
-];
+/** El de las partidas que la obra ya tiene, si todavía no se dividió. */
+const porCrear = (sesion: ObraSesion): SubpresupuestoDeLibro | null =>
+  conSubpresupuestos(sesion)
+    ? null
+    : (leerRotulo(proyectoDe(sesion)?.subp_libro) ?? { cod: UNICO, desc: "" });
+
+/** El que nombra el libro y la obra no tiene. */
+export function subpresupuestoNuevo(sesion: ObraSesion, rotulo: string): SubpresupuestoDeLibro | null {
+  const nuevo = leerRotulo(rotulo);
+  if (!nuevo || sesion.db.contar("partidas") === 0) return null;
+  const hay = todosSubpresupuestos(sesion).map(({ cod }) => clave(cod));
+  const primero = porCrear(sesion)?.cod;
+  return hay.includes(nuevo.cod) || primero === nuevo.cod || hay.includes(primero ?? "") ? null : nuevo;
+}
+
+export function pasosAparte(sesion: ObraSesion, nuevo: SubpresupuestoDeLibro): PasoEdicion[] {
+  const primero = porCrear(sesion);
+  return [
+    ...(primero ? pasosUnico(sesion, primero) : []),
+    { tabla: "subpresupuestos", filas: [{ ...nuevo, tipo: "Expediente", formula: FORMULA_CONTRATO }] },
+  ];
+}

@@ -118,15 +118,13 @@ function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirm
 /** El código del que reúne todas las partidas del expediente. */
 export const UNICO = "001";
 
-export function pasosUnico(sesion: ObraSesion, desc = ""): PasoEdicion[] {
-  const asignada = ({ id }: FilaObra) => ({ id, subp: UNICO });
+export function pasosUnico(sesion: ObraSesion, { cod = UNICO, desc = "" }): PasoEdicion[] {
+  const asignada = ({ id }: FilaObra) => ({ id, subp: cod });
   const contrato = sesion.db.listado("contrato");
   return [
     {
       tabla: "subpresupuestos",
-      filas: [
-        { ord: 1, cod: UNICO, desc: desc || "Presupuesto", tipo: "Expediente", formula: FORMULA_CONTRATO },
-      ],
+      filas: [{ ord: 1, cod, desc: desc || "Presupuesto", tipo: "Expediente", formula: FORMULA_CONTRATO }],
     },
     { tabla: "partidas", filas: partidasExpediente(sesion).filter(conContenido).map(asignada) },
     { tabla: "contrato", filas: contrato.filter(({ subp }) => texto(subp) === "").map(asignada) },
@@ -139,7 +137,10 @@ function crearUnico(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
     throw new ErrorUsuario(
       "El código 001 es el del presupuesto propio de un adicional: cámbielo en Subpresupuestos antes de crear el subpresupuesto del expediente.",
     );
-  sesion.editarVarias("Subpresupuestos: un solo subpresupuesto", pasosUnico(sesion, texto(datos.desc)));
+  sesion.editarVarias(
+    "Subpresupuestos: un solo subpresupuesto",
+    pasosUnico(sesion, { desc: texto(datos.desc) }),
+  );
   const numeracion = conContrato(sesion) ? " La numeración del contrato no cambia." : "";
   return hecho(`Se creó el subpresupuesto 001 con todas las partidas.${numeracion} ${LAS_CIFRAS}`);
 }
