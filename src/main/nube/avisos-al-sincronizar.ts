@@ -81,7 +81,7 @@ function porRevisar({ reselladas, observados, renumeradas }: ResultadoObra): Avi
   const cosas: readonly (readonly [aviso: string, cuales: readonly string[]])[] = [
     ["Otro equipo envió valores que las hojas no admiten. Revíselos.", observados],
     [
-      "Otros registros tienen estos números: los suyos tomaron los que seguían. Si ya los escribió en un documento, corríjalo.",
+      "Otros registros tienen estos números: los suyos tomaron los primeros libres. Si ya los escribió en un documento, corríjalo.",
       renumeradas,
     ],
   ];

@@ -125,7 +125,7 @@ it("los dos cierran el mismo mes sin conexión: queda el que subió antes, y el 
   expect(listarConflictos(beto.sesion)).toMatchObject([
     {
       tabla: "Cierres",
-      motivo: "ana cerró antes ese período.",
+      motivo: "ana cerró ese período, y su cierre llegó antes a la nube.",
       campos: [
         { campo: "Fecha de cierre", quedo: "05/04/2024", perdio: "08/04/2024" },
         { campo: "Responsable", quedo: "Ana", perdio: "Beto" },
@@ -180,7 +180,9 @@ it("quien pierde un dato de una fila y conserva otro lee quién cambió el que p
   luego(() => ana.sesion.guardarFilas("contrato", [{ id, desc: "Muro de piedra" }]));
   await alDia();
   expect(ana.sesion.db.obtener("contrato", id)).toMatchObject({ desc: "Muro de piedra", doc: "Acta 1" });
-  expect(listarConflictos(beto.sesion)).toMatchObject([{ motivo: "ana cambió lo mismo: quedó lo suyo." }]);
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { motivo: "ana cambió lo mismo: quedó ese cambio, y no el de usted." },
+  ]);
 });
 
 it("quien corrige una cantidad que otro aprueba mientras tanto lee quién fue, y la recupera sin aprobar", async () => {
@@ -227,7 +229,7 @@ it("quien recupera lo suyo reemplaza lo del otro, y él lo lee con su nombre", a
   await alDia();
   const campos = [{ campo: "Descripción contractual", quedo: "Muro de piedra", perdio: "Muro de ladrillo" }];
   expect(listarConflictos(beto.sesion)).toMatchObject([
-    { campos, motivo: "ana cambió lo mismo: quedó lo suyo." },
+    { campos, motivo: "ana cambió lo mismo: quedó ese cambio, y no el de usted." },
   ]);
 });
 

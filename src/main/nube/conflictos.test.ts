@@ -173,7 +173,7 @@ it("a quien quitaron de la obra cada conflicto le dice por qué se perdió, y no
   await alDia();
   beto.sesion.db.setLocal("rol_nube", SIN_ACCESO);
   expect(listarConflictos(beto.sesion)).toMatchObject([
-    { recuperable: false, motivo: "ana cambió lo mismo: quedó lo suyo." },
+    { recuperable: false, motivo: "ana cambió lo mismo: quedó ese cambio, y no el de usted." },
   ]);
 });
 

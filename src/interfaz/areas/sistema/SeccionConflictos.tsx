@@ -151,7 +151,7 @@ export function SeccionConflictos() {
       id={ID}
       ancha
       titulo="Conflictos"
-      nota="Cuando dos personas cambian lo mismo queda lo más reciente. Lo que usted escribió y no quedó se conserva aquí."
+      nota="Cuando dos personas cambian lo mismo queda casi siempre lo más reciente. Lo que usted escribió y no quedó se conserva aquí, con el motivo."
     >
       {conflictos.length === 0 ? (
         <p className="tenue">Ningún cambio se perdió.</p>

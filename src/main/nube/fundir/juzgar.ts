@@ -117,7 +117,8 @@ function porQueNoCierra(en: Encuentro, { id, normal }: Queda): string | null {
   const { db, eran, suyas, repuestas, fuera } = en;
   const per = Number(normal!.per);
   const cierres = db.listado("cierres").filter(cierre => cierre.id !== id);
-  if (cierres.some(cierre => Number(cierre.per) === per)) return "Otra persona cerró antes ese período.";
+  if (cierres.some(cierre => Number(cierre.per) === per))
+    return "Otra persona cerró ese período, y su cierre llegó antes a la nube.";
   const previo = cierres.find(cierre => Number(cierre.per) === per - 1);
   if (per > 1 && !previo) return "El período anterior quedó abierto: ciérrelo primero.";
   // Cuenta lo que ese otro dejó, que aquí no era.
