@@ -29,12 +29,17 @@ async function guardarComo() {
   else await vaciarConAviso();
 }
 
+/** Dos pasos que se llaman igual se dicen dos veces. */
+let olvidarMovimiento = () => {};
+
 async function moverHistorial(canal: "datos:deshacer" | "datos:rehacer", dicho: string) {
   // Lo último que se hizo es lo escrito, aunque aún esté por guardarse. Lo que no se pudo guardar ya se avisó.
   await vaciarPendientes().catch(() => {});
   anotarMovimiento();
   const etiqueta = await invocarConAviso<string>(canal);
-  if (etiqueta) mostrarAviso("info", `${dicho}: ${etiqueta}`);
+  if (!etiqueta) return;
+  olvidarMovimiento();
+  olvidarMovimiento = mostrarAviso("info", `${dicho}: ${etiqueta}`);
 }
 
 async function imprimir() {

@@ -44,7 +44,7 @@ export function avisosAlSincronizar(
     // Cada uno sigue en el que mira, y puede no saber que se cerró.
     if (siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
       avisos.push([
-        `El período ${aLaVista}, que sigue a la vista, se cerró en otro equipo. Para pasar al siguiente, elíjalo en la barra de períodos.`,
+        `El período ${aLaVista}, que sigue a la vista, se cerró en otro equipo. Los demás están en la barra de períodos.`,
       ]);
     for (const { per, porSubir } of mismaEpoca ? cerrados : [])
       if (!porSubir && !siguen.includes(per))

@@ -436,7 +436,7 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
   expect(conflictos.map(({ motivo, recuperable }) => [motivo, recuperable])).toEqual([
     [expect.stringMatching(/se cerró antes de que lo aprobara.*a un período abierto/), false],
-    [expect.stringMatching(/ya está cerrado.*en el período abierto lo que falte/), false],
+    [expect.stringMatching(/ya está cerrado.*Si falta algo/), false],
     [expect.stringMatching(/Marque el costo como «Ajuste posterior al cierre»/), false],
   ]);
   // La partida se lee en el nombre de la fila.

@@ -1,3 +1,4 @@
+import { clave } from "@marevia/shared/base/leer";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { useCallback, useMemo, useRef, useState } from "react";
 import type { ApiGrilla, FilaGrilla, FilaParcial } from "../../grilla/tipos";
@@ -95,6 +96,32 @@ function Incidencia({ incidencia, resumen }: Pick<DatosModificaciones, "incidenc
       </dd>
     </dl>
   );
+}
+
+/** Los aprobados que todavía no están en la lista de abajo. */
+function PorAnotar({ incidencia, docs }: Pick<DatosModificaciones, "incidencia" | "docs">) {
+  const editable = usePermisoEdicion("modif_docs");
+  const anotados = new Set(docs.map(({ cod }) => clave(cod)));
+  const faltan = incidencia.docs.filter(
+    ({ doc, estado }) => estado === "Aprobado" && !anotados.has(clave(doc)),
+  );
+  if (!editable) return null;
+  return faltan.map(({ doc, tipo, fecha }) => (
+    <Boton
+      key={doc}
+      chico
+      title="Lo anota abajo con el documento, el tipo y la fecha que ya tiene"
+      onClick={() =>
+        guardarEnTabla(
+          "modif_docs",
+          [{ cod: doc, tipo, resolucion: doc, res_fecha: fecha || null }],
+          "Anotar el documento de modificación",
+        )
+      }
+    >
+      Anotar {doc}
+    </Boton>
+  ));
 }
 
 const alAgrupar = (_: readonly FilaGrilla[], datos: DatosModificaciones) => filasDocumento(datos);
@@ -205,6 +232,7 @@ export function PantallaModificaciones() {
           <Incidencia {...resto} />
           <BloqueGrilla
             titulo={`Documentos de modificación (resolución, ${deContraloria && "Contraloría, "}asientos, plazos y GG propio del adicional)`}
+            extra={<PorAnotar incidencia={resto.incidencia} docs={docs} />}
             tabla="modif_docs"
             filas={docs}
             filaNueva

@@ -17,7 +17,7 @@ export const MOTIVO_REPUESTA =
   "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
 export const MOTIVO_APROBADA = "Otra persona lo aprobó mientras tanto: quedó lo que aprobó.";
 const MOTIVO_CERRADO =
-  "Otra persona ya había cerrado ese período, que queda como se presentó. Registre en el abierto lo que falte.";
+  "Otra persona ya había cerrado ese período, que queda como se presentó. Si falta algo, regístrelo en un período abierto.";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 

@@ -106,6 +106,9 @@ function programadoTotal(m: Marco): ItemControl[] {
   if (numero(r.liquidacion.valores.saldoObra) === 0) return [];
   const difiere = (de: number, margen = 0) => Math.abs(acumulado - de) > 0.01 + margen + 1e-9;
   if (!difiere(cd) || !difiere(cd + redondeoDeTramos(m), margenDelReparto(m))) return [];
+  // Lo que un mes cerrado programó de una partida que después se redujo ya no baja: el programa reparte todo lo que queda.
+  if (acumulado > cd && Math.abs(programaEntero(r) - cd) <= 0.01 + Math.abs(redondeoDeTramos(m)) + 1e-9)
+    return [];
   const apruebe = congelado ? " y apruebe la versión actualizada (el programa congelado no cambia solo)" : "";
   return [
     revisar(

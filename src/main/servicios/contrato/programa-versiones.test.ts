@@ -310,6 +310,21 @@ describe("lo que se dice del programa", () => {
     expect(alRepartir(0.7768)).toContainEqual(texto);
   });
 
+  it("lo que un mes cerrado programó de una partida que después se redujo no pide repartir nada", () => {
+    const sesion = abrir(CRITERIOS, {
+      avances: [],
+      programa: [
+        { par: "A", ini: 1, dur: 1 },
+        { par: "B", ini: 2, dur: 1 },
+      ],
+    });
+    cerrarPrimero(sesion);
+    const menos = { num: "1", tipo: "Deductivo", par: "A", cant: 10, doc: "RD-01", fecha: "2024-04-03" };
+    sesion.aplicarOperacion("Deductivo", { modificaciones: [{ ...menos, estado: "Aprobado" }] }, {});
+    const dicho = controlesPrograma(sesion, calcular(sesion), HOY).map(({ comprobacion }) => comprobacion);
+    expect(dicho).not.toContainEqual(expect.stringContaining("El programado acumulado al término"));
+  });
+
   it.each<[string, object, object, string, string]>([
     ["sin versiones", {}, {}, HOY, "El programa no tiene versiones registradas"],
     [

@@ -20,10 +20,12 @@ export function BloqueIndices({ elegida }: { elegida: FormulaElegida }) {
   const fila = useMemo(
     () => ({
       id: "tipo",
-      elem: "Tipo de índice del período",
+      elem: datos.monomios.some(({ formula }) => formula)
+        ? "Tipo de índice (todas las fórmulas)"
+        : "Tipo de índice del período",
       ...Object.fromEntries(datos.tipos.map(({ per, tipo }) => [`p${per}`, tipo])),
     }),
-    [datos.tipos],
+    [datos.tipos, datos.monomios],
   );
   const [deIndices, deTipos] = useMemo(() => {
     const periodos = periodosDe(datos);
