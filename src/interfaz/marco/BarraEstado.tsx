@@ -11,9 +11,9 @@ import { sincronizar } from "../nucleo/sincronizar";
 const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
 
 function situacionGuardado(obra: ObraAbierta): string {
-  const { rol, rolPendiente, cambiosDe, soloLectura, sucio, sinGuardarDesde } = obra;
+  const { rol, rolPendiente, archivoDe, soloLectura, sucio, sinGuardarDesde } = obra;
   if (rol === SIN_ACCESO) return "Solo lectura (ya no participa)";
-  if (cambiosDe) return `Solo lectura (cambios de ${cambiosDe} por subir)`;
+  if (archivoDe) return `Solo lectura (archivo de ${archivoDe})`;
   if (rolPendiente) return "Solo lectura (sin rol)";
   if (soloLectura) return "Solo lectura";
   if (!sucio) return "Guardada";

@@ -464,18 +464,20 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
 
 it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la aprobación vuelve con la cantidad", async () => {
   await conectar();
-  const sesion = await p.abrirObra();
-  llenarObra(sesion);
-  sesion.guardarFilas("avances", [{ id: "b", par: "A", fecha: "2024-03-20", cant: 3, estado: "Borrador" }]);
+  const deAna = await p.abrirObra();
+  llenarObra(deAna);
+  deAna.guardarFilas("avances", [{ id: "b", par: "A", fecha: "2024-03-20", cant: 3, estado: "Borrador" }]);
   await p.pedir("sync:subirObra");
   await p.pedir("sync:compartir", { usuario: "luis", rol: "supervisor" });
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!, "clave-de-ana");
+  const id = deAna.db.meta().cloud_obra_id!;
+  const otro = otroEquipo(id, "clave-de-ana");
   await otro.sincronizar();
   const respaldo = servidor.copiar();
   otro.db.escribir("avances", { id: "b", cant: 5 });
   await otro.sincronizar();
   await conectar("clave-de-luis");
-  await p.pedir("sync:ahora");
+  await p.pedir("sync:descargarObra", { id, nombre: "Canal" });
+  const sesion = p.ventana.sesion!;
   sesion.guardarFilas("avances", [{ id: "b", estado: "Aprobado" }]);
   await otro.recibir();
   otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
@@ -605,7 +607,7 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   await luis.sincronizar();
   await conectar();
   expect(await p.pedir("sync:obrasRemotas")).toEqual([
-    { id: "o1", nombre: "Canal", rol: "supervisor", ruta: null, espera: false },
+    { id: "o1", nombre: "Canal", rol: "supervisor", ruta: null },
   ]);
 
   servidor.cortar = (_, ruta) => (ruta.endsWith("/cambios") ? "antes" : undefined);

@@ -8,7 +8,7 @@ import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/permisos/roles";
 import type { Miembro, ObraEnNube } from "@marevia/shared/programa/nube";
 import { escribirSuelto } from "../db/archivo/archivos";
-import { anotarCuenta, cuentaConCambios } from "../db/filas/cuenta";
+import { anotarCuenta, otraCuenta } from "../db/filas/cuenta";
 import { ObraDb } from "../db/filas/obra-db";
 import { exigirSoloDatos } from "../db/filas/solo-datos";
 import type { AppVantrel } from "../programa/app";
@@ -57,20 +57,16 @@ export async function obrasRemotas(nube: ServicioNube): Promise<ObraEnNube[]> {
   const aqui = await enlazadasEnEsteEquipo(nube.app, nube.cuenta?.usuario ?? "");
   return (respuesta.obras as unknown[]).filter(esRegistro).flatMap(({ id, nombre, tipo, rol }) => {
     if (tipo === "biblioteca" || typeof id !== "string") return [];
-    const { ruta = null, espera = false } = aqui.get(id) ?? {};
-    return [{ id, nombre: soloTexto(nombre) || "Obra", rol: soloTexto(rol), ruta, espera }];
+    return [{ id, nombre: soloTexto(nombre) || "Obra", rol: soloTexto(rol), ruta: aqui.get(id) ?? null }];
   });
 }
 
-/**
- * De las obras recientes, las que son de la nube. La que espera subir con otra cuenta es de ella: esta descarga la suya.
- * Y si una espera subir con esta, es la que toca abrir, aunque después se usara una copia.
- */
+/** De las obras recientes, los archivos de esta cuenta. */
 async function enlazadasEnEsteEquipo(
   { ent, SQL }: AppVantrel,
   usuario: string,
-): Promise<Map<string, { ruta: string; espera: boolean }>> {
-  const enlazadas = new Map<string, { ruta: string; espera: boolean }>();
+): Promise<Map<string, string>> {
+  const enlazadas = new Map<string, string>();
   for (const ruta of ent.cfg.recientes) {
     try {
       await access(ruta);
@@ -78,10 +74,7 @@ async function enlazadasEnEsteEquipo(
       try {
         exigirSoloDatos(base);
         const id = base.valor("SELECT cloud_obra_id FROM meta LIMIT 1");
-        const quien = cuentaConCambios(base);
-        const espera = quien === usuario;
-        const toca = espera ? !enlazadas.get(String(id))?.espera : !quien && !enlazadas.has(String(id));
-        if (id && toca) enlazadas.set(String(id), { ruta, espera });
+        if (id && !enlazadas.has(String(id)) && !otraCuenta(base, usuario)) enlazadas.set(String(id), ruta);
       } finally {
         base.cerrar();
       }
@@ -99,7 +92,8 @@ export async function descargarObra(
   nombre: string,
 ): Promise<void> {
   const { app } = nube;
-  const db = ObraDb.crear(app.SQL, app.ctxSesion());
+  const ruta = app.rutaUnica(app.ent.carpetaObras, nombre);
+  const db = ObraDb.crear(app.SQL, app.ctxSesion(ruta));
   let imagen: Uint8Array;
   try {
     db.setMeta({ cloud_obra_id: id });
@@ -110,7 +104,6 @@ export async function descargarObra(
   } finally {
     db.cerrar();
   }
-  const ruta = app.rutaUnica(app.ent.carpetaObras, nombre);
   try {
     await escribirSuelto(ruta, imagen);
     await app.abrirObra(ventana, ruta);

@@ -7,7 +7,7 @@ import { crearEnNube, type ResultadoSync } from "@marevia/shared/nube/sincroniza
 import { esRolObra, NOMBRE_ROL, PROPIETARIO, SIN_ACCESO } from "@marevia/shared/permisos/roles";
 import type { EstadoNube } from "@marevia/shared/programa/nube";
 import { textoBorrado, textoReemplazo, textoVuelta } from "@marevia/shared/texto/reemplazo";
-import { anotarCuenta, msgOtraCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
+import { anotarCuenta, msgOtraCuenta, otraCuenta } from "../db/filas/cuenta";
 import { MSG_RESPUESTA, mensajeUsuario } from "../db/filas/mensaje-usuario";
 import type { Reemplazado } from "../db/filas/sin-ver";
 import type { ObraSesion } from "../db/sesion";
@@ -219,7 +219,7 @@ export class ServicioNube extends ConexionNube {
     exigirAbierta();
     if (!this.cuenta) throw new ErrorUsuario(MOTIVO_SIN_CONECTAR, "sin_clave");
     const { usuario } = this.cuenta;
-    const otra = otraCuentaConCambios(sesion.db.sql, usuario);
+    const otra = otraCuenta(sesion.db.sql, usuario);
     if (otra) throw new ErrorUsuario(msgOtraCuenta(otra), "otra_cuenta");
     anotarCuenta(sesion.db, usuario);
     const nube = this.cliente();

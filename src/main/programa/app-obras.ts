@@ -11,11 +11,10 @@ import { EXT } from "../db/archivo/carpetas-respaldo";
 import { claveRuta, huellaArchivo } from "../db/archivo/lock";
 import type { CambiosApartados } from "../db/archivo/sin-guardar";
 import { fijarAutor } from "../db/edicion/permisos";
-import { conOtraCuenta, otraCuentaConCambios } from "../db/filas/cuenta";
+import { msgOtraCuenta, otraCuenta } from "../db/filas/cuenta";
 import { enTramos } from "../db/filas/en-tramos";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/filas/errores";
 import { mensajeUsuario } from "../db/filas/mensaje-usuario";
-import { exigirSoloDatos } from "../db/filas/solo-datos";
 import { fechaHoraLocal } from "../db/filas/titular";
 import { ObraSesion } from "../db/sesion";
 import {
@@ -92,12 +91,15 @@ async function dejarObra(app: NucleoApp, ventana: VentanaObra): Promise<boolean>
 }
 
 /** El que el usuario tiene en la obra; ninguno si no se comparte. */
-export function tomarRol({ nube }: NucleoApp, ventana: VentanaObra, { db }: ObraSesion): void {
+export function tomarRol(app: NucleoApp, ventana: VentanaObra, { db }: ObraSesion): void {
   const { rol, pendiente } = db.rolGuardado();
-  const usuario = db.meta().cloud_obra_id && nube?.cuenta?.usuario;
+  const usuario = db.meta().cloud_obra_id && app.nube?.cuenta?.usuario;
   ventana.rol = rol;
-  ventana.cambiosDe = usuario ? otraCuentaConCambios(db.sql, usuario) : null;
-  ventana.rolPendiente = pendiente || (!!usuario && conOtraCuenta(db, usuario));
+  const { archivoDe } = ventana;
+  ventana.archivoDe = usuario ? otraCuenta(db.sql, usuario) : null;
+  ventana.rolPendiente = pendiente || ventana.archivoDe !== null;
+  if (ventana.archivoDe && ventana.archivoDe !== archivoDe)
+    app.aviso(ventana, "aviso", msgOtraCuenta(ventana.archivoDe));
 }
 
 export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: string): void =>
@@ -176,31 +178,10 @@ const esExterna = ({ ent }: NucleoApp, ruta: string): boolean =>
   existsSync(ruta) &&
   !dentroDeGestion(ruta, ent.carpetaObras);
 
-/** Quien escribió en el archivo lo que no alcanzó a subir, si no es la cuenta de este equipo. */
-function autorDeOtraCuenta({ SQL, nube }: NucleoApp, ruta: string): string | null {
-  const usuario = nube?.cuenta?.usuario;
-  if (!usuario || !existsSync(ruta)) return null;
-  try {
-    const base = SQL.abrirArchivo(ruta);
-    try {
-      exigirSoloDatos(base);
-      return otraCuentaConCambios(base, usuario);
-    } finally {
-      base.cerrar();
-    }
-  } catch {
-    // Lo que tenga de malo se dice al abrirlo.
-    return null;
-  }
-}
-
-const seAbreComoCopia = (app: NucleoApp, ruta: string): boolean =>
-  esExterna(app, ruta) || autorDeOtraCuenta(app, ruta) !== null;
-
 /** La ventana que muestra esa obra o, si se abrió como copia, su copia de trabajo. */
 export const ventanaDeObra = (app: NucleoApp, ruta: string): VentanaObra | undefined =>
   app.ventanaConRuta(
-    seAbreComoCopia(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
+    esExterna(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
   );
 
 export async function abrirObra(
@@ -210,8 +191,7 @@ export async function abrirObra(
   modo: ModoApertura = "normal",
 ): Promise<EstadoObra> {
   if (!ruta.toLowerCase().endsWith(EXT)) throw new ErrorUsuario("Elija un archivo de obra (.vantrel).");
-  const autor = autorDeOtraCuenta(app, ruta);
-  const externa = autor !== null || esExterna(app, ruta);
+  const externa = esExterna(app, ruta);
   const otra = ventanaDeObra(app, ruta);
   if (otra === ventana) return app.estadoObra(ventana);
   if (otra && !externa) {
@@ -227,10 +207,9 @@ export async function abrirObra(
     throw errorDeApertura(app, ruta, error, !!otra);
   }
   await asociarSesion(app, ventana, sesion);
-  const deQuien = autor ? `El archivo tiene cambios que «${autor}» no alcanzó a subir. ` : "";
   const aviso =
     sesion.avisoApertura ??
-    (externa ? `${deQuien}Se abrió una copia independiente. La obra original permanece intacta.` : undefined);
+    (externa ? "Se abrió una copia independiente. La obra original permanece intacta." : undefined);
   const nota = externa ? notaDeCopia(sesion) : "";
   if (aviso) app.aviso(ventana, nota ? "aviso" : sesion.avisoAperturaTipo, aviso, nota || undefined);
   if (sesion.apartados) void ofrecerApartados(app, ventana, sesion.nombre, sesion.apartados);

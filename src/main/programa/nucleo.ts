@@ -5,7 +5,7 @@ import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { NubeClient } from "@marevia/shared/nube/cliente";
 import type { AvisoVentana, EstadoObra, TipoAviso } from "@marevia/shared/programa/ipc";
 import { idComun } from "@marevia/shared/sync/id-comun";
-import type { ContextoSesion } from "../db/apertura";
+import { type ContextoSesion, DE_COMPARTIDA } from "../db/apertura";
 import { claveRuta } from "../db/archivo/lock";
 import type { Reemplazado } from "../db/filas/sin-ver";
 import type { MotorSql } from "../db/filas/sqlite";
@@ -90,7 +90,7 @@ export abstract class NucleoApp {
       return {
         rol: ventana.rol,
         rolPendiente,
-        cambiosDe: ventana.cambiosDe,
+        archivoDe: ventana.archivoDe,
         soloLectura: sesion.soloLectura,
         atender: async (version, hacer) => {
           const { hecho, reemplazados } = sesion.db.sinVer.viendo(version, hacer);
@@ -157,7 +157,7 @@ export abstract class NucleoApp {
 
   // ——— Estado y avisos ———
 
-  estadoObra({ sesion, motor, rol, rolPendiente, cambiosDe }: VentanaObra): EstadoObra {
+  estadoObra({ sesion, motor, rol, rolPendiente, archivoDe }: VentanaObra): EstadoObra {
     if (!sesion || sesion.estaCerrada) return { abierta: false };
     const { db, historial } = sesion;
     const meta = db.meta();
@@ -180,12 +180,14 @@ export abstract class NucleoApp {
       sinProteccion: estadoPermisos(sesion),
       nube: {
         obraId: meta.cloud_obra_id,
+        deCompartida: !enNube && db.getLocal(DE_COMPARTIDA) !== null,
         pendientes: enNube ? db.contarPendientes() : 0,
-        conflictos: enNube ? Number(db.sql.valor("SELECT count(*) FROM conflictos WHERE visto = 0")) : 0,
+        conflictos:
+          enNube && !archivoDe ? Number(db.sql.valor("SELECT count(*) FROM conflictos WHERE visto = 0")) : 0,
       },
       rol,
       rolPendiente,
-      cambiosDe,
+      archivoDe,
       errorGuardado: sesion.errorGuardado,
       cerrojoPerdido: sesion.cerrojoPerdido,
       errorRespaldo: sesion.errorRespaldo,

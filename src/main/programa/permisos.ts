@@ -190,7 +190,7 @@ export interface ContextoEscritura {
   /** Nulo en una obra que no se comparte. */
   rol: string | null;
   rolPendiente: boolean;
-  cambiosDe?: string | null;
+  archivoDe?: string | null;
   soloLectura: boolean;
   /** Hace lo que pidió la página, que veía esa versión de la obra. */
   atender?(version: number, hacer: () => unknown): Promise<unknown>;

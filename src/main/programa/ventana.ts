@@ -64,8 +64,8 @@ export class VentanaObra {
   rol: string | null = null;
   /** Obra compartida cuyo rol aún no se conoce: cuenta como de solo lectura. */
   rolPendiente = false;
-  /** Otra persona, cuyos cambios esperan en el archivo de la obra. */
-  cambiosDe: string | null = null;
+  /** Otra cuenta, de la que es el archivo de la obra. */
+  archivoDe: string | null = null;
   preguntandoCerrojo = false;
   /** Puede cerrarse sin volver a preguntar. */
   cerrando = false;
@@ -130,6 +130,7 @@ export class VentanaObra {
     this.motor?.cancelar();
     this.motor = null;
     this.sesion = null;
+    this.archivoDe = null;
     this.vistas.clear();
     this.actualizarTitulo();
   }

@@ -273,10 +273,16 @@ export interface ObraAbierta {
   iaActiva: boolean;
   /** Los cambios con documento en curso: mientras duren, lo cerrado está sin protección. */
   sinProteccion: readonly { ambito: string; nombre: string; doc: string }[];
-  nube: { obraId: string | null; pendientes: number; conflictos: number };
+  nube: {
+    obraId: string | null;
+    /** Se copió de una que se comparte: lo que se haga en ella no llega a los demás. */
+    deCompartida: boolean;
+    pendientes: number;
+    conflictos: number;
+  };
   rol: string | null;
   rolPendiente: boolean;
-  cambiosDe: string | null;
+  archivoDe: string | null;
   errorGuardado: string | null;
   cerrojoPerdido: boolean;
   errorRespaldo: string | null;

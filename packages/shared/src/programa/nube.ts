@@ -36,7 +36,6 @@ export interface ObraEnNube {
   /** Su archivo en este equipo, si ya se descargó. */
   ruta: string | null;
   /** Ese archivo tiene cambios por subir de quien pregunta. */
-  espera: boolean;
 }
 
 export interface Miembro {

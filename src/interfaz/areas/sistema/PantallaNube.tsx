@@ -104,6 +104,7 @@ export function PantallaNube() {
   const abierta = useEstado(e => e.obra.abierta);
   const enlazada = useEstado(e => e.obra.nube?.obraId);
   const conectado = useEstado(e => e.sync.conectado);
+  const archivoDe = useEstado(e => e.obra.archivoDe);
   const participa = useEstado(e => e.obra.rol !== SIN_ACCESO);
   return (
     <>
@@ -124,7 +125,7 @@ export function PantallaNube() {
         {conectado && abierta && <SeccionSincronizar />}
         {!conectado && enlazada && <CompartidaSinConectar />}
         {conectado && enlazada && participa && <SeccionParticipantes />}
-        {enlazada && <SeccionConflictos key={enlazada} />}
+        {enlazada && !archivoDe && <SeccionConflictos key={enlazada} />}
         {conectado ? <SeccionObrasNube /> : !enlazada && <SinServidor />}
       </div>
     </>

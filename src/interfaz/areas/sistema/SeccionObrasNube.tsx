@@ -25,7 +25,7 @@ export function SeccionObrasNube() {
   const abierta = useEstado(e => e.obra.nube?.obraId);
   const cuenta = useEstado(e => e.sync.usuario);
   const { ruta: archivo, rolPendiente } = useEstado(e => e.obra);
-  // El archivo abierto puede ser el de otra cuenta, o una copia sin lo que aquí espera subir.
+  // El archivo abierto puede ser el de otra cuenta.
   const esLaAbierta = ({ id, ruta }: ObraEnNube) =>
     id === abierta && (ruta === null ? !rolPendiente : ruta === archivo);
   const { lista: obras, espera } = useListaNube("sync:obrasRemotas");
@@ -35,14 +35,7 @@ export function SeccionObrasNube() {
         columnas={[
           {
             titulo: "Obra",
-            celda: (obra: ObraEnNube) => (
-              <>
-                {obra.nombre}
-                {obra.espera && !esLaAbierta(obra) && (
-                  <div className="tenue">Tiene cambios suyos por subir: ábrala y sincronice.</div>
-                )}
-              </>
-            ),
+            celda: ({ nombre }: ObraEnNube) => nombre,
           },
           { titulo: "Rol", celda: ({ rol }: ObraEnNube) => nombreRol(rol) },
           {

@@ -1,11 +1,18 @@
 import { Boton } from "../../kit/Boton";
+import { pedirConfirmacion } from "../../kit/dialogos";
 import { useEstado } from "../../nucleo/estado";
 import { fechaHora, textoConteo } from "../../nucleo/formato";
 import { invocarConAviso, vaciarConAviso } from "../../nucleo/peticiones";
 import { sincronizar } from "../../nucleo/sincronizar";
 import { Marca, NOTA_SIN_CONEXION, Seccion } from "./piezas";
 
-async function compartir() {
+const MSG_COPIA =
+  "Esta obra es una copia de una que ya se comparte. Para trabajar con los demás, abra o descargue esa en «Obras en la nube».";
+
+async function compartir(deCompartida: boolean | undefined) {
+  const pregunta = `${MSG_COPIA} Si comparte la copia, en la nube habrá dos obras distintas.`;
+  if (deCompartida && !(await pedirConfirmacion("Compartir la copia", pregunta, "Compartir la copia")))
+    return;
   if (!(await vaciarConAviso())) return;
   await invocarConAviso(
     "sync:subirObra",
@@ -26,6 +33,7 @@ const ESTADOS = {
 /** Cómo está la copia de la obra en la nube, o el botón que la crea. */
 export function SeccionSincronizar() {
   const enlazada = useEstado(({ obra }) => !!obra.nube?.obraId);
+  const deCompartida = useEstado(({ obra }) => obra.nube?.deCompartida);
   const { estado, pendientes = 0, mensaje, ultima, auto } = useEstado(e => e.sync);
   if (!enlazada) {
     return (
@@ -34,9 +42,14 @@ export function SeccionSincronizar() {
           Suben los datos y sus sustentos. Las fotos de la galería y las fichas de costo horario de equipos se
           quedan en este equipo.
         </p>
+        {deCompartida && <p>{MSG_COPIA}</p>}
         <div className="pref-acciones">
-          <Boton variante="primario" mientras="Compartiendo…" onClick={compartir}>
-            Compartir esta obra
+          <Boton
+            variante={deCompartida ? undefined : "primario"}
+            mientras="Compartiendo…"
+            onClick={() => compartir(deCompartida)}
+          >
+            {deCompartida ? "Compartir la copia" : "Compartir esta obra"}
           </Boton>
         </div>
       </Seccion>

@@ -114,13 +114,13 @@ export function autorDe(db: ObraDb): AutorCambio {
 interface ContextoRol {
   rol: string | null;
   rolPendiente: boolean;
-  /** La cuenta cuyos cambios esperan en el archivo, si no es la de quien lo tiene abierto. */
-  cambiosDe?: string | null;
+  /** La cuenta de la que es el archivo, si no es la conectada. */
+  archivoDe?: string | null;
 }
 
-export function comprobarRolDeEscritura({ rol, rolPendiente, cambiosDe }: ContextoRol, tabla?: string): void {
+export function comprobarRolDeEscritura({ rol, rolPendiente, archivoDe }: ContextoRol, tabla?: string): void {
   if (rol === SIN_ACCESO) throw new ErrorRol(MSG_SIN_ACCESO, "rol_pendiente");
-  if (cambiosDe) throw new ErrorRol(msgOtraCuenta(cambiosDe), "rol_pendiente");
+  if (archivoDe) throw new ErrorRol(msgOtraCuenta(archivoDe), "rol_pendiente");
   if (rolPendiente || (rol && !esRolObra(rol)))
     throw new ErrorRol(
       "Obra compartida: sin conexión con Marevia Cloud no se conoce su rol en esta obra. Queda en solo lectura hasta conectarse.",

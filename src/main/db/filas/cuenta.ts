@@ -1,34 +1,18 @@
-// De quién son los cambios que esperan subir en el archivo de una obra compartida: con otra cuenta no suben.
+// De quién es el archivo de una obra compartida: con otra cuenta se lee, y no se escribe ni sube. Cada persona tiene el suyo,
+// también en un mismo equipo.
 import type { ColaDb } from "./cola";
 import type { BaseSql } from "./sqlite";
 
 const CUENTA = "cuenta";
 
-/** Con la que este equipo sincronizó la última vez. */
 export const cuentaDe = (db: ColaDb): string | null => db.getLocal(CUENTA);
+export const anotarCuenta = (db: ColaDb, usuario: string): void => db.anotarLocal(CUENTA, usuario);
 
-/** El rol que se conoce es de otra persona. */
-export const conOtraCuenta = (db: ColaDb, usuario: string): boolean =>
-  ![null, usuario].includes(cuentaDe(db));
-
-export function anotarCuenta(db: ColaDb, usuario: string): void {
-  if (conOtraCuenta(db, usuario)) db.anotarLocal("rol_nube", null);
-  db.anotarLocal(CUENTA, usuario);
+/** Nula si es de esa, o todavía de ninguna. */
+export function otraCuenta(sql: BaseSql, usuario: string): string | null {
+  const suya = sql.valor("SELECT valor FROM local WHERE clave = ?", CUENTA);
+  return typeof suya === "string" && suya !== usuario ? suya : null;
 }
 
-/** Quien los escribió. */
-export function cuentaConCambios(sql: BaseSql): string | null {
-  const suya = sql.valor(
-    "SELECT valor FROM local WHERE clave = ? AND EXISTS (SELECT 1 FROM por_subir)",
-    CUENTA,
-  );
-  return typeof suya === "string" ? suya : null;
-}
-
-export function otraCuentaConCambios(sql: BaseSql, usuario: string): string | null {
-  const suya = cuentaConCambios(sql);
-  return suya === usuario ? null : suya;
-}
-
-export const msgOtraCuenta = (autor: string): string =>
-  `Este archivo tiene cambios que «${autor}» no alcanzó a subir, y solo suben con su cuenta. Siguen en el archivo. Para trabajar con la suya, descargue la obra en Nube.`;
+export const msgOtraCuenta = (suya: string): string =>
+  `Este archivo es de la cuenta «${suya}»: con otra solo se lee, y lo que tenga por subir sube cuando ella se conecte. Para trabajar en la obra, ábrala o descárguela en Nube.`;
