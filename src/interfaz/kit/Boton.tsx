@@ -1,4 +1,5 @@
 import { type MouseEvent, type ReactNode, useState } from "react";
+import { clicFirme } from "./clic-firme";
 import { Icono } from "./Icono";
 
 export interface PropsBoton {
@@ -55,6 +56,7 @@ export function Boton({
       id={id}
       type={tipo}
       className={clases}
+      onPointerDown={clicFirme}
       onClick={alPulsar}
       aria-busy={ocupado || undefined}
       disabled={disabled}

@@ -4,7 +4,6 @@
 import { type ReactNode, useId, useRef } from "react";
 import { createPortal } from "react-dom";
 import { Boton } from "./Boton";
-import { clicFirme } from "./clic-firme";
 import { useFocoModal } from "./foco";
 
 interface PropsModal {
@@ -53,16 +52,12 @@ export function Modal({
           alCerrar();
         }}
       >
-        <header className="modal-cab" onPointerDown={clicFirme}>
+        <header className="modal-cab">
           <h2 id={idTitulo}>{titulo}</h2>
           <Boton variante="fantasma" icono="cerrar" title={cerrarRotulo} onClick={alCerrar} />
         </header>
         <div className="modal-cuerpo">{children}</div>
-        {pie && (
-          <footer className="modal-pie" onPointerDown={clicFirme}>
-            {pie}
-          </footer>
-        )}
+        {pie && <footer className="modal-pie">{pie}</footer>}
       </div>
     </div>,
     document.body,

@@ -1,4 +1,4 @@
-// Al pulsar un botón se sale del campo en que se escribía, y el aviso que eso muestra puede moverlo bajo el clic.
+// Al pulsar un botón se sale de donde se escribía, y lo que eso muestra o guarda puede moverlo bajo el clic.
 import type { PointerEvent } from "react";
 
 /** Quien se arrepiente suelta lejos de donde pulsó. */

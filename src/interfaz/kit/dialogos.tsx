@@ -10,7 +10,6 @@ import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
 import { guardarViendo, versionVista } from "../nucleo/reemplazo";
 import { crearSenal } from "../nucleo/senal";
 import { Boton } from "./Boton";
-import { clicFirme } from "./clic-firme";
 import {
   type CampoDialogo,
   type ErroresDialogo,
@@ -258,7 +257,7 @@ function CajaDialogo({ dialogo }: { dialogo: Dialogo }) {
       >
         <h2 id={idTitulo}>{titulo}</h2>
         <div className="dialogo-cuerpo">{contenido}</div>
-        <footer className="dialogo-pie" onPointerDown={clicFirme}>
+        <footer className="dialogo-pie">
           {botones.map(({ texto, valor, variante, id }) => (
             <Boton key={texto} id={id} variante={variante} onClick={() => responder(dialogo, valor)}>
               {texto}

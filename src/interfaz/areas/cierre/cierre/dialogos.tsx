@@ -63,6 +63,13 @@ export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
 
 const PARA_SEGUIR_MS = 20_000;
 
+const pasarAl = (per: number) => ({
+  rotulo: `Pasar al período ${per}`,
+  hacer: async () => {
+    if (await guardarCorte(per)) navegarA("avances");
+  },
+});
+
 /** Lo que sigue a un cierre: su documento, su trámite y el mes que viene o, con todo ejecutado, la recepción. */
 function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: DatosCierre): void {
   const terminada =
@@ -82,13 +89,7 @@ function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: D
     },
   ];
   if (terminada) acciones.push({ rotulo: "Recibir la obra", hacer: () => navegarA("recepcion") });
-  else if (siguiente <= _cab.periodos.length)
-    acciones.push({
-      rotulo: `Pasar al período ${siguiente}`,
-      hacer: async () => {
-        if (await guardarCorte(siguiente)) navegarA("avances");
-      },
-    });
+  else if (siguiente <= _cab.periodos.length) acciones.push(pasarAl(siguiente));
   mostrarAviso("ok", mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion: acciones });
 }
 
@@ -116,5 +117,6 @@ export async function pedirReaperturaUltimo(per: number): Promise<void> {
     "Confirmar la reapertura",
     "Reabrir",
   );
-  if (respuesta?.mensaje) mostrarAviso("ok", respuesta.mensaje);
+  if (respuesta?.mensaje)
+    mostrarAviso("ok", respuesta.mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion: pasarAl(per) });
 }

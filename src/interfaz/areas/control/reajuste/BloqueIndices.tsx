@@ -20,12 +20,10 @@ export function BloqueIndices({ elegida }: { elegida: FormulaElegida }) {
   const fila = useMemo(
     () => ({
       id: "tipo",
-      elem: datos.monomios.some(({ formula }) => formula)
-        ? "Tipo de índice (todas las fórmulas)"
-        : "Tipo de índice del período",
+      elem: "Tipo de índice del período",
       ...Object.fromEntries(datos.tipos.map(({ per, tipo }) => [`p${per}`, tipo])),
     }),
-    [datos.tipos, datos.monomios],
+    [datos.tipos],
   );
   const [deIndices, deTipos] = useMemo(() => {
     const periodos = periodosDe(datos);
@@ -65,6 +63,11 @@ export function BloqueIndices({ elegida }: { elegida: FormulaElegida }) {
           guardarEnTabla("reajuste_tipo", tiposEscritos(editadas), "Reajuste: tipo de índice")
         }
       />
+      {datos.monomios.some(({ formula }) => formula) && (
+        <p className="bloque-nota">
+          El tipo vale para todas las fórmulas: escriba antes los índices definitivos de cada una.
+        </p>
+      )}
     </Bloque>
   );
 }
