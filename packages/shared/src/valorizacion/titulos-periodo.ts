@@ -87,3 +87,9 @@ export const TITULOS_DETALLE_CIERRE = {
 /** Por qué lo acumulado no es la suma de los meses. */
 export const ACUMULADO_REPROGRAMADO =
   "Los meses cerrados antes de reprogramar la obra cuentan en lo programado acumulado como se ejecutaron; lo que ningún mes abierto programa se suma en el último.";
+
+/** Del papel de un mes cerrado, que no lleva lo que vino después. */
+export const notaAlCierre = (fila: { per: number; mes: string; estado: string } | undefined): string =>
+  fila?.estado === "Cerrado"
+    ? `Al cierre del período ${fila.per} (${fila.mes}): lo posterior no figura.`
+    : "";

@@ -11,6 +11,7 @@ import {
   baseImponiblePeriodo,
   columnasPenalidadPeriodos,
 } from "@marevia/shared/valorizacion/penalidad-periodo";
+import { notaAlCierre } from "@marevia/shared/valorizacion/titulos-periodo";
 import type { Lectura } from "../../../servicios/filas";
 import { calendarioPorFormula } from "../../../servicios/presupuesto/subpresupuestos";
 import type { CtxDelMes } from "../../contexto";
@@ -112,7 +113,8 @@ export function calendario(r: ResultadoMotor, np: number, paraLaEntidad = false)
 
   const totales = { legible: null, celdas: cuales.map(([clave]) => suma(clave)) };
   type Impresa = (typeof filas)[number] | typeof totales;
-  return listaAncha<Impresa>({
+  const alCierre = notaAlCierre(r.calendario[Number(r.config.corte) - 1]);
+  const tabla = listaAncha<Impresa>({
     fijas: columnas<Impresa>(
       ["Per.", ({ legible }) => legible?.per, TEXTO],
       ["Mes", ({ legible }) => legible?.mes, TEXTO],
@@ -131,4 +133,5 @@ export function calendario(r: ResultadoMotor, np: number, paraLaEntidad = false)
     rotulo: (primera, ultima, bloque, bloques) =>
       `Parte ${bloque + 1} de ${bloques}: ${[primera, ultima].map(i => esc(conImpuesto(cuales[i]![1]))).join(" a ")}`,
   });
+  return tabla + (alCierre && `<div class="nota">${esc(alCierre)}</div>`);
 }

@@ -14,7 +14,11 @@ import {
   columnasPenalidadPeriodos,
   penalidadAntesDelPeriodo,
 } from "@marevia/shared/valorizacion/penalidad-periodo";
-import { TITULOS_CALENDARIO, TITULOS_CIERRES } from "@marevia/shared/valorizacion/titulos-periodo";
+import {
+  notaAlCierre,
+  TITULOS_CALENDARIO,
+  TITULOS_CIERRES,
+} from "@marevia/shared/valorizacion/titulos-periodo";
 import {
   BASE80_CD,
   BASE80_VALORIZACION,
@@ -160,7 +164,13 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
       ([clave, dato]) => (SUMABLES.has(clave) || clave === "k") && esErrorMotor(dato),
     ),
   );
-  nota(h, filaBase + 1, notaIndicador(lectura, indicadores[0]));
+  nota(
+    h,
+    filaBase + 1,
+    [notaAlCierre(r.calendario[Number(r.config.corte) - 1]), notaIndicador(lectura, indicadores[0])]
+      .join(" ")
+      .trim(),
+  );
   if (sinDato.length > 0) nota(h, filaBase + 2, NOTA_TOTALES_SIN_DATO(sinDato.map(({ per }) => per)));
   const { resp, sup } = proyectoDe(lectura) ?? {};
   firmasHoja(h, filaBase + 5, resp, sup);
