@@ -242,6 +242,10 @@ describe("costos y cobros", () => {
   it.each<[Campos, string]>([
     [{ concepto: "Otros" }, "OK"],
     [{ concepto: "Valorización" }, "Revisar: cobro incompleto (Valorización N°)"],
+    [
+      { concepto: "Detracción" },
+      "Revisar: cobro incompleto (Valorización N°; la de un adelanto lleva de concepto su adelanto)",
+    ],
     [{ concepto: "Valorización", per: 0 }, "Revisar: cobro incompleto (Valorización N°)"],
     [{ concepto: "Valorización", per: 36 }, "OK"],
     [{ concepto: "Otros", estado: "Anulado" }, "Revisar: cobro incompleto (Estado)"],

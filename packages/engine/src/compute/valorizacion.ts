@@ -130,6 +130,7 @@ const ESTADOS_COBRO = ["Confirmado", "Borrador"];
 /** En negativo es lo que el contratista devolvió. */
 const PAGO_DEL_CONTRATISTA = "Liquidación";
 const COBROS_DE_UN_PERIODO = ["Valorización", "Detracción"];
+const DETRACCION = "Valorización N°; la de un adelanto lleva de concepto su adelanto";
 
 export function cobros(ctx: Ctx, filas: readonly FilaCobro[]): { val: string }[] {
   const uno = (v: Dato, opciones: readonly string[]) => opciones.some(o => eq(v, o));
@@ -139,7 +140,7 @@ export function cobros(ctx: Ctx, filas: readonly FilaCobro[]): { val: string }[]
         ["Ref.", nb(f.ref)],
         ["Fecha", isnum(f.fecha)],
         [
-          "Valorización N°",
+          eq(f.concepto, "Detracción") ? DETRACCION : "Valorización N°",
           !uno(f.concepto, COBROS_DE_UN_PERIODO) || (isnum(f.per) && f.per >= 1 && f.per <= ctx.np),
         ],
         ["Concepto", nb(f.concepto)],

@@ -88,18 +88,19 @@ describe("lo que se advierte", () => {
     controlesAdelantos(obra(proyecto, tablas), resultadoDePrueba(), "2026-02-01").map(
       ({ comprobacion }) => comprobacion,
     );
-  const cobro = (importe: number) => ({
-    cobros: [{ concepto: "Adelanto directo", estado: "Confirmado", importe }],
+  const cobrados = (...importes: number[]) => ({
+    cobros: importes.map(importe => ({ concepto: "Adelanto directo", estado: "Confirmado", importe })),
   });
   const PRIVADO = { regimen: "Privado", detraccion: 0.04, moneda: "PEN" };
 
   it.each([
-    [{ ad_dir: 1000 }, 1133, 0],
-    [{ ad_dir: 1000 }, 1180, 1],
-    [{ ad_dir: 500 }, 590, 0],
-    [{ ad_dir: 1000, moneda: "USD" }, 1180, 0],
-  ] as [Campos, number, number][])("%o cobrado en %d: %d avisos", (proyecto, importe, n) =>
-    expect(textos({ ...PRIVADO, ...proyecto }, cobro(importe))).toHaveLength(n),
+    [{ ad_dir: 1000 }, [1133], 0],
+    [{ ad_dir: 1000 }, [1133, 47], 0],
+    [{ ad_dir: 1000 }, [1180], 1],
+    [{ ad_dir: 500 }, [590], 0],
+    [{ ad_dir: 1000, moneda: "USD" }, [1180], 0],
+  ] as [Campos, number[], number][])("%o cobrado en %o: %d avisos", (proyecto, importes, n) =>
+    expect(textos({ ...PRIVADO, ...proyecto }, cobrados(...importes))).toHaveLength(n),
   );
 
   it("un adelanto de materiales sin número solo pide escribirlo", () => {

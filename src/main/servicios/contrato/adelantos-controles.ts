@@ -67,24 +67,30 @@ function controlSaldo(s: SaldoAdelanto, publico: boolean): ItemControl[] {
 /** Hasta este total no hay detracción. */
 const SIN_DETRACCION = 700;
 
-/** El adelanto con su IGV, menos lo que se deposita en el Banco de la Nación. */
-function cobroEsperado(adelanto: number, { igv, detraccion, moneda }: Proyecto): number {
+const casi = (uno: number, otro: number): boolean => Math.abs(uno - otro) <= 1;
+
+/** El adelanto con su IGV; sin lo que se deposita en el Banco de la Nación, si ese depósito no se anotó también. */
+function cobroEsperado(
+  adelanto: number,
+  { igv, detraccion, moneda }: Proyecto,
+  importes: readonly number[],
+): number {
   const total = importeVisible(adelanto * (1 + (igv ?? 0)));
   const detrae = moneda !== "USD" && total > SIN_DETRACCION;
-  return importeVisible(total - (detrae ? Math.round((detraccion ?? 0) * total) : 0));
+  const deposito = detrae ? Math.round((detraccion ?? 0) * total) : 0;
+  return importes.some(importe => casi(importe, deposito)) ? total : importeVisible(total - deposito);
 }
 
 const controlesCobro = ({ db }: Lectura, proyecto: Proyecto): ItemControl[] =>
   TIPOS_ADELANTO.flatMap(({ tipo, campo, cobro }) => {
     const adelanto = numero(proyecto[campo]) ?? 0;
-    const cobrado = importeVisible(
-      db
-        .listado("cobros")
-        .filter(({ concepto, estado }) => concepto === cobro && estado === "Confirmado")
-        .reduce((suma, { importe }) => suma + (importe ?? 0), 0),
-    );
-    const esperado = cobroEsperado(adelanto, proyecto);
-    if (adelanto <= 0 || cobrado === 0 || Math.abs(cobrado - esperado) <= 1) return [];
+    const importes = db
+      .listado("cobros")
+      .filter(({ concepto, estado }) => concepto === cobro && estado === "Confirmado")
+      .map(({ importe }) => importe ?? 0);
+    const cobrado = importeVisible(importes.reduce((suma, importe) => suma + importe, 0));
+    const esperado = cobroEsperado(adelanto, proyecto, importes);
+    if (adelanto <= 0 || cobrado === 0 || casi(cobrado, esperado)) return [];
     return revisar(
       `El cobro del adelanto ${tipo.toLowerCase()} (${f2(cobrado)}) no es el adelanto con IGV menos la detracción (${f2(esperado)})`,
       cobrado,
