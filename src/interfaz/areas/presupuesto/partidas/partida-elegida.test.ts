@@ -20,4 +20,8 @@ it("la elegida se conserva mientras esté a la vista; si no, vale la que quedó 
   expect(partidaVigente("P-9", LISTA, "t")).toBe("P-1");
   expect(partidaVigente("P-9", LISTA)).toBe("P-1");
   expect(partidaVigente(null, [LISTA[0]!])).toBeNull();
+  // Otra persona ya usaba su código.
+  const renombrada = [fila("ajena", "Partida", "P-1"), fila("a", "Partida", "P-1-2")];
+  expect(partidaVigente("P-1", renombrada, undefined, LISTA[1])).toBe("P-1-2");
+  expect(partidaVigente("P-2", LISTA, undefined, LISTA[1])).toBe("P-2");
 });

@@ -15,13 +15,16 @@ export function codigoPedido(
   return (tabla === "partidas" && visibles.find(({ id }) => id === fila)?.cod) || null;
 }
 
-/** La misma mientras siga a la vista; si no, la que ocupó su lugar en la grilla, o la primera que haya. */
+/** La misma mientras siga a la vista, aunque tome otro código; si no, la que ocupó su lugar en la grilla, o la primera que haya. */
 export function partidaVigente(
   cod: string | null,
   visibles: readonly FilaPartida[],
   enSuLugar?: string,
+  era?: FilaPartida,
 ): string | null {
   const conAnalisis = visibles.filter(esPartida);
+  const misma = era?.cod === cod && conAnalisis.find(({ id }) => id === era.id);
+  if (misma) return misma.cod;
   if (conAnalisis.some(fila => fila.cod === cod)) return cod;
   const lugar = visibles.findIndex(({ id }) => id === enSuLugar);
   const vecina = lugar < 0 ? undefined : visibles.slice(lugar).find(esPartida);
@@ -39,14 +42,19 @@ export function usePartidaElegida(visibles: readonly FilaPartida[], grilla: RefO
   );
   ultima().cod = cod;
   const atendidos = useRef<ParametrosPantalla | null>(null);
+  const mostrada = useRef<FilaPartida>(undefined);
 
   // Solo al llegar datos: la recién creada se muestra aunque la lista todavía no la traiga.
   useEffect(() => {
     const pedido = atendidos.current === params ? null : codigoPedido(params, visibles);
     atendidos.current = params;
     const enSuLugar = grilla.current?.filasSeleccionadas()[0]?.id;
-    elegir(actual => partidaVigente(pedido ?? actual, visibles, enSuLugar));
+    const { current: era } = mostrada;
+    elegir(actual => partidaVigente(pedido ?? actual, visibles, enSuLugar, era));
   }, [params, visibles, grilla]);
+  useEffect(() => {
+    mostrada.current = visibles.find(fila => esPartida(fila) && fila.cod === cod);
+  }, [cod, visibles]);
 
   return [cod, elegir] as const;
 }
