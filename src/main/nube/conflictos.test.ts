@@ -88,6 +88,26 @@ it.each([
   },
 );
 
+it("quien aprobó lo que otro cambió a la vez lee con qué lo aprobó, y al aprobarlo otra vez el otro no pierde nada", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", cant: 12 }]));
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("avances", [{ id: "v", estado: "Aprobado" }]));
+  await luego(ana.subir);
+  luego(() => beto.sesion.guardarFilas("avances", [{ id: "v", cant: 20 }]));
+  await alDia();
+  const [leido, ...mas] = listarConflictos(ana.sesion);
+  expect(mas).toEqual([]);
+  expect(leido!.campos).toEqual([
+    { campo: "Cantidad", quedo: "20", perdio: "12" },
+    { campo: "Estado", quedo: "Borrador", perdio: "Aprobado" },
+  ]);
+  recuperar(ana);
+  await alDia();
+  expect(beto.sesion.db.obtener("avances", "v")).toMatchObject({ cant: 20, estado: "Aprobado" });
+  expect(listarConflictos(beto.sesion)).toEqual([]);
+});
+
 it("lo recuperado va a la fila de hoy y no le quita su cantidad, si el otro borró la suya y creó otra", async () => {
   const { ana, beto, luego, alDia } = obra;
   const final = { par: "P", cant_final: 20 };

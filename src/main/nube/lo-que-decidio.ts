@@ -1,13 +1,13 @@
 // Quien escribe otra cosa donde había perdido algo ya decidió: eso deja la lista de lo perdido, y vuelve si lo deshace.
 
 import type { CambioFila } from "@marevia/shared/base/tipos";
-import { conLoQueVio } from "@marevia/shared/nube/aprobado";
+import { APROBO, conLoQueVio } from "@marevia/shared/nube/aprobado";
 import { cambiadas } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/filas/obra-db";
 import { type ConflictoResuelto, DECIDIDO, PLANILLA } from "../db/filas/remotas";
 
 export const DE_SISTEMA: ReadonlySet<string> = new Set([
-  ...["id", "ord", "hlc", "deleted", "borrada", "citas", PLANILLA],
+  ...["id", "ord", "hlc", "deleted", "borrada", "citas", APROBO, PLANILLA],
   // Los pone el programa al aprobar.
   ...["aprob_por", "aprob_rol"],
 ]);

@@ -435,7 +435,7 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   await p.pedir("sync:ahora");
   const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
   expect(conflictos.map(({ motivo, recuperable }) => [motivo, recuperable])).toEqual([
-    [expect.stringMatching(/se cerró antes de que lo aprobara.*a un período abierto/), false],
+    [expect.stringMatching(/se cerró sin esa aprobación.*a un período abierto/), false],
     [expect.stringMatching(/ya está cerrado.*Si falta algo/), false],
     [expect.stringMatching(/Marque el costo como «Ajuste posterior al cierre»/), false],
   ]);

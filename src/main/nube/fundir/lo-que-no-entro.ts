@@ -1,7 +1,7 @@
 // Lo que alguien escribió y no queda: lo lee en Conflictos, aquí o en el equipo en que lo escribió.
 
 import { sustentadaPor } from "@marevia/shared/catalogo";
-import { conLoQueVio, estaAprobado, REVISADAS } from "@marevia/shared/nube/aprobado";
+import { conLoQueVio, estaAprobado, loQueAprobo, REVISADAS } from "@marevia/shared/nube/aprobado";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
@@ -112,8 +112,9 @@ export function anotarColumnas(en: Encuentro, aMedias: Iterable<Queda>): void {
     if (perdidas.length === 0) continue;
     const { mia, ahora } = en.suyas.get(claveFila(queda))!;
     const columnas = conLoQueVio(tbl, perdidas);
+    const era = abrir(tbl, mia.data);
     const solo = (de: DatosSync) => Object.fromEntries(columnas.map(una => [una, de[una] ?? null]));
-    const pierde = { ...abrir(tbl, hay.data), ...solo(abrir(tbl, mia.data)) };
+    const pierde = { ...abrir(tbl, hay.data), ...solo(era), ...loQueAprobo(tbl, perdidas, era) };
     // La fila lleva el sello de lo de aquí que sí quedó.
     const ganador = ultimoSello(hay, perdidas);
     const motivo = porQueQueda(hay, perdidas);
