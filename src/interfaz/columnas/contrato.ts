@@ -151,9 +151,10 @@ export const COLUMNAS_CONTRATO = {
   ]),
   adelanto_cam: columnasDe("adelanto_cam", c => [
     c("adelanto", 9),
-    c("insumo", 11),
+    c("insumo", 15),
+    columnaSimple("desc", "Descripción", "texto", 36, { crecer: true }),
     c("cantidad", 11),
-    c("monto", 12, { crecer: true }),
+    c("monto", 12),
   ]),
   apu_oferta: columnasDe("apu_oferta", c => [
     c("par", 10),

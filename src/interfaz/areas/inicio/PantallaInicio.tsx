@@ -57,7 +57,7 @@ function ObraAbierta({ nombre, ruta }: { nombre: string; ruta: string }) {
         </Boton>
         <Boton
           icono="guardar"
-          title="Guarda una copia con otro nombre y sigue trabajando en ella (Ctrl+Mayús+S)"
+          title="Guarda una copia con otro nombre y, si queda en la carpeta de obras, sigue trabajando en ella (Ctrl+Mayús+S)"
           onClick={guardarObraComo}
         >
           Guardar como…

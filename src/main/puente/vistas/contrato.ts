@@ -21,6 +21,7 @@ import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
 import { notaAcumulado } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
+import { deCodigo } from "../../servicios/filas";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
 import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { titulos } from "../../servicios/presupuesto/titulos-periodo";
@@ -163,7 +164,10 @@ export const VISTAS_CONTRATO = {
       ...vistaGarantias(sesion, r, hoy),
       adelantos: sesion.db.listado("adelantos"),
       saldosAdelantos: saldosAdelantos(sesion, r, hoy),
-      adelantoCam: sesion.db.listado("adelanto_cam"),
+      adelantoCam: sesion.db.listado("adelanto_cam").map(fila => ({
+        ...fila,
+        desc: deCodigo(sesion.db.listado("recursos"), "cod", fila.insumo)[0]?.desc,
+      })),
       camAdelantos: camAdelantos(sesion, r),
       devolucion: devolucionPendiente(sesion, r),
       apuOferta: { ...oferta, filas: unir(sesion, "apu_oferta", oferta.filas) },

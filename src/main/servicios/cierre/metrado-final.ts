@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porValor } from "@marevia/engine/util/memoria";
 import { importeVisible } from "@marevia/shared/base/centimos";
 import { memorizar } from "@marevia/shared/base/memorizar";
-import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
+import { type Fila, IGUAL_AL_VALORIZADO, type NombreTabla } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { enEstadoCerrado, type Periodos, ultimoDe } from "@marevia/shared/cierres/politica";
 import { enOrden } from "@marevia/shared/metrados/agrupar";
@@ -161,9 +161,6 @@ export interface LineaMetradoFinal {
   id: string | null;
 }
 
-/** El sustento de un metrado final que se tomó de lo valorizado: vale mientras sean iguales. */
-export const SUSTENTO_VALORIZADO = "Igual al valorizado acumulado";
-
 const comparar = memorizar(
   (
     { partidas }: Pick<MetradosValorizados, "partidas">,
@@ -174,13 +171,13 @@ const comparar = memorizar(
       const guardado = porPartida.get(cod);
       const { pu } = linea;
       const valorizado = metrado4(ejecutado);
-      const final = guardado?.cant_final ?? null;
+      const final = guardado?.sust === IGUAL_AL_VALORIZADO ? valorizado : (guardado?.cant_final ?? null);
       const dif = final === null ? null : metrado4(final - valorizado);
       return {
         ...{ cod: linea.cod, desc: linea.desc, und: linea.und },
         ...{ pu, vigente, valorizado, final, dif },
         monto: dif === null || pu === null ? null : importeVisible(dif * pu),
-        sust: dif !== 0 && guardado?.sust === SUSTENTO_VALORIZADO ? "" : texto(guardado?.sust),
+        sust: texto(guardado?.sust),
         id: guardado?.id ?? null,
       };
     });

@@ -1,6 +1,8 @@
 // Lo que la pantalla de Recepción lleva a otras tablas: la mora, a las penalidades; lo valorizado, al metrado final.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
+import { IGUAL_AL_VALORIZADO } from "@marevia/shared/catalogo";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita } from "@marevia/shared/norma/regimen";
 import { conPermisoAcotado } from "../../db/edicion/permisos";
@@ -14,7 +16,7 @@ import {
   porConfirmar,
   type RespuestaConfirmable,
 } from "../operaciones";
-import { cerradosDe, metradoFinal, SUSTENTO_VALORIZADO } from "./metrado-final";
+import { cerradosDe, metradoFinal } from "./metrado-final";
 import { estadoRecepcion, hastaMora } from "./recepcion";
 
 export function operarRecepcion(
@@ -78,7 +80,7 @@ function registrarValorizado(
   const filas = faltan.map(({ cod, valorizado }) => ({
     par: cod,
     cant_final: valorizado,
-    sust: SUSTENTO_VALORIZADO,
+    sust: IGUAL_AL_VALORIZADO,
   }));
   sesion.guardarFilas("metrado_final", filas, "Recepción: metrado final");
   return hecho(`${n} ${segun(n, "partida", "partidas")} con metrado final.`);

@@ -56,6 +56,9 @@ export function leerCsvIu(texto: string, fuente: string): ValorIndiceIu[] {
   return valores;
 }
 
+const FORMATO =
+  "Cada fila del archivo CSV lleva área; código; mes; valor; tipo. Por ejemplo: 1;47;202609;767.67;Definitivo.";
+
 function baseDeclarada(linea: string, n: number): BaseIu {
   if (/diciembre\s*2025/i.test(linea)) return "2025";
   if (/julio\s*1992/i.test(linea)) return "1992";
@@ -67,14 +70,14 @@ function valorDe(celdas: Celdas, n: number, fuente: string): ValorIndiceIu {
   const baseDelMes = esMesIu(mes) ? baseIuDeMes(mes) : "";
   const base = celdas.base || baseDelMes;
   if (base !== "1992" && base !== "2025") {
-    throw new ErrorUsuario(`Revise la base o el mes IU en la fila ${n}.`);
+    throw new ErrorUsuario(`Revise la base o el mes IU en la fila ${n}. ${FORMATO}`);
   }
   if (!areaIuValida(base, area)) {
     throw new ErrorUsuario(`Área IU inválida para la base ${base} en la fila ${n}.`);
   }
   const valor = Number(celdas.valor.replace(",", "."));
   if (!baseDelMes || !/^\d{1,2}(-\d+)?$/.test(celdas.cod) || !Number.isFinite(valor) || valor <= 0) {
-    throw new ErrorUsuario(`Revise el código, mes y valor IU en la fila ${n}.`);
+    throw new ErrorUsuario(`Revise el código, mes y valor IU en la fila ${n}. ${FORMATO}`);
   }
   if (base !== baseDelMes && mes !== "202512") {
     throw new ErrorUsuario(

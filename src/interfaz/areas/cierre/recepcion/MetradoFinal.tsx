@@ -1,3 +1,4 @@
+import { IGUAL_AL_VALORIZADO } from "@marevia/shared/catalogo";
 import { useMemo } from "react";
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
@@ -6,7 +7,11 @@ import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import type { DatosRecepcion } from "./estado";
 
-const claveDe = ({ cod }: FilaGrilla) => ({ par: cod });
+/** El que se corrige deja de ser el valorizado. */
+const claveDe = ({ cod, sust }: FilaGrilla) => ({
+  par: cod,
+  ...(sust === IGUAL_AL_VALORIZADO && { sust: null }),
+});
 
 const usarValorizado = () =>
   operarConConfirmacion("recepcion:operar", { op: "metradoAcumulado" }, "Recepción", "Aceptar");
