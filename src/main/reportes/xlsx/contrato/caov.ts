@@ -5,6 +5,7 @@ import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { r2 } from "@marevia/shared/base/round";
 import { conTitulos, titulosDe } from "@marevia/shared/metrados/agrupar";
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { AJUSTE_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import {
   acumuladoReprogramado,
   type BasesCaov,
@@ -23,7 +24,7 @@ import {
   todosSubpresupuestos,
 } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { TITULOS_XLSX } from "../../claves";
-import { AJUSTE_REPROGRAMADO, notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
+import { notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
 import { firmasHoja, fx, montoEn, productoVisible, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
 import { type Hoja, letraDe } from "../documento";
