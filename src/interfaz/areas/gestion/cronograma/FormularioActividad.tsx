@@ -65,7 +65,7 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
           alCambiar={(clave, valor, partidas) => {
             editar(antes => ({
               ...antes,
-              ...(partidas ? conPartida(partidas, String(valor), antes, fila) : { [clave]: valor }),
+              ...(partidas ? conPartida(g, partidas, String(valor), antes, fila) : { [clave]: valor }),
             }));
             fijarError("");
           }}
