@@ -86,6 +86,6 @@ export const TITULOS_DETALLE_CIERRE = {
 
 /** Por qué lo acumulado no es la suma de los meses. */
 export const ACUMULADO_REPROGRAMADO =
-  "Los meses cerrados antes de reprogramar la obra cuentan en lo programado acumulado como se ejecutaron; lo que así falte o sobre del programa se ajusta en el último.";
+  "Los meses cerrados antes de la última ampliación o del último reinicio cuentan en lo programado acumulado como se ejecutaron; lo que así falte o sobre del programa se ajusta en el último.";
 /** Lo que lleva la suma de los meses a ese acumulado. */
 export const AJUSTE_REPROGRAMADO = "Ajuste del acumulado a lo ejecutado en los meses cerrados";

@@ -93,7 +93,7 @@ function partesDe(lectura: Lectura, r: ResultadoMotor, caov: readonly FilaCaov[]
 // ——— Una hoja ———
 
 const SIN_AJUSTE =
-  "Esta hoja acumula lo programado en sus meses; la de toda la obra cuenta como se ejecutaron los que se cerraron antes de reprogramarla.";
+  "Esta hoja acumula lo programado en sus meses; la de toda la obra cuenta como se ejecutaron los que se cerraron antes de la última ampliación o del último reinicio.";
 
 export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): void {
   const r = resultado();
