@@ -5,6 +5,7 @@ import { type ReactNode, useId, useRef } from "react";
 import { createPortal } from "react-dom";
 import { Boton } from "./Boton";
 import { clicFirme } from "./clic-firme";
+import { exigirFechas } from "./fechas-escritas";
 import { useFocoModal } from "./foco";
 
 interface PropsModal {
@@ -46,6 +47,7 @@ export function Modal({
         aria-label={nombre}
         aria-labelledby={nombre ? undefined : idTitulo}
         tabIndex={-1}
+        onClickCapture={exigirFechas}
         onKeyDown={evento => {
           if (evento.key !== "Escape" || evento.nativeEvent.isComposing) return;
           evento.preventDefault();
