@@ -116,7 +116,12 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con tres 
   await u.clic("Seguir editando");
   await u.clic("css:.ges-formulario [name=evidencia]");
   await u.escribir("Cuaderno de campo");
-  // Lo que no está en la lista no se guarda vacío.
+  // Lo que el navegador no entrega, o no está en la lista, no se guarda vacío.
+  await u.leer(`document.querySelector(".ges-formulario [name=fecha]").focus()`);
+  await u.escribir("31042026");
+  await u.clic("Guardar registro");
+  await u.ve("La fecha de «Fecha de ejecución» no existe");
+  await u.escribir("30052026");
   await u.clic("css:.ges-formulario [name=equipo]");
   await u.escribir("Helicóptero");
   await u.clic("Guardar registro");

@@ -40,8 +40,7 @@ export interface EditorCelda {
   colocar(): void;
 }
 
-const ALTO_MEMO = 72;
-const ANCHO_MEMO = 322;
+const BORDE = 2;
 
 export function abrirEditor(pedido: PedidoEditor): EditorCelda {
   const { raiz, memo, titulo } = pedido;
@@ -147,9 +146,10 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
     let x = ultimaCaja.left - hoja.left;
     let y = ultimaCaja.top - hoja.top;
     if (memo) {
-      // En una grilla más chica que el cuadro no hay dónde correrlo.
-      if (hoja.height >= ALTO_MEMO + 2) y = Math.max(2, Math.min(y, hoja.height - ALTO_MEMO));
-      if (hoja.width >= ANCHO_MEMO + 2) x = Math.max(2, Math.min(x, hoja.width - ANCHO_MEMO));
+      // Crece con lo que dice: se corre para verse entero y, si no cabe en la hoja, se desplaza por dentro.
+      entrada.style.maxHeight = `${hoja.height - 2 * BORDE}px`;
+      y = Math.max(BORDE, Math.min(y, hoja.height - entrada.offsetHeight - BORDE));
+      x = Math.max(BORDE, Math.min(x, hoja.width - entrada.offsetWidth - BORDE));
     } else {
       entrada.style.minWidth = `${ultimaCaja.width}px`;
       entrada.style.maxWidth = `${Math.max(ultimaCaja.width, hoja.width - x - 4)}px`;
@@ -209,7 +209,7 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
     mensaje.hidden = true;
     marco.classList.remove("gr-invalido");
     lista?.filtrar(entrada.value);
-    lista?.colocar(entrada.getBoundingClientRect());
+    colocar();
   });
   entrada.addEventListener("blur", () => {
     // Ir a otra ventana a copiar un dato no termina la edición.

@@ -6,6 +6,11 @@ const RECURSOS = {
   nombres: ["Peón · hh", "Operario · hh", "Hormigón · m3", "Concreto premezclado f'c 210 · m3", "Cono · und"],
   cerrada: true,
 };
+const PARTIDAS = {
+  valores: ["02.03", "02.09"],
+  nombres: ["Concreto en vigas de cimentación · m3", "Concreto en vigas · m3"],
+  cerrada: true,
+};
 const INDICES = {
   valores: ["03", "30", "39"],
   nombres: ["Acero", "Dólar", "Índice general"],
@@ -16,6 +21,7 @@ const TIPOS = { valores: ["Material", "Mano de obra"], cerrada: true };
 it.each([
   ["por el nombre, sin tildes ni mayúsculas", RECURSOS, "PEON", "MO-PEO", "MO-PEO"],
   ["por palabras sueltas", RECURSOS, "concreto 210", "MT-CON", "MT-CON"],
+  ["el nombre escrito entero se toma", PARTIDAS, "concreto en vigas", "02.09 02.03", "02.09"],
   ["el código escrito entero se toma", RECURSOS, "mt-con", "MT-CON", "MT-CON"],
   ["medio código no toma el que se le parece", RECURSOS, "MT-CO", "MT-CON MT-CO2", undefined],
   ["un índice sin su cero es el suyo", INDICES, "3", "03 30 39", "03"],

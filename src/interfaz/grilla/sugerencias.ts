@@ -30,14 +30,14 @@ interface Opciones {
 const comparables = memorizar((textos: readonly string[]): readonly string[] => textos.map(normaliza));
 const SIN_NOMBRES: readonly string[] = [];
 
-/** Las que llevan todas las palabras. Primero el código escrito, los que empiezan así y los nombres que empiezan así. */
+/** Las que llevan todas las palabras. Primero el código escrito, los que empiezan así, el nombre escrito y los que empiezan así. */
 export function ordenarOpciones(
   { valores, nombres = SIN_NOMBRES }: Opciones,
   texto: string,
 ): { visibles: number[]; mejor: number } {
   const buscado = normaliza(texto);
   const palabras = buscado.split(/\s+/);
-  const puestos: number[][] = [[], [], [], []];
+  const puestos: number[][] = [[], [], [], [], []];
   const dichos = comparables(nombres);
   comparables(valores).forEach((codigo, i) => {
     const nombre = dichos[i] ?? "";
@@ -46,7 +46,9 @@ export function ordenarOpciones(
     // Quien escribe 3 quiere el índice 03, no el 30.
     if (codigo === buscado || codigo === `0${buscado}`) puestos[0]!.push(i);
     else if (codigo.startsWith(buscado)) puestos[1]!.push(i);
-    else puestos[nombre.startsWith(buscado) ? 2 : 3]!.push(i);
+    else if (!nombre.startsWith(buscado)) puestos[4]!.push(i);
+    // Tras el nombre entero viene, si acaso, su unidad.
+    else puestos[/^( ·|$)/.test(nombre.slice(buscado.length)) ? 2 : 3]!.push(i);
   });
   const [exactas, empiezan, ...resto] = puestos as [number[], number[], number[], number[]];
   // Una lista sin nombres es corta y se lee en su orden.

@@ -4,6 +4,7 @@
 import { type ReactNode, useId, useRef } from "react";
 import { createPortal } from "react-dom";
 import { Boton } from "./Boton";
+import { exigirFechas } from "./fechas-escritas";
 import { useFocoModal } from "./foco";
 
 interface PropsModal {
@@ -45,6 +46,7 @@ export function Modal({
         aria-label={nombre}
         aria-labelledby={nombre ? undefined : idTitulo}
         tabIndex={-1}
+        onClickCapture={exigirFechas}
         onKeyDown={evento => {
           if (evento.key !== "Escape" || evento.nativeEvent.isComposing) return;
           evento.preventDefault();

@@ -110,7 +110,11 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
       alCerrar={alCerrar}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: las flechas mueven el foco entre los botones. */}
-      <div className="mv-busqueda" onKeyDown={evento => moverFocoConFlechas(evento, "input, button")}>
+      <div
+        className="mv-busqueda"
+        // La primera ya está señalada mientras se escribe.
+        onKeyDown={evento => moverFocoConFlechas(evento, "input, button:not(:first-of-type)")}
+      >
         <input
           type="search"
           placeholder="Buscar módulo o función"

@@ -61,6 +61,11 @@ it("no repite lo que ya está en pantalla, con o sin el nombre del campo", () =>
   expect(enPantalla()).toEqual(["Escriba un número."]);
 });
 
+it("el mismo aviso con otro detalle reemplaza al de antes", () => {
+  for (const linea of ["Línea 18", "Línea 18", "Línea 20"]) mostrarAviso("error", "Fecha no válida.", linea);
+  expect(leerEstado().avisos).toMatchObject([{ texto: "Fecha no válida.", detalle: "Línea 20" }]);
+});
+
 it("el que llega cuando no hay nadie espera a que alguien vuelva", () => {
   vi.advanceTimersByTime(3_600_000);
   mostrarAviso("aviso", "Otra persona cerró el período 2.");

@@ -87,9 +87,13 @@ export function mostrarAviso(
   if (detalle) nuevo.detalle = textoPantalla(detalle);
   const anteriores = leerEstado().avisos;
   const dicho = anteriores.find(aviso => dicenLoMismo(aviso.texto, nuevo.texto));
-  if (dicho) return () => quitarAviso(dicho.id);
+  // Con otro detalle lo reemplaza: el de antes mandaría a corregir lo ya corregido.
+  if (dicho && (!nuevo.detalle || nuevo.detalle === dicho.detalle)) return () => quitarAviso(dicho.id);
   nuevo.id = nuevoNumero();
-  const avisos = compactarAvisos(anteriores, nuevo);
+  const avisos = compactarAvisos(
+    anteriores.filter(aviso => aviso !== dicho),
+    nuevo,
+  );
   fijarEstado({ avisos });
   for (const aviso of avisos) {
     if (aviso === nuevo) caduca(aviso, duracion ?? DURACION_AVISO[tipo] ?? DURACION_OTRO);

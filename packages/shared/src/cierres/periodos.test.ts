@@ -45,6 +45,13 @@ describe("lo valorizado", () => {
       `${CERRADO}sus avances no se modifican (avance AV-1).`,
     ],
     ["traer uno a un período cerrado", "avances", "2", { fecha: "2024-02-01" }, "(avance AV-2)"],
+    [
+      "aprobar tarde el que quedó sin valorizar",
+      "avances",
+      "4",
+      { estado: "Aprobado" },
+      "(avance AV-4). Este no se valorizó: póngale una fecha del período abierto.",
+    ],
     ["corregir en el período abierto", "avances", null, { fecha: "2024-03-05", par: "A", cant: -1 }, null],
     ["pasar a un mes abierto el que quedó sin estado", "avances", "4", { fecha: "2024-03-05" }, null],
     [

@@ -72,18 +72,22 @@ const reglaPlazo: Regla = (_, cambios, cerrados) => {
   }
 };
 
+const COMO_VALORIZAR = "Este no se valorizó: póngale una fecha del período abierto.";
+
 const reglaAvances: Regla = (lector, cambios, cerrados) => {
   const periodo = ubicador(proyectoDe(lector)?.inicio, cerrados);
-  // El que no se valorizó puede pasar a un mes abierto o borrarse.
-  for (const { antes, despues } of cambios)
-    for (const fila of [antes && sinAprobar(antes) ? null : antes, despues]) {
+  for (const { antes, despues } of cambios) {
+    // El que no se valorizó puede pasar a un mes abierto o borrarse.
+    const pendiente = antes !== null && sinAprobar(antes);
+    for (const fila of [pendiente ? null : antes, despues]) {
       const per = fila && periodo(fila.fecha);
       if (!per || !cerrados.has(per)) continue;
       const ref = texto(fila.ref);
       throw rechazoPeriodo(
-        `El período ${per} está cerrado: sus avances no se modifican${ref ? ` (avance ${ref})` : ""}. ${COMO_CORREGIR_AVANCES}`,
+        `El período ${per} está cerrado: sus avances no se modifican${ref ? ` (avance ${ref})` : ""}. ${pendiente ? COMO_VALORIZAR : COMO_CORREGIR_AVANCES}`,
       );
     }
+  }
 };
 
 const reglaContrato: Regla = (lector, cambios, _, permisos) => {

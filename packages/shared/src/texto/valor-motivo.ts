@@ -19,9 +19,12 @@ export function valorOMotivo(valor: unknown, motivo: string = MOTIVO_REVISAR): n
   return String(valor);
 }
 
-/** Sin coeficiente de reajuste, lo que falta en la fila es su índice. */
+/** Sin coeficiente de reajuste, lo que falta en la fila es su índice; el costo directo no lo usa, y falla por un avance. */
 export function motivoFila(fila: { readonly k?: unknown } | Readonly<Record<string, unknown>>): string {
-  return esErrorMotor(fila.k) || fila.k === MOTIVO_REVISAR ? MOTIVO_FALTA_INDICE : MOTIVO_REVISAR;
+  const { k, cde, cd = cde } = fila as Readonly<Record<string, unknown>>;
+  return (esErrorMotor(k) || k === MOTIVO_REVISAR) && !esErrorMotor(cd)
+    ? MOTIVO_FALTA_INDICE
+    : MOTIVO_REVISAR;
 }
 
 /** La fila con el motivo en lugar de cada error; `val` ya explica por sí mismo qué revisar. */

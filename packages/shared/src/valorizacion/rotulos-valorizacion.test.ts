@@ -39,6 +39,8 @@ describe("motivos", () => {
       val: "Revisar",
       gg: 1,
     }));
+  test("con un avance por corregir no se culpa al índice", () =>
+    expect(conMotivos({ cde: "#N/A", k: "#N/A" })).toEqual({ cde: "Revisar", k: "Revisar" }));
   test("nota de los totales", () =>
     expect(NOTA_TOTALES_SIN_DATO([2, 3])).toBe(
       "Los totales no incluyen las cifras sin valor de los períodos 2, 3 («Falta índice» o «Revisar»): se completan al registrar el dato.",

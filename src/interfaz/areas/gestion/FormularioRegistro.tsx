@@ -42,7 +42,7 @@ interface PropsCampo {
   /** La elegida en el formulario. */
   actividad: unknown;
   /** Con lo demás que se sabe al elegirlo. */
-  alCambiar: (valor: unknown, conPartidas?: Parameters<typeof conPartida>[0]) => void;
+  alCambiar: (valor: unknown, conPartidas?: Parameters<typeof conPartida>[1]) => void;
 }
 
 function opcionesCampo(
@@ -275,7 +275,7 @@ export function FormularioRegistro(props: PropsFormulario) {
             alCambiar={(valor, partidas) => {
               fijarValores(antes =>
                 partidas
-                  ? { ...antes, ...conPartida(partidas, String(valor), antes, limpio) }
+                  ? { ...antes, ...conPartida(g, partidas, String(valor), antes, limpio) }
                   : { ...antes, ...alElegir(campo, valor, antes), [campo.k]: valor },
               );
               fijarProblema(null);

@@ -1,3 +1,4 @@
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { expect, test } from "vitest";
 import { comoHito, conPartida } from "./actividad-nueva";
 import { fueraDeLista } from "./campos";
@@ -10,13 +11,20 @@ const PARTIDAS = [
 const NUEVA = { id: "a", nombre: "", cantidad: 1, unidad: "m", partida: "" };
 const ZAPATAS = { partida: "02.01", nombre: "Zapatas", cantidad: 12, unidad: "m3" };
 
+const G = {
+  actividades: [
+    { id: "b", partida: "03.02", cantidad: 200 },
+    { id: "a", partida: "02.01", cantidad: 5 },
+  ],
+} as unknown as DocumentoGestion;
+
 test.each([
   ["llena una actividad nueva", NUEVA, "02.01", ZAPATAS],
   [
-    "reemplaza lo que trajo la anterior",
+    "reemplaza lo que trajo la anterior, con lo que falta repartir",
     { ...NUEVA, ...ZAPATAS },
     "03.02",
-    { partida: "03.02", nombre: "Tarrajeo", cantidad: 296, unidad: "m2" },
+    { partida: "03.02", nombre: "Tarrajeo", cantidad: 96, unidad: "m2" },
   ],
   [
     "respeta lo escrito a mano",
@@ -31,12 +39,12 @@ test.each([
     { partida: fueraDeLista("99.99"), nombre: "", cantidad: 1, unidad: "m" },
   ],
 ])("la partida elegida %s", (_, valores, codigo, cambia) => {
-  expect(conPartida(PARTIDAS, codigo, valores, NUEVA)).toEqual(cambia);
+  expect(conPartida(G, PARTIDAS, codigo, valores, NUEVA)).toEqual(cambia);
 });
 
 test("en una actividad que ya estaba solo cambia la unidad", () => {
   const guardada = { ...NUEVA, nombre: "Muro", cantidad: 8 };
-  expect(conPartida(PARTIDAS, "03.02", guardada, guardada)).toEqual({ partida: "03.02", unidad: "m2" });
+  expect(conPartida(G, PARTIDAS, "03.02", guardada, guardada)).toEqual({ partida: "03.02", unidad: "m2" });
 });
 
 test("un hito no pide cantidad ni unidad", () => {

@@ -1,5 +1,6 @@
 // Lo que el programa ya sabe de una actividad que se escribe: nadie lo teclea de memoria.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { useMemo } from "react";
 import { fueraDeLista, problema, type ValoresRegistro } from "./campos";
 import { type MetaPartida, useMetas } from "./metas";
@@ -28,19 +29,33 @@ export function comoHito<V extends ValoresRegistro>(valores: V, limpios: Valores
 export const problemaPartida = (l: string, valor: unknown): string =>
   problema({ k: "partida", l, opcional: true }, valor);
 
+/** Lo que otras actividades aún no toman de una partida. */
+const porRepartir = (
+  { actividades }: DocumentoGestion,
+  { cod, metrado }: MetaPartida,
+  id: unknown,
+): number => {
+  const tomado = actividades
+    .filter(otra => otra.partida === cod && otra.id !== id)
+    .reduce((suma, { cantidad }) => suma + cantidad, 0);
+  return Math.max(0, redondear(metrado - tomado));
+};
+
 /**
  * Lo que cambia al escribir el código de una partida: con ella viene su unidad y, en una actividad nueva, el nombre y
  * la cantidad que no se escribieron a mano. Con ella también se van.
  */
 export function conPartida(
+  g: DocumentoGestion,
   partidas: readonly MetaPartida[],
   codigo: string,
   valores: ValoresRegistro,
   limpios: ValoresRegistro,
 ): ValoresRegistro {
-  const [previa, elegida] = [valores.partida, codigo].map(buscado =>
-    partidas.find(({ cod }) => cod === buscado),
-  );
+  const [previa, elegida] = [valores.partida, codigo].map(buscado => {
+    const partida = partidas.find(({ cod }) => cod === buscado);
+    return partida && { ...partida, metrado: porRepartir(g, partida, limpios.id) };
+  });
   const traer = (k: string, dato: "desc" | "metrado" | "und") => {
     const valor = valores[k];
     const aMano = valor && valor !== limpios[k] && valor !== previa?.[dato];

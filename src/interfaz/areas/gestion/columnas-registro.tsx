@@ -62,7 +62,7 @@ function textoEstado(tabla: TablaG, registro: RegistroG, gestion: Gestion): stri
 }
 
 /** Su estado dice también cuánto falta o qué revisar. */
-const CON_DETALLE: ReadonlySet<TablaG> = new Set(["compras", "partes"]);
+const ANCHOS_ESTADO: { readonly [T in TablaG]?: number } = { compras: 236, partes: 176 };
 
 const TONOS: readonly (readonly [RegExp, string])[] = [
   [/Revisar|^Faltante (?!0$)|^Fuera/, "est-err"],
@@ -127,7 +127,7 @@ export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaVen
   ...columnasCampos(tabla, gestion),
   {
     titulo: "Estado / seguimiento",
-    ancho: CON_DETALLE.has(tabla) ? 176 : 130,
+    ancho: ANCHOS_ESTADO[tabla] ?? 130,
     clase: "ges-columna-estado",
     celda: registro => {
       const texto = textoEstado(tabla, registro, gestion);

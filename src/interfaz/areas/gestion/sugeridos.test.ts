@@ -1,7 +1,7 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { expect, test } from "vitest";
 import { CAMPOS_COLECCION, camposMovimiento, type ValoresRegistro } from "./campos";
-import { ayudaDeCampo, conLoAnterior, derivados } from "./sugeridos";
+import { ayudaDeCampo, conLoAnterior, derivados, recordarAnterior } from "./sugeridos";
 
 const campoDe = (tabla: "partes" | "compromisos", clave: string) =>
   CAMPOS_COLECCION[tabla].find(({ k }) => k === clave)!;
@@ -50,7 +50,9 @@ test("el vale que sigue viene con el almacén y la fecha del anterior, mientras 
     campos: camposMovimiento("Salida", obra.g),
   };
   const pedida = { accion: "movimiento" as const, datos: { almacen, fecha: "2026-03-01", cantidad: 9 } };
-  const datos = (hoy: string) => conLoAnterior(pedido, { hoy: LUNES, pedida }, hoy).datos;
+  const datos = (hoy: string) => conLoAnterior(pedido, hoy).datos;
+  recordarAnterior(pedida, LUNES);
+  recordarAnterior({ ...pedida, datos: { tipo: "Devolución", fecha: "2026-03-01" } }, LUNES);
   expect(datos(LUNES)).toEqual({ tipo: "Salida", almacen, fecha: "2026-03-01" });
   expect(datos("2026-03-03")).toEqual({ tipo: "Salida" });
 });

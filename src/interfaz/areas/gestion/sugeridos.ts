@@ -5,6 +5,7 @@ import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
+import { recordado, recordar } from "../../nucleo/recordado";
 import { primerDia } from "./actividad-nueva";
 import { type CampoRegistro, esDeHoy, type Momento, type ValoresRegistro } from "./campos";
 import type { PedidoEditor } from "./gestion";
@@ -83,23 +84,28 @@ function semanaSiguiente({ semanas }: DocumentoGestion, hoy: string): ValoresReg
   };
 }
 
-/** El último vale o parte que se registró en la pantalla, y en qué día. */
-export type Anterior = {
-  readonly hoy: string;
-  readonly pedida: Pick<PedidoEditor, "accion" | "tabla" | "datos">;
-} | null;
+type Pedida = Pick<PedidoEditor, "accion" | "tabla" | "datos">;
+const claveDe = ({ accion, tabla }: Pedida): string => `anterior:${accion}:${tabla ?? ""}`;
+const NINGUNO = { hoy: "", datos: {} as ValoresRegistro };
+
+/** Los datos del último vale o parte de hoy. */
+function anterior(pedida: Pedida, hoy: string): ValoresRegistro {
+  const ultimo = recordado(claveDe(pedida), NINGUNO);
+  return ultimo.hoy === hoy ? ultimo.datos : {};
+}
+
+export function recordarAnterior(pedida: Pedida, hoy: string): void {
+  // Una devolución no pregunta el almacén: sigue el del vale de antes.
+  recordar(claveDe(pedida), { hoy, datos: { ...anterior(pedida, hoy), ...pedida.datos } });
+}
 
 /** Quien pasa un vale tras otro, o un parte tras otro, sigue en el mismo almacén y en la misma fecha. */
-export function conLoAnterior(pedido: PedidoEditor, anterior: Anterior, hoy: string): PedidoEditor {
+export function conLoAnterior(pedido: PedidoEditor, hoy: string): PedidoEditor {
   const { accion, tabla, datos, campos } = pedido;
-  if (!esDeHoy(accion, tabla) || datos.id || anterior?.hoy !== hoy) return pedido;
-  const { pedida } = anterior;
-  if (pedida.accion !== accion || pedida.tabla !== tabla) return pedido;
-  const siguen = campos.filter(({ k }) => (k === "almacen" || k === "fecha") && pedida.datos[k]);
-  return {
-    ...pedido,
-    datos: { ...Object.fromEntries(siguen.map(({ k }) => [k, pedida.datos[k]])), ...datos },
-  };
+  if (!esDeHoy(accion, tabla) || datos.id) return pedido;
+  const previos = anterior(pedido, hoy);
+  const siguen = campos.filter(({ k }) => (k === "almacen" || k === "fecha") && previos[k]);
+  return { ...pedido, datos: { ...Object.fromEntries(siguen.map(({ k }) => [k, previos[k]])), ...datos } };
 }
 
 /** Los valores con que se abre un registro nuevo; los pedidos mandan. */

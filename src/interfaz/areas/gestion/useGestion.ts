@@ -16,7 +16,7 @@ import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
 import { exigirSinCambios, hayIntentos, intentar, terminarIntento } from "./intento";
 import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
-import { type Anterior, conLoAnterior, sugeridos } from "./sugeridos";
+import { conLoAnterior, recordarAnterior, sugeridos } from "./sugeridos";
 import { useTeclasHistorial } from "./teclas-historial";
 import { SECCIONES, type Seccion } from "./titulos";
 import { gestionVigente, useVistaGestion, type VistaGestion } from "./vista-gestion";
@@ -50,7 +50,6 @@ export function useGestion(seccion: Seccion) {
   const [reciente, mostrarRegistro] = useState("");
   const [editor, fijarEditor] = useState<PedidoEditor | null>(null);
   const [evidencias, abrirEvidencias] = useState<RegistroConEvidencias | null>(null);
-  const anterior = useRef<Anterior>(null);
   // Un segundo clic llega antes de que la página se dibuje de nuevo.
   const enMarcha = useRef(false);
   /** La de ahora, para el botón de un aviso que salió antes. */
@@ -137,7 +136,7 @@ export function useGestion(seccion: Seccion) {
       if (vista.compartida) void comprobar();
       fijarEditor({
         ...pedido,
-        datos: sugeridos(g, conLoAnterior(pedido, anterior.current, hoy), {
+        datos: sugeridos(g, conLoAnterior(pedido, hoy), {
           hoy,
           inicioObra: vista.inicioObra,
         }),
@@ -183,7 +182,7 @@ export function useGestion(seccion: Seccion) {
           },
           ({ gestion: nuevo }) => {
             if (accion === "guardar") mostrarRegistro(suyo);
-            if (esDeHoy(accion, tabla) && !pedida.datos.id) anterior.current = { hoy, pedida };
+            if (esDeHoy(accion, tabla) && !pedida.datos.id) recordarAnterior(pedida, hoy);
             return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
           },
         );

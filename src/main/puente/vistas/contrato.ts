@@ -19,6 +19,7 @@ import { incidenciaModificaciones } from "../../servicios/contrato/incidencia";
 import { vistaMayores } from "../../servicios/contrato/mayores-controles";
 import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
+import { ajustesDelCalendario } from "../../servicios/contrato/programa-calculo";
 import { notaAcumulado } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { deCodigo } from "../../servicios/filas";
@@ -83,13 +84,19 @@ export const VISTAS_CONTRATO = {
     };
   },
 
-  programa: ({ sesion, r }) => ({
-    filas: conItem(sesion, conDescripcion(sesion, unir(sesion, "programa", r.programa))),
-    calendario: r.calendario.map(({ per, mes, cdp, cdpa }) => ({ per, mes, cdp, cdpa })),
-    titulos: titulos(sesion),
-    notaAcumulado: notaAcumulado(sesion),
-    ...vistaVersiones(sesion, r),
-  }),
+  programa: ({ sesion, r }) => {
+    const ajustes = ajustesDelCalendario(r.calendario);
+    return {
+      filas: conItem(sesion, conDescripcion(sesion, unir(sesion, "programa", r.programa))),
+      calendario: r.calendario.map(({ per, mes, cdp, cdpa }, i) => ({
+        ...{ per, mes, cdp, cdpa },
+        ajuste: ajustes[i]!,
+      })),
+      titulos: titulos(sesion),
+      notaAcumulado: notaAcumulado(sesion),
+      ...vistaVersiones(sesion, r),
+    };
+  },
 
   calendario: c => {
     const { sesion, r, proyecto } = c;

@@ -41,17 +41,17 @@ export const panel = (c: Contexto) => {
   const delMes = obraDelCorte(sesion, c.motor, hoy);
   const { r: suyo, contractual, fecha } = delMes;
   const subp = typeof params.subp === "string" && params.subp !== "*" ? params.subp : undefined;
-  const subpPanel = subp === undefined ? null : panelSubpresupuesto(contractual, suyo, subp);
+  const capitulos = impactoCapitulos(sesion, suyo, contractual);
   const { proximo, recibida } = kpisContractuales(sesion, r, hoy);
   const revision = revisionDe(c);
   const { estado, listo } = estadoCierre(c, revision);
   const datos = {
     panel: { ...r.panel, kpis: kpisDe(suyo, contractual !== sesion), graficos: graficosDe(suyo) },
-    impactoCapitulos: impactoCapitulos(sesion, suyo, contractual),
+    impactoCapitulos: capitulos,
     ...curvaDelPeriodo(sesion, delMes, r),
     contractual: { ...kpisContractuales(contractual, suyo, fecha), proximo, recibida },
     subpresupuestos: gruposSubp(sesion).filter(({ cod }) => cod !== ""),
-    subpPanel,
+    subpPanel: subp === undefined ? null : panelSubpresupuesto(contractual, suyo, subp, capitulos),
     programa: sesion.db.contar("programa") > 0 ? programaComparado(contractual) : null,
     kpiGg: kpiGastosGenerales(contractual, suyo),
     config: r.config,

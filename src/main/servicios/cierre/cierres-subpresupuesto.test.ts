@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
+import { impactoCapitulos } from "../ejecucion/impacto-capitulos";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { filasContratoSubp, gruposSubp } from "./cierres-subpresupuesto";
@@ -199,19 +200,16 @@ it("el panel de un subpresupuesto toma lo cerrado de su detalle y lo abierto de 
     { par: "B", estado: "Borrador" },
   );
   const [programada, otra] = escribir(sesion, "programa", { par: "A" }, { par: "C" });
-  const panel = panelSubpresupuesto(
-    sesion,
-    {
-      ...r,
-      config: { ...r.config, corte: 2 },
-      avances: [avance, borrador].map(id => ({ id, per: 2, cd: 25 })) as never,
-      programa: [
-        { id: programada, p: [100, 50] },
-        { id: otra, p: [100, 0] },
-      ] as never,
-    },
-    "001",
-  );
+  const delCorte = {
+    ...r,
+    config: { ...r.config, corte: 2 },
+    avances: [avance, borrador].map(id => ({ id, per: 2, cd: 25 })) as never,
+    programa: [
+      { id: programada, p: [100, 50] },
+      { id: otra, p: [100, 0] },
+    ] as never,
+  };
+  const panel = panelSubpresupuesto(sesion, delCorte, "001", impactoCapitulos(sesion, delCorte));
   expect(panel).toMatchObject({
     cdVigente: 500,
     cdValorizado: 125,
@@ -219,10 +217,6 @@ it("el panel de un subpresupuesto toma lo cerrado de su detalle y lo abierto de 
     avance: 0.25,
     ia: 0.625,
   });
-  expect(panel!.porPeriodo).toEqual([
-    { per: 1, cdProg: 150, cdVal: 100 },
-    { per: 2, cdProg: 50, cdVal: 25 },
-  ]);
   expect(panel!.valorizadoCerrado).toBe(110);
 });
 

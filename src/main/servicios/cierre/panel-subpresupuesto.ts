@@ -2,9 +2,9 @@
 import { GGF_VAL_PERIODO } from "@marevia/engine/compute/gg-fijos";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "@marevia/shared/base/centimos";
-import { clave, type Lectura, leerProyecto, numero, porId } from "../filas";
-import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
-import { filasContratoSubp, gruposSubp, subpDeDetalle, tasasPieMotor } from "./cierres-subpresupuesto";
+import type { ImpactoCapitulo } from "../ejecucion/impacto-capitulos";
+import { clave, type Lectura, leerProyecto, numero } from "../filas";
+import { gruposSubp, tasasPieMotor } from "./cierres-subpresupuesto";
 import { repartoCierres } from "./cierres-subpresupuesto-reparto";
 
 const razon = (parte: number, todo: number): number | null => (todo > 0 ? parte / todo : null);
@@ -22,67 +22,20 @@ export interface PanelSubpresupuesto {
   ia: number | null;
   /** Con gastos generales y utilidad, en todos los períodos cerrados. */
   valorizadoCerrado: number;
-  porPeriodo: { per: number; cdProg: number; cdVal: number }[];
 }
 
 export function panelSubpresupuesto(
   sesion: Lectura,
   r: ResultadoMotor,
   cod: string,
+  capitulos: readonly ImpactoCapitulo[],
 ): PanelSubpresupuesto | null {
   const grupo = gruposSubp(sesion).find(g => g.cod === clave(cod));
   if (!grupo) return null;
-  const { db } = sesion;
-  const contrato = filasContratoSubp(sesion, r);
-  const esSuya = (par: unknown) => (contrato.get(clave(par))?.subp ?? "") === grupo.cod;
-  const cerrados = cierresCerrados(sesion);
-  const n = Math.max(0, numero(r.config.corte) ?? 0);
-  const periodos = Array.from({ length: n }, (_, i) => i + 1);
-
-  const abiertos = new Map<number, number>();
-  const avances = porId(r.avances);
-  for (const { id, estado, par } of db.listado("avances")) {
-    const per = numero(avances.get(id)?.per);
-    if (per === null || per > n || cerrados.has(per) || estado !== "Aprobado" || !esSuya(par)) continue;
-    abiertos.set(per, (abiertos.get(per) ?? 0) + (numero(avances.get(id)?.cd) ?? 0));
-  }
-  const detalle = detallePorPeriodo(sesion);
-  const valorizado = (per: number): number =>
-    cerrados.has(per)
-      ? (detalle.get(per) ?? []).reduce(
-          (s, fila) => (subpDeDetalle(fila, contrato).subp === grupo.cod ? s + (fila.mper ?? 0) : s),
-          0,
-        )
-      : (abiertos.get(per) ?? 0);
-
-  const programa = porId(db.listado("programa"));
-  const suyo = new Array<number>(n).fill(0);
-  const deTodos = new Array<number>(n).fill(0);
-  for (const { id, p } of r.programa) {
-    const propia = esSuya(programa.get(id)?.par);
-    for (let i = 0; i < n; i++) {
-      const monto = numero(p[i]) ?? 0;
-      deTodos[i]! += monto;
-      if (propia) suyo[i]! += monto;
-    }
-  }
-  // Lo que se programó para un período cerrado no cambia: se reparte con el programa de hoy.
-  const programado = (per: number): number => {
-    const guardado = cerrados.get(per)?.cdprog ?? null;
-    const [parte, todo] = [suyo[per - 1]!, deTodos[per - 1]!];
-    return guardado === null ? parte : todo === 0 ? 0 : guardado * (parte / todo);
-  };
-
-  const calculadas = porId(r.contrato);
-  const cdVigente = sumar(
-    db
-      .listado("contrato")
-      .filter(fila => fila.estado === "Aprobado" && esSuya(fila.cod))
-      .map(({ id }) => numero(calculadas.get(id)?.mvig) ?? 0),
-  );
-  const porPeriodo = periodos.map(per => ({ per, cdProg: programado(per), cdVal: valorizado(per) }));
-  const cdValorizado = sumar(porPeriodo.map(({ cdVal }) => cdVal));
-  const cdProgramado = sumar(porPeriodo.map(({ cdProg }) => cdProg));
+  const suyos = capitulos.filter(({ subp }) => subp === grupo.cod);
+  const cdVigente = sumar(suyos.map(capitulo => capitulo.cdVigente));
+  const cdValorizado = sumar(suyos.map(({ valAlCorte }) => valAlCorte));
+  const cdProgramado = sumar(suyos.map(({ progAlCorte }) => progAlCorte));
   return {
     cod: grupo.cod,
     desc: grupo.desc,
@@ -96,11 +49,6 @@ export function panelSubpresupuesto(
         filas.filter(({ subp }) => subp === grupo.cod).map(({ v }) => v),
       ),
     ),
-    porPeriodo: porPeriodo.map(({ per, cdProg, cdVal }) => ({
-      per,
-      cdProg: importeVisible(cdProg),
-      cdVal: importeVisible(cdVal),
-    })),
   };
 }
 

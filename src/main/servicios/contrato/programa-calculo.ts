@@ -115,27 +115,39 @@ export function pieCaov(
   const igvR = sub === 0 || igv === null || importeVisible(sub * tasaIgv) === igv ? tasaIgv : igv / sub;
   const sumar = (...partes: readonly (readonly number[])[]): number[] =>
     partes[0]!.map((_, i) => sumaVisible(partes.map(parte => parte[i]!)));
+  const hastaElTotal = (cdM: number[]) => {
+    const ggM = cuotasVisibles(cdM, ggR);
+    const utM = cuotasVisibles(cdM, utR);
+    const subM = sumar(cdM, ggM, utM);
+    const igvM = cuotasVisibles(subM, igvR);
+    return { cdM, ggM, utM, subM, igvM, totM: sumar(subM, igvM) };
+  };
   const cdM = Array.from({ length: np }, (_, i) => sumaVisible(filas.map(({ montos }) => montos[i] ?? 0)));
-  const ggM = cuotasVisibles(cdM, ggR);
-  const utM = cuotasVisibles(cdM, utR);
-  const subM = sumar(cdM, ggM, utM);
-  const igvM = cuotasVisibles(subM, igvR);
-  const totM = sumar(subM, igvM);
-  const porAjustar = acumular(cdM).map((suma, i) => {
-    const cd = importeVisible((acumulado[i] ?? suma) - suma);
-    const subtotal = sumaVisible([cd, cd * ggR, cd * utR]);
-    return sumaVisible([subtotal, subtotal * igvR]);
-  });
-  const ajusteM = porAjustar.map((monto, i) => importeVisible(monto - (porAjustar[i - 1] ?? 0)));
-  const acumM = acumular(sumar(totM, ajusteM));
-  const totalObra = sumaVisible(totM);
-  return { cdM, ggM, utM, subM, igvM, totM, ajusteM, acumM, totalObra, ggR, utR, igvR };
+  const pie = hastaElTotal(cdM);
+  const ajusteM = hastaElTotal(ajustesDelAcumulado(cdM, acumulado)).totM;
+  const acumM = acumular(sumar(pie.totM, ajusteM));
+  return { ...pie, ajusteM, acumM, totalObra: sumaVisible(pie.totM), ggR, utR, igvR };
+}
+
+/** Lo que cada mes lleva la suma de los meses al acumulado; nada donde el acumulado no es una cifra. */
+export function ajustesDelAcumulado(meses: readonly unknown[], acumulado: readonly unknown[]): number[] {
+  const porAjustar = acumular(meses.map(monto => numero(monto) ?? 0)).map((suma, i) =>
+    importeVisible((numero(acumulado[i]) ?? suma) - suma),
+  );
+  return porAjustar.map((monto, i) => importeVisible(monto - (porAjustar[i - 1] ?? 0)));
 }
 
 function acumular(montos: readonly number[]): number[] {
   let suma = 0;
   return montos.map(monto => (suma = importeVisible(suma + monto)));
 }
+
+/** Lo que explica en una tabla de meses que el acumulado no sea su suma: todo ceros si lo es. */
+export const ajustesDelCalendario = (calendario: ResultadoMotor["calendario"]): number[] =>
+  ajustesDelAcumulado(
+    calendario.map(({ cdp }) => cdp),
+    calendario.map(({ cdpa }) => cdpa),
+  );
 
 /** El de las pantallas y la curva; ninguno si es la suma de los meses. */
 export const acumuladoReprogramado = (sesion: Lectura, { calendario }: ResultadoMotor): number[] =>

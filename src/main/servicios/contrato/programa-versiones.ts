@@ -68,13 +68,16 @@ export function leerSnapshot(version: { readonly snapshot?: unknown }): Instanta
 }
 
 /**
- * Desde qué período rige el último programa que reprogramó la obra; 0 si no hay. Una versión de ese tipo que aún no
- * se aprueba lo hará después de todo lo cerrado.
+ * Desde qué período rige el último programa que reprogramó la obra, sin pasar de `hasta`; 0 si no hay. Una versión de
+ * ese tipo que aún no se aprueba lo hará después de todo lo cerrado.
  */
-export function reprogramadaDesde(sesion: Lectura, porAprobar?: unknown): number {
+export function reprogramadaDesde(
+  sesion: Lectura,
+  { porAprobar, hasta = NP_MAX }: { porAprobar?: unknown; hasta?: number } = {},
+): number {
   if (texto(proyectoDe(sesion)?.version_calculo) !== "2") return 0;
   if (reprograma({ tipo: porAprobar })) return Number.POSITIVE_INFINITY;
-  return reprogramadoDesde(reprogramaciones(sesion.db.listado("programa_version")), NP_MAX);
+  return reprogramadoDesde(reprogramaciones(sesion.db.listado("programa_version")), hasta);
 }
 
 /** Va con todo programado acumulado; vacía si suma lo programado en cada mes. */
@@ -109,7 +112,7 @@ export function capturarPrograma(
     for (const [i, monto] of (calculados.get(id)?.p ?? []).slice(0, h).entries())
       if (typeof monto === "number") montos[i] = r2(montos[i]! + monto);
   }
-  const desde = reprogramadaDesde(sesion, tipo);
+  const desde = reprogramadaDesde(sesion, { porAprobar: tipo });
   const cd = costoProgramado(r, desde);
   return {
     tramos: filas.map(({ par, ini, dur, pct }) => ({ par: texto(par), ini, dur, pct })),

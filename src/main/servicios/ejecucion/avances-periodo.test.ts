@@ -34,9 +34,10 @@ it("cada partida suma lo registrado, aprobado o no, y dice lo que se excede", ()
     ["AV-2", "A", 30, "Aprobado"],
     ["AV-3", "a", 10.5],
     ["AV-4", "X", 1],
+    ["AV-5", "B", -3],
   );
   const { per, lineas, sinPartida, borradores } = hoja();
-  expect([per, sinPartida, borradores]).toEqual([2, 1, 2]);
+  expect([per, sinPartida, borradores]).toEqual([2, 1, 3]);
   expect(lineas).toMatchObject([
     {
       cod: "A",
@@ -48,9 +49,12 @@ it("cada partida suma lo registrado, aprobado o no, y dice lo que se excede", ()
       borr: 10.5,
       estado: "Aprobado y borrador",
     },
-    { cod: "B", ant: 0, act: 0, saldo: 100, estado: "", est: "" },
+    { cod: "B", ant: 0, act: -3, saldo: 103, estado: "Borrador" },
   ]);
-  expect(lineas[0]!.est).toBe("Revisar: excede la cantidad vigente");
+  expect(lineas.map(({ est }) => est)).toEqual([
+    "Revisar: excede la cantidad vigente",
+    "Revisar: el acumulado quedaría negativo",
+  ]);
 });
 
 it("escribir la cantidad de una partida crea, cambia o borra su único avance", () => {

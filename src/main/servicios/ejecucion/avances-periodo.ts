@@ -132,7 +132,7 @@ function lineaDe(
     borr: registros.length === 0 ? 0 : sumar(registros.filter(avance => !aprobado(avance))),
     estado: estadoDe(registros),
     registros,
-    est: cerrado ? "Cerrado" : observacion(saldo, registros, texto(valorizada.est)),
+    est: cerrado ? "Cerrado" : observacion(acum, saldo, registros, texto(valorizada.est)),
   };
 }
 
@@ -142,7 +142,13 @@ function estadoDe(registros: readonly RegistroAvancePeriodo[]): LineaAvancesPeri
   return registros.some(aprobado) ? "Aprobado y borrador" : "Borrador";
 }
 
-function observacion(saldo: number | null, registros: readonly RegistroAvancePeriodo[], est: string): string {
+function observacion(
+  acum: number | null,
+  saldo: number | null,
+  registros: readonly RegistroAvancePeriodo[],
+  est: string,
+): string {
+  if (acum !== null && acum < -MARGEN) return "Revisar: el acumulado quedaría negativo";
   if (saldo !== null && saldo < -MARGEN) return "Revisar: excede la cantidad vigente";
   if (registros.some(({ cant }) => cant === null)) return "Revisar: avance sin cantidad";
   return est.startsWith("Revisar") ? est : "";

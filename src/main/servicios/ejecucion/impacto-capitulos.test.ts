@@ -4,9 +4,11 @@ import { resultadoDePrueba } from "../resultado-de-prueba";
 import { impactoCapitulos } from "./impacto-capitulos";
 
 /** Dos capítulos de 600 y 400; el primero se cerró en el mes 1 cuando aún era de otro subpresupuesto. */
-function obra(corte = 2) {
+function obra(corte = 2, programadoDeLaObra: number[] = []) {
   const sesion = obraVacia();
-  escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 });
+  escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, version_calculo: "2" });
+  if (programadoDeLaObra.length > 0)
+    escribir(sesion, "programa_version", { tipo: "Reinicio tras suspensión", estado: "Aprobada", desde: 2 });
   escribir(sesion, "partidas", { item: "02", desc: "Estructuras", tipo: "Título", subp: "E01" });
   for (const [cod, item] of [
     ["A", "02.01"],
@@ -30,6 +32,7 @@ function obra(corte = 2) {
   );
   const r = resultadoDePrueba({
     config: { corte, horizonte: 36 },
+    calendario: programadoDeLaObra.map((cdpa, i) => ({ per: i + 1, cdpa })),
     contrato: [
       { id: "A", mvig: 600 },
       { id: "B", mvig: 400 },
@@ -64,3 +67,11 @@ it("primero los capítulos que más atrasan la obra", () => {
 });
 
 it("sin período de corte no hay nada que medir", () => expect(obra(0)).toEqual([]));
+
+it("en una obra reprogramada los capítulos suman lo programado de la obra, y ninguno pasa de lo suyo", () => {
+  // El mes 1 cuenta como se ejecutó, 50 y 70, pero el capítulo de los 50 ya no tiene programa.
+  const alCorte = (corte: number) =>
+    Object.fromEntries(obra(corte, [100, 320, 1000]).map(f => [f.clave, f.progAlCorte]));
+  expect(alCorte(2)).toEqual({ "E01|02": 134.25, "E01|03": 185.75, "E02|02": 0 });
+  expect(alCorte(3)).toEqual({ "E01|02": 600, "E01|03": 400, "E02|02": 0 });
+});

@@ -14,6 +14,7 @@ import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { ACUMULADO_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
+import { ajustesDelCalendario } from "../contrato/programa-calculo";
 import { numero, texto } from "../filas";
 
 /** Una fila de la tabla del programa. */
@@ -31,6 +32,8 @@ interface PeriodoPropuesto {
   readonly mes: string;
   readonly anterior: Salida;
   readonly propuesto: Salida;
+  /** Lo que lleva la suma de los propuestos a su acumulado. */
+  readonly ajuste: number;
   readonly acumulado: Salida;
   readonly anteriorAcumulado: Salida;
   /** Lo ejecutado; null después del corte. */
@@ -347,6 +350,7 @@ class Propuesta {
 
   periodos(nuevo: ResultadoMotor): PeriodoPropuesto[] {
     const corte = numero(this.actual.config.corte) ?? 0;
+    const ajustes = ajustesDelCalendario(nuevo.calendario);
     return nuevo.calendario.slice(0, this.np).map(({ per, mes, cdp, cdpa }, i) => {
       const antes = this.actual.calendario[i];
       return {
@@ -354,6 +358,7 @@ class Propuesta {
         mes,
         anterior: antes?.cdp ?? null,
         propuesto: cdp,
+        ajuste: ajustes[i]!,
         acumulado: cdpa,
         anteriorAcumulado: antes?.cdpa ?? null,
         real: per <= corte ? (antes?.cdea ?? null) : null,

@@ -2,6 +2,7 @@
 
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
+import { AJUSTE_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import { useEffect, useMemo, useState } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
@@ -55,7 +56,7 @@ function Mes({ fila, i, escala, simbolo }: PropsMes) {
   );
 }
 
-/** Las tres filas del pie: lo de cada mes, lo acumulado y qué parte del total es. */
+/** El pie: lo de cada mes, lo acumulado y qué parte del total es. */
 function pieDe(meses: DatosPrograma["calendario"]): FilaPie[] {
   const acumulados = meses.map(({ cdpa }) => (esNumeroFinito(cdpa) ? cdpa : 0));
   const acumulado = acumulados.at(-1) ?? 0;
@@ -66,6 +67,15 @@ function pieDe(meses: DatosPrograma["calendario"]): FilaPie[] {
       textos: meses.map(({ cdp }) => (esNumeroFinito(cdp) ? formatoNumero(cdp) : "")),
       globo: "Período ",
     },
+    ...(meses.some(({ ajuste }) => ajuste !== 0)
+      ? [
+          {
+            pie: AJUSTE_REPROGRAMADO,
+            textos: meses.map(({ ajuste }) => formatoNumero(ajuste)),
+            globo: "Ajuste del período ",
+          },
+        ]
+      : []),
     {
       pie: "Acumulado",
       textos: acumulados.map(monto => formatoNumero(monto)),
@@ -109,7 +119,7 @@ function Gantt({ datos }: { datos: DatosPrograma }) {
   );
   const meses = useMemo(() => calendario.slice(0, n), [calendario, n]);
   const pie = useMemo(() => pieDe(meses), [meses]);
-  const ancho = Math.round(anchoMes(pie[1]!.textos));
+  const ancho = Math.round(anchoMes(pie.flatMap(({ textos }) => textos)));
   // Con el texto, un recálculo que no cambia los meses deja las mismas columnas y no rehace las filas.
   const cabeza = JSON.stringify(
     meses.map(({ per, mes }) => [mes && mes !== "#N/A" ? mes : `P${per}`, periodos[per - 1]?.estado]),

@@ -193,10 +193,10 @@ const BandaPeriodo = ({ periodo, aprueba }: { periodo: PeriodoAvances; aprueba: 
         (aprueba ? (
           // Junto a la hoja: con el teclado se aprueba el mes sin recorrer la cabecera.
           <button type="button" className="enlace" title="Aprobar todo el período" onClick={aprobarPeriodo}>
-            {textoBorradores(borradores)}
+            {textoBorradores(borradores, cerrado)}
           </button>
         ) : (
-          <span className="est-rev">{textoBorradores(borradores)}</span>
+          <span className="est-rev">{textoBorradores(borradores, cerrado)}</span>
         ))}
       {sinPartida > 0 && <span className="est-rev">{textoSinPartida(sinPartida)}</span>}
     </p>

@@ -129,10 +129,13 @@ export const cambiosPlanilla = (nuevas: readonly FilaParcial[], filas: readonly 
     return [{ cod: fila.cod, ...(cant !== undefined && { cant }), ...(estado !== undefined && { estado }) }];
   });
 
-export const textoBorradores = (n: number): string =>
-  `${textoConteo(n, "avance", "avances")} en borrador ${
-    n === 1 ? "(no se valoriza hasta aprobarlo)" : "(no se valorizan hasta aprobarlos)"
-  }`;
+export function textoBorradores(n: number, cerrado: boolean): string {
+  const borradores = `${textoConteo(n, "avance", "avances")} en borrador`;
+  const uno = n === 1;
+  if (!cerrado)
+    return `${borradores} ${uno ? "(no se valoriza hasta aprobarlo)" : "(no se valorizan hasta aprobarlos)"}`;
+  return `${borradores} sin valorizar: en «Registros», ${uno ? "póngale" : "póngales"} una fecha del período abierto`;
+}
 
 export const textoSinPartida = (n: number): string =>
   n === 1

@@ -140,6 +140,7 @@ function Ventanas({ gestion, editor, base }: PropsGestion & { editor: EditorPlan
         <FormularioActividad
           {...comunes}
           fila={ventana.fila}
+          impedimento={gestion.permite("planificar").title ?? ""}
           revisar={cambios => probar(() => guardarActividad(g, ventana.fila, cambios))}
         />
       );

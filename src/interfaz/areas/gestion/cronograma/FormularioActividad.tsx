@@ -21,12 +21,15 @@ interface PropsFormulario {
   g: DocumentoGestion;
   hoy: string;
   libre: boolean;
+  /** Por qué no se podrá revisar, se escriba lo que se escriba. */
+  impedimento: string;
   cerrar: () => void;
   /** Da por qué no se puede, o vacío si el cambio ya se está revisando. */
   revisar: (cambios: Partial<ActividadGestion>) => string;
 }
 
-export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: PropsFormulario) {
+export function FormularioActividad(props: PropsFormulario) {
+  const { fila, g, hoy, libre, impedimento, cerrar, revisar } = props;
   const [editada, editar] = useState<ActividadEditada>(fila);
   const [error, fijarError] = useState("");
   const idFormulario = useId();
@@ -56,7 +59,7 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
         )
       }
     >
-      <Alerta texto={error} />
+      <Alerta texto={impedimento || error} />
       <form id={idFormulario} noValidate onSubmit={enviar}>
         <CamposPlan
           campos={campos}
@@ -65,7 +68,7 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
           alCambiar={(clave, valor, partidas) => {
             editar(antes => ({
               ...antes,
-              ...(partidas ? conPartida(partidas, String(valor), antes, fila) : { [clave]: valor }),
+              ...(partidas ? conPartida(g, partidas, String(valor), antes, fila) : { [clave]: valor }),
             }));
             fijarError("");
           }}

@@ -1,5 +1,6 @@
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
+import { AJUSTE_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { Respuestas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
@@ -32,11 +33,20 @@ type Compra = Propuesta["adquisiciones"][number] & { readonly id: string; readon
 const diferencia = ({ propuesto, anterior }: Periodo): string =>
   typeof propuesto === "number" && typeof anterior === "number" ? conSigno(propuesto - anterior) : "—";
 
-const PERIODOS: readonly ColumnaTramos<Periodo>[] = [
-  { titulo: "Período", campo: "mes", ancho: 110, crecer: true },
-  { titulo: "Vigente", ancho: 120, num: true, celda: p => numeroOGuion(p.anterior) },
-  { titulo: "Propuesta", ancho: 120, num: true, celda: p => numeroOGuion(p.propuesto) },
-  { titulo: "Diferencia", ancho: 120, num: true, celda: diferencia },
+const AJUSTE: ColumnaTramos<Periodo> = {
+  titulo: "Ajuste del acumulado",
+  ayuda: AJUSTE_REPROGRAMADO,
+  ancho: 146,
+  num: true,
+  celda: p => numeroOGuion(p.ajuste),
+};
+
+const columnasPeriodo = (periodos: readonly Periodo[]): readonly ColumnaTramos<Periodo>[] => [
+  { titulo: "Período", campo: "mes", ancho: 80, crecer: true },
+  { titulo: "Vigente", ancho: 100, num: true, celda: p => numeroOGuion(p.anterior) },
+  { titulo: "Propuesta", ancho: 100, num: true, celda: p => numeroOGuion(p.propuesto) },
+  { titulo: "Diferencia", ancho: 100, num: true, celda: diferencia },
+  ...(periodos.some(({ ajuste }) => ajuste !== 0) ? [AJUSTE] : []),
   { titulo: "Acumulado propuesto", ancho: 150, num: true, celda: p => numeroOGuion(p.acumulado) },
   { titulo: "Estado", ancho: 140, celda: p => (p.cerrado ? "Cerrado · protegido" : "Revisable") },
 ];
@@ -206,6 +216,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
     () => propuesta?.periodos.map(p => ({ ...p, id: String(p.per) })) ?? [],
     [propuesta],
   );
+  const columnas = useMemo(() => columnasPeriodo(periodos), [periodos]);
   const compras = useMemo(
     () => propuesta?.adquisiciones.map((a, i) => ({ ...a, id: String(i), vencido: a.solicitar < hoy })) ?? [],
     [propuesta, hoy],
@@ -303,7 +314,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
             <CurvaPropuesta periodos={periodos} simbolo={simboloMoneda({ moneda })} />
           )}
           {pestana === PESTANAS[1] && (
-            <TablaTramos rotulo={PESTANAS[1]} columnas={PERIODOS} filas={periodos} />
+            <TablaTramos rotulo={PESTANAS[1]} columnas={columnas} filas={periodos} />
           )}
           {pestana === PESTANAS[2] && <Compras compras={compras} />}
         </>

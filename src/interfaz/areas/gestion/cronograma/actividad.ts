@@ -85,6 +85,8 @@ export function problemaActividad(campos: readonly CampoActividad[], editada: Ac
     const nombre = `«${rotulo.replace(/ \(.*/, "")}»`;
     if (tipo === "number") {
       if (valor === "" || !Number.isFinite(Number(valor))) return `Ingrese un valor numérico en ${nombre}.`;
+      if (clave === "cantidad" && Number(valor) === 0)
+        return `Escriba en ${nombre} cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.`;
     } else if (valor === "") {
       return opciones ? `Seleccione una opción en ${nombre}.` : `Complete el campo obligatorio ${nombre}.`;
     }

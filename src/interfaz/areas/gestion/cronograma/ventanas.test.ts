@@ -18,6 +18,10 @@ it.each([
   [{ codigo: " ", nombre: "" }, "Complete el campo obligatorio «Código»."],
   [{ frente: "", duracion: "" }, "Seleccione una opción en «Frente»."],
   [{ cantidad: "" }, "Ingrese un valor numérico en «Cantidad de alcance»."],
+  [
+    { cantidad: 0 },
+    "Escriba en «Cantidad de alcance» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.",
+  ],
   [{ duracion: "" }, "Ingrese un valor numérico en «Duración en días laborables»."],
   [{ desde: "" }, "Complete el campo obligatorio «No iniciar antes de»."],
 ])("con %o el formulario responde «%s»", (cambios, mensaje) => {

@@ -168,7 +168,7 @@ export function Movimientos({ gestion }: PropsGestion) {
       columnaReferencia(),
       { titulo: "Fecha", ancho: 100, campo: "fecha", formato: "fecha" },
       { titulo: "Tipo", ancho: 154, celda: textoTipo(filas) },
-      columnaRegistro(g, "Material", "materiales", ({ material }) => material, 200),
+      columnaRegistro(g, "Material", "materiales", ({ material }) => material, 190),
       {
         titulo: "Almacén",
         ancho: 106,
@@ -181,8 +181,8 @@ export function Movimientos({ gestion }: PropsGestion) {
       // Si entró o salió lo dice su tipo.
       cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, Math.abs(cantidad))),
       cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
-      { titulo: "Documento", ancho: 100, campo: "documento" },
-      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 120),
+      { titulo: "Documento", ancho: 124, crecer: true, campo: "documento" },
+      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 106),
     ],
     [g, filas],
   );

@@ -29,12 +29,18 @@ const cifras = (ancho: number, ...titulos: string[]) => titulos.map(t => ({ t, n
 function totales({ r, periodo }: Contexto): TablaInforme {
   const { cd } = r.presupuesto.vigente;
   const resta = (a: unknown, b: unknown) => r2((numero(a) ?? 0) - (numero(b) ?? 0));
+  const porCiento = (monto: unknown) => r2((parteDe(monto, cd) ?? 0) * 100);
   const fila = (rotulo: string, delPeriodo: unknown, acumulado: unknown): string[] => [
     rotulo,
     num(delPeriodo),
     pct(parteDe(delPeriodo, cd)),
     num(acumulado),
     pct(parteDe(acumulado, cd)),
+  ];
+  // La de los porcentajes impresos, como en el Panel.
+  const diferencia = (a: unknown, b: unknown): string[] => [
+    num(resta(a, b)),
+    numero(cd) ? pct((porCiento(a) - porCiento(b)) / 100) : "",
   ];
   return {
     tipo: "tabla",
@@ -44,11 +50,11 @@ function totales({ r, periodo }: Contexto): TablaInforme {
       ? [
           fila("Programado", periodo.cdp, periodo.cdpa),
           fila("Ejecutado (valorizado)", periodo.cde, periodo.cdea),
-          fila(
+          [
             "Diferencia (ejecutado − programado)",
-            resta(periodo.cde, periodo.cdp),
-            resta(periodo.cdea, periodo.cdpa),
-          ),
+            ...diferencia(periodo.cde, periodo.cdp),
+            ...diferencia(periodo.cdea, periodo.cdpa),
+          ],
           ["Costo real", num(periodo.cr), "", num(periodo.cra), ""],
         ]
       : [],

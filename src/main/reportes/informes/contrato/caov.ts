@@ -7,6 +7,7 @@ import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita, filasFicha, ordenAcelerado } from "@marevia/shared/norma/regimen";
 import { porcentaje } from "@marevia/shared/texto/formato-num";
 import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { AJUSTE_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import {
   base80De,
   estaBajo80,
@@ -146,8 +147,6 @@ export function notaCerrados({ calendario }: ResultadoMotor, filas: readonly Fil
     ? ""
     : `En los demás informes, los meses cerrados conservan el costo directo que se programó en ellos antes de las últimas modificaciones (${otros.join("; ")}).`;
 }
-
-export const AJUSTE_REPROGRAMADO = "Ajuste del acumulado a lo ejecutado en los meses cerrados";
 
 /** Los rótulos de las tasas del pie. */
 export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({

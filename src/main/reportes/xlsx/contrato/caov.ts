@@ -5,6 +5,7 @@ import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { r2 } from "@marevia/shared/base/round";
 import { conTitulos, titulosDe } from "@marevia/shared/metrados/agrupar";
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
+import { AJUSTE_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";
 import {
   acumuladoReprogramado,
   type BasesCaov,
@@ -23,7 +24,7 @@ import {
   todosSubpresupuestos,
 } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { TITULOS_XLSX } from "../../claves";
-import { AJUSTE_REPROGRAMADO, notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
+import { notaCaov, notaCerrados, rotulosPie } from "../../informes/contrato/caov";
 import { firmasHoja, fx, montoEn, productoVisible, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
 import { type Hoja, letraDe } from "../documento";
@@ -92,7 +93,7 @@ function partesDe(lectura: Lectura, r: ResultadoMotor, caov: readonly FilaCaov[]
 // ——— Una hoja ———
 
 const SIN_AJUSTE =
-  "Esta hoja acumula lo programado en sus meses; la de toda la obra cuenta como se ejecutaron los que se cerraron antes de reprogramarla.";
+  "Esta hoja acumula lo programado en sus meses; la de toda la obra cuenta como se ejecutaron los que se cerraron antes de la última ampliación o del último reinicio.";
 
 export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): void {
   const r = resultado();

@@ -13,6 +13,7 @@ import { fijarIdentidadLibro } from "../identidad";
 const PROGRAMADO: Readonly<Record<string, string>> = {
   anterior: "Programado anterior",
   propuesto: "Programado propuesto",
+  ajuste: "Ajuste del acumulado",
   acumulado: "Propuesto acumulado",
   anteriorAcumulado: "Anterior acumulado",
   real: "Ejecutado acumulado",
@@ -90,9 +91,9 @@ export function libroPropuesta(
     [
       ["per", "Período", "0"],
       ["mes", "Mes"],
-      ...Object.entries(PROGRAMADO).map(
-        ([clave, titulo]) => [clave, `${titulo} (${simbolo})`, dinero] as const,
-      ),
+      ...Object.entries(PROGRAMADO)
+        .filter(([clave]) => clave !== "ajuste" || periodos.some(({ ajuste }) => ajuste !== 0))
+        .map(([clave, titulo]) => [clave, `${titulo} (${simbolo})`, dinero] as const),
       ["cerrado", "Período cerrado"],
     ],
     periodos,

@@ -1,0 +1,19 @@
+// El navegador muestra una fecha como 31/04/2026 y no la entrega: sin esto se guardaría en blanco, sin decirlo.
+import type { MouseEvent } from "react";
+import { mostrarAviso } from "../nucleo/avisos";
+
+/** Al confirmar una ventana, en la captura del clic: Enter en un campo también es uno. */
+export function exigirFechas(evento: MouseEvent<HTMLElement>): void {
+  if (!(evento.target as Element).closest(".btn.primario")) return;
+  const fechas = evento.currentTarget.querySelectorAll<HTMLInputElement>("input[type=date]");
+  const ilegible = [...fechas].find(({ validity }) => validity.badInput);
+  if (!ilegible) return;
+  evento.preventDefault();
+  evento.stopPropagation();
+  ilegible.focus();
+  const rotulo = ilegible.labels?.[0]?.firstChild?.textContent?.trim() || ilegible.ariaLabel;
+  mostrarAviso(
+    "aviso",
+    `La fecha de «${rotulo}» no existe o está incompleta. Corríjala o bórrela para continuar.`,
+  );
+}
