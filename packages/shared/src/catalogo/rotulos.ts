@@ -55,6 +55,3 @@ export const ESPECIALIDAD_ANTERIOR = {
   "Instalaciones eléctricas": "Instalaciones eléctricas y mecánicas",
   "Instalaciones mecánicas": "Instalaciones eléctricas y mecánicas",
 } as const;
-
-/** El sustento de un metrado final que es el valorizado: lo sigue aunque se valorice más, hasta que alguien escriba otro. */
-export const IGUAL_AL_VALORIZADO = "Igual al valorizado acumulado";

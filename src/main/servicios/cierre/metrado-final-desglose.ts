@@ -1,11 +1,9 @@
 // Lo que la liquidación paga o descuenta por el metrado final: la diferencia con lo que ya reconocieron las
 // valorizaciones cerradas, con la utilidad pactada y su reajuste.
-
 import { diferenciasPartesFinales } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { importeVisible } from "@marevia/shared/base/centimos";
-import { IGUAL_AL_VALORIZADO } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { clave, type Lectura, leerProyecto, porResultado } from "../filas";
 import { tasasContrato } from "../presupuesto/presupuesto-adicional-entrada";
@@ -97,10 +95,8 @@ function comparar(sesion: Lectura, r: ResultadoMotor): Diferencias {
     : new Map(
         sesion.db
           .listado("metrado_final")
-          .flatMap(({ par, cant_final, sust }) =>
-            clave(par) && cant_final !== null && sust !== IGUAL_AL_VALORIZADO
-              ? [[clave(par), cant_final] as const]
-              : [],
+          .flatMap(({ par, cant_final }) =>
+            clave(par) && cant_final !== null ? [[clave(par), cant_final] as const] : [],
           ),
       );
   const { conDetalle, partidas } = metradosValorizados(sesion, r);

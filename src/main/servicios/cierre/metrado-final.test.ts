@@ -70,6 +70,9 @@ it("registra lo valorizado como final una sola vez, y respeta las filas ya guard
   // El mes se reabre y se valoriza más.
   escribir(sesion, "avances", avance("A", "2025-01-25", 5));
   expect(metradoFinal(sesion, r)[0]).toMatchObject({ valorizado: 35, final: 35, dif: 0 });
+  // Corregido, ya no es el valorizado.
+  escribir(sesion, "metrado_final", { id: sesion.db.listado("metrado_final").at(-1)!.id, cant_final: 31 });
+  expect(metradoFinal(sesion, r)[0]).toMatchObject({ final: 31, sust: "" });
 });
 
 describe("la diferencia con lo valorizado", () => {
@@ -90,7 +93,7 @@ describe("la diferencia con lo valorizado", () => {
 
   it("el que se puso igual al valorizado lo sigue cuando se valoriza más", () =>
     expect(
-      desglose({ metrado_final: [{ par: "A", cant_final: 38, sust: "Igual al valorizado acumulado" }] }),
+      desglose({ metrado_final: [{ par: "A", cant_final: null, sust: "Igual al valorizado acumulado" }] }),
     ).toMatchObject({ difCd: 0 }));
 
   it("a suma alzada se conoce, pero no se paga", () =>

@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porValor } from "@marevia/engine/util/memoria";
 import { importeVisible } from "@marevia/shared/base/centimos";
 import { memorizar } from "@marevia/shared/base/memorizar";
-import { type Fila, IGUAL_AL_VALORIZADO, type NombreTabla } from "@marevia/shared/catalogo";
+import type { Fila, NombreTabla } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { enEstadoCerrado, type Periodos, ultimoDe } from "@marevia/shared/cierres/politica";
 import { enOrden } from "@marevia/shared/metrados/agrupar";
@@ -161,6 +161,9 @@ export interface LineaMetradoFinal {
   id: string | null;
 }
 
+/** El sustento de un metrado final sin cantidad propia: es lo valorizado, también si después se valoriza más. */
+export const SUSTENTO_VALORIZADO = "Igual al valorizado acumulado";
+
 const comparar = memorizar(
   (
     { partidas }: Pick<MetradosValorizados, "partidas">,
@@ -171,13 +174,15 @@ const comparar = memorizar(
       const guardado = porPartida.get(cod);
       const { pu } = linea;
       const valorizado = metrado4(ejecutado);
-      const final = guardado?.sust === IGUAL_AL_VALORIZADO ? valorizado : (guardado?.cant_final ?? null);
+      const escrito = guardado?.cant_final ?? null;
+      const igual = guardado?.sust === SUSTENTO_VALORIZADO;
+      const final = escrito ?? (igual ? valorizado : null);
       const dif = final === null ? null : metrado4(final - valorizado);
       return {
         ...{ cod: linea.cod, desc: linea.desc, und: linea.und },
         ...{ pu, vigente, valorizado, final, dif },
         monto: dif === null || pu === null ? null : importeVisible(dif * pu),
-        sust: texto(guardado?.sust),
+        sust: igual && escrito !== null ? "" : texto(guardado?.sust),
         id: guardado?.id ?? null,
       };
     });

@@ -2,7 +2,6 @@
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
-import { IGUAL_AL_VALORIZADO } from "@marevia/shared/catalogo";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita } from "@marevia/shared/norma/regimen";
 import { conPermisoAcotado } from "../../db/edicion/permisos";
@@ -16,7 +15,7 @@ import {
   porConfirmar,
   type RespuestaConfirmable,
 } from "../operaciones";
-import { cerradosDe, metradoFinal } from "./metrado-final";
+import { cerradosDe, metradoFinal, SUSTENTO_VALORIZADO } from "./metrado-final";
 import { estadoRecepcion, hastaMora } from "./recepcion";
 
 export function operarRecepcion(
@@ -77,11 +76,7 @@ function registrarValorizado(
       `Se registra como metrado final el valorizado acumulado de ${n} partidas sin metrado final. Corrija después las que difieran con su planilla de post construcción.`,
       faltan.map(({ cod, valorizado }) => [cod, valorizado]),
     );
-  const filas = faltan.map(({ cod, valorizado }) => ({
-    par: cod,
-    cant_final: valorizado,
-    sust: IGUAL_AL_VALORIZADO,
-  }));
+  const filas = faltan.map(({ cod }) => ({ par: cod, sust: SUSTENTO_VALORIZADO }));
   sesion.guardarFilas("metrado_final", filas, "Recepción: metrado final");
   return hecho(`${n} ${segun(n, "partida", "partidas")} con metrado final.`);
 }

@@ -1,4 +1,3 @@
-import { IGUAL_AL_VALORIZADO } from "@marevia/shared/catalogo";
 import { useMemo } from "react";
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
@@ -7,11 +6,7 @@ import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import type { DatosRecepcion } from "./estado";
 
-/** El que se corrige deja de ser el valorizado. */
-const claveDe = ({ cod, sust }: FilaGrilla) => ({
-  par: cod,
-  ...(sust === IGUAL_AL_VALORIZADO && { sust: null }),
-});
+const claveDe = ({ cod }: FilaGrilla) => ({ par: cod });
 
 const usarValorizado = () =>
   operarConConfirmacion("recepcion:operar", { op: "metradoAcumulado" }, "Recepción", "Aceptar");
