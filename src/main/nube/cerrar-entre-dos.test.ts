@@ -136,9 +136,9 @@ it("los dos cierran el mismo mes sin conexión: queda el que subió antes, y el 
 });
 
 it("quien cerró o miraba un mes lee lo que pasó con él en otro equipo", async () => {
-  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  const { ana, beto, luego, alDia, servidor } = await dosPersonas(preparar);
   const lee = async (persona: Persona, hacer: () => unknown): Promise<string> => {
-    luego(hacer);
+    await luego(hacer);
     await luego((persona === ana ? beto : ana).subir);
     const avisos = avisosAlSincronizar(persona.sesion);
     const leidos = avisos(await luego(persona.subir), 1).map(([texto]) => texto);
@@ -148,6 +148,18 @@ it("quien cerró o miraba un mes lee lo que pasó con él en otro equipo", async
   expect(await lee(beto, () => cerrar(ana))).toMatch(/^El período 1, que sigue a la vista, se cerró/);
   const reabrir = () => motorDe(ana).reabrirUltimo({ usuario: "Ana", motivo: "Falta una planilla" });
   expect(await lee(beto, reabrir)).toMatch(/^El período 1 se reabrió en otro equipo/);
+  // También si después el servidor vuelve a un respaldo: era posterior.
+  luego(() => cerrar(ana));
+  await alDia();
+  const trasUnRespaldo = async () => {
+    reabrir();
+    await ana.subir();
+    const respaldo = servidor.copiar();
+    ana.sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: "Puente" }]);
+    await ana.subir();
+    servidor.restaurar(respaldo);
+  };
+  expect(await lee(beto, trasUnRespaldo)).toMatch(/^El período 1 se reabrió en otro equipo/);
   const losDos = () => {
     cerrar(ana);
     const { id } = beto.sesion.db.listado("avances").at(-1)!;

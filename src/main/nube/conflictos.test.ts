@@ -142,6 +142,32 @@ it("el avance que vuelve no repite la referencia que otro tomó entre tanto", as
   ]);
 });
 
+it("el avance que sigue se queda con el número que tomó al recuperar su cantidad", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const avance = (id: string, ref: string, cant: number) => ({
+    id,
+    ref,
+    cant,
+    par: "P",
+    fecha: DIA,
+    estado: "Borrador",
+  });
+  luego(() => ana.sesion.guardarFilas("avances", [avance("planilla-1/p", "AV-01", 7)]));
+  luego(() =>
+    beto.sesion.guardarFilas("avances", [avance("otro", "AV-01", 3), avance("planilla-1/p", "AV-02", 8)]),
+  );
+  await alDia();
+  recuperar(ana);
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(
+      sesion.db
+        .listado("avances")
+        .flatMap(({ ref, cant }) => (ref ? `${ref} ${cant}` : []))
+        .sort(),
+    ).toEqual(["AV-01 3", "AV-02 7"]);
+});
+
 it("de lo que se perdió de una vez no se lee lo que ya está otra vez", async () => {
   const { ana, beto, luego, alDia } = obra;
   const escribir = ({ sesion }: Persona, costo: object) =>
