@@ -83,6 +83,22 @@ it.each<[caso: string, pasos: Paso[], termina: string[][]]>([
     [["A-1 70, C-1 125"]],
   ],
   [
+    "los dos estrenan un recurso con el mismo código en la misma partida: no cuesta el doble",
+    [
+      ["ana", "recursos", "", { ...PEON, desc: "Volquete", precio: 30 }],
+      ["ana", "apu", "", linea("C-1", "MO", 1)],
+      ["beto", "recursos", "", { ...PEON, desc: "Servicio de volquete", precio: 20 }],
+      ["beto", "apu", "", linea("C-1", "MO", 1)],
+    ],
+    [
+      [
+        "A-1 50, C-1 130",
+        "Beto lee APU C-1, MO-2 Servicio de volquete: La fila, Método Cantidad, Cantidad 1",
+      ],
+      ["A-1 50, C-1 120", "Ana lee APU C-1, MO-2 Volquete: La fila, Método Cantidad, Cantidad 1"],
+    ],
+  ],
+  [
     "una da a un recurso el código que el otro estrena: siguen siendo dos",
     [
       ["ana", "recursos", "R-A-1", { cod: "MO" }],

@@ -20,7 +20,7 @@ import {
   avisarRevividas,
   MOTIVO_REPUESTA,
 } from "./lo-que-no-entro";
-import { conOtroNombre } from "./otro-nombre";
+import { conOtroNombre, sinInsumosDobles } from "./otro-nombre";
 import { Planillas } from "./planillas";
 import { unirRepetidas } from "./repetidas";
 import { sonIguales } from "./trenzar";
@@ -70,9 +70,10 @@ function ponerLoDeAqui(en: Encuentro): Puesto {
     };
     const { quedan, revividas } = ponerEncima(en, planillas, cae);
     conLasSuyas(en, quedan, caen, cae);
+    const renombradas = caen.size === 0 ? conOtroNombre(en, quedan) : [];
+    if (caen.size === 0) sinInsumosDobles(en, quedan, cae);
     if (caen.size === 0) {
       const aMedias = [...quedan.values()].filter(una => una.perdidas?.length || una.ganadas?.length);
-      const renombradas = conOtroNombre(en, quedan);
       const escritas = escribirNombres(en, quedan);
       const rechazadas = escribirSiSeAdmite(en, escritas, planillas);
       if (rechazadas.size === 0) {

@@ -5,7 +5,7 @@ import { claveFila } from "@marevia/shared/nube/formato";
 import { mismoValor } from "@marevia/shared/sync/filas";
 import { CodigosLibres } from "../../db/edicion/codigos-libres";
 import { agrupadas, tieneCitas } from "../../db/edicion/seguir-codigos";
-import type { Encuentro, Queda, Quedan } from "./encuentro";
+import type { Caer, Encuentro, Queda, Quedan } from "./encuentro";
 import { lugarDe, siguiente } from "./lugares";
 import { comoSeLlama, leerCita } from "./nombres";
 
@@ -61,6 +61,22 @@ function renombrar(
   if (columna === "asiento" && texto(normal.ref).endsWith(String(previo)))
     normal.ref = texto(normal.ref).slice(0, -String(previo).length) + nombre;
   return `${TABLES[tbl as NombreTabla].label}: ${previo} → ${nombre}`;
+}
+
+const MOTIVO_INSUMO = "Otra persona puso en esa partida un recurso con el mismo código.";
+
+/** Dos que crean un recurso para la misma partida y lo llaman igual ponen lo mismo: con los dos, costaría el doble. */
+export function sinInsumosDobles(en: Encuentro, quedan: Quedan, cae: Caer): void {
+  for (const { tbl, id, normal } of quedan.values()) {
+    const cita = tbl === "apu" ? leerCita(normal?.rec) : null;
+    const recurso = claveFila({ tbl: "recursos", id: cita?.id ?? "" });
+    const escrito = en.suyas.get(recurso)?.mia.data?.cod;
+    if (!escrito || mismoValor(escrito, quedan.get(recurso)?.normal?.cod)) continue;
+    const deOtros = agrupadas(en.db, "apu", "rec").get(clave(escrito)) ?? [];
+    const enLaMisma = (linea: { id: string }) =>
+      !quedan.has(claveFila({ tbl, id: linea.id })) && en.normal(tbl, linea.id)?.par === normal!.par;
+    if (deOtros.some(enLaMisma)) cae(claveFila({ tbl, id }), MOTIVO_INSUMO);
+  }
 }
 
 /** Hay filas con ese código, de algo que se borró, y aquí nadie vio que pasaran a ser de esta. */
