@@ -181,7 +181,7 @@ export function useGestion(seccion: Seccion) {
             return invocar("gestion:operar", { ...operacion, revision, etiqueta, antes });
           },
           ({ gestion: nuevo }) => {
-            if (accion === "guardar") mostrarRegistro(suyo);
+            if (accion === "guardar" || !pedida.datos.id) mostrarRegistro(suyo);
             if (esDeHoy(accion, tabla) && !pedida.datos.id) recordarAnterior(pedida, hoy);
             return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
           },

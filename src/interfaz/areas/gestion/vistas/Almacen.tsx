@@ -207,7 +207,13 @@ export function Movimientos({ gestion }: PropsGestion) {
         Los movimientos confirmados se conservan. Las correcciones quedan identificadas. Las recepciones se
         registran desde una orden aprobada en Órdenes de compra.
       </p>
-      <TablaVentana rotulo="Movimientos" columnas={columnas} filas={filas} vacio={VACIO} />
+      <TablaVentana
+        rotulo="Movimientos"
+        columnas={columnas}
+        filas={filas}
+        vacio={VACIO}
+        reciente={gestion.reciente}
+      />
     </>
   );
 }
@@ -262,7 +268,13 @@ export function Reservas({ gestion }: PropsGestion) {
         </Boton>
       </div>
       <AvisoFalta g={g} campos={CAMPOS_RESERVA} />
-      <TablaVentana rotulo="Reservas" columnas={columnas} filas={filas} vacio={VACIO} />
+      <TablaVentana
+        rotulo="Reservas"
+        columnas={columnas}
+        filas={filas}
+        vacio={VACIO}
+        reciente={gestion.reciente}
+      />
     </>
   );
 }
