@@ -20,6 +20,7 @@ import {
   tasasDelContrato,
 } from "./edicion/defectos";
 import { ganchosPuerta } from "./edicion/ganchos";
+import { conNombresDeHoy } from "./edicion/nombres-de-hoy";
 import { heredarPermisos } from "./edicion/permisos";
 import { PorCompletar } from "./edicion/por-completar";
 import { sellarAprobaciones } from "./edicion/registro";
@@ -151,7 +152,7 @@ export class SesionEdiciones extends SesionArchivo {
     etiqueta?: string,
     arrastra: () => readonly FilasQueSiguen[] = () => [],
   ): ResultadoEdicion {
-    return this.#porCompletar.guardar(tabla, filas, juntas =>
+    return this.#porCompletar.guardar(tabla, conNombresDeHoy(this.db, tabla, filas), juntas =>
       this.#guardar(tabla, juntas, etiqueta, arrastra),
     );
   }

@@ -553,3 +553,20 @@ it.each<[que: string, tabla: "partidas" | "contrato", ana: Parte, beto: Parte, q
       .join(" ");
   expect(await comoTermina(obra, ver)).toEqual([quedan]);
 });
+
+it("lo que se escribe mientras la partida toma otro código sigue siendo de ella", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(dosPartidas);
+  luego(() => hacer(ana, ["ana", "partidas", "", partida("P0001", "Muro alto")]));
+  luego(() => hacer(beto, ["beto", "partidas", "", partida("P0001", "Zanja")]));
+  await ana.subir();
+  const { db } = beto.sesion;
+  const vista = db.version;
+  expect((await luego(beto.subir)).renumeradas).toEqual([
+    "Partidas: P0001 → P0002",
+    "Partidas, ítem: 01.03 → 01.04",
+  ]);
+  // Su pantalla todavía dice P0001, que ya es la de Ana.
+  db.sinVer.viendo(vista, () => hacer(beto, ["beto", "apu", "", linea("P0001", "R-A-1", 3)]));
+  await alDia();
+  expect(precios(ana)).toBe("A-1 50, C-1 100, P0001 #N/A, P0002 150");
+});

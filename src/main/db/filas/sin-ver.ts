@@ -1,4 +1,5 @@
 // Lo que otra persona puso donde se escribe, y quien escribe no alcanzó a ver.
+import { clave } from "@marevia/shared/base/leer";
 import type { DatosSync } from "@marevia/shared/sync/filas";
 
 export interface Reemplazado {
@@ -20,6 +21,7 @@ const claveDe = (tabla: string, id: string): string => `${tabla}\0${id}`;
 export class SinVer {
   /** Lo de otros que llegó a cada fila, en su orden. */
   readonly #llegaron = new Map<string, Llegada[]>();
+  readonly #renombradas: { version: number; tabla: string; de: string; a: string }[] = [];
   #vista = Infinity;
   #reemplazados: Reemplazado[] = [];
 
@@ -28,6 +30,16 @@ export class SinVer {
     const previas = this.#llegaron.get(fila);
     if (previas) previas.push({ version, columnas });
     else this.#llegaron.set(fila, [{ version, columnas }]);
+  }
+
+  renombro(version: number, tabla: string, de: string, a: string): void {
+    this.#renombradas.push({ version, tabla, de: clave(de), a });
+  }
+
+  /** Cómo se llama ahora lo que en pantalla todavía se llamaba así. */
+  nombreDeHoy(tabla: string, nombre: string): string {
+    const despues = this.#renombradas.filter(una => una.tabla === tabla && una.version > this.#vista);
+    return despues.reduce((hoy, { de, a }) => (clave(hoy) === de ? a : hoy), nombre);
   }
 
   /** Sigue en lo que se va a escribir. */

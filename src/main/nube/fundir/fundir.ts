@@ -1,6 +1,7 @@
 // Lo que espera subir, puesto encima de lo que otros subieron antes. Donde chocan queda lo que el servidor ya tiene, y quien
 // trabaja aquí lee lo suyo en Conflictos. Todo lo que resulta sube como filas corrientes: nadie más lo repite.
 
+import { texto } from "@marevia/shared/base/leer";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
 import { abrir } from "@marevia/shared/nube/respuestas";
@@ -20,7 +21,7 @@ import {
   avisarRevividas,
   MOTIVO_REPUESTA,
 } from "./lo-que-no-entro";
-import { conOtroNombre, sinInsumosDobles } from "./otro-nombre";
+import { conOtroItem, conOtroNombre, type Renombrada, sinInsumosDobles } from "./otro-nombre";
 import { Planillas } from "./planillas";
 import { unirRepetidas } from "./repetidas";
 import { sonIguales } from "./trenzar";
@@ -35,7 +36,7 @@ export interface Fundido {
   /** Por qué no se admitió algo de aquí. */
   rechazos: ReadonlySet<string>;
   /** Lo de aquí que tomó otro código o número, porque otra persona usó el mismo. */
-  renombradas: readonly string[];
+  renombradas: readonly Renombrada[];
   /** Nulo si no se juntó nada. */
   deOtros: DeOtros | null;
 }
@@ -51,7 +52,7 @@ export function fundir(db: ObraDb, llegan: readonly FilaNube[], historia: readon
 interface Puesto {
   quedan: readonly Queda[];
   rechazos: ReadonlySet<string>;
-  renombradas: readonly string[];
+  renombradas: readonly Renombrada[];
 }
 
 /** Prueba con todo, y quita lo que no cabe hasta que lo demás se admite. */
@@ -71,6 +72,7 @@ function ponerLoDeAqui(en: Encuentro): Puesto {
     const { quedan, revividas } = ponerEncima(en, planillas, cae);
     conLasSuyas(en, quedan, caen, cae);
     const renombradas = caen.size === 0 ? conOtroNombre(en, quedan) : [];
+    const movidas = caen.size === 0 ? conOtroItem(en, quedan) : [];
     if (caen.size === 0) sinInsumosDobles(en, quedan, cae);
     if (caen.size === 0) {
       const aMedias = [...quedan.values()].filter(una => una.perdidas?.length || una.ganadas?.length);
@@ -81,7 +83,12 @@ function ponerLoDeAqui(en: Encuentro): Puesto {
         avisarRevividas(en, revividas);
         avisarRepuestas(en);
         anotarColumnas(en, aMedias);
-        return { quedan: escritas, rechazos, renombradas };
+        const itemDe = ({ tbl, id }: Queda) => texto(db.obtener(tbl, id)?.item);
+        const conItem = movidas.map(una => ({
+          ...{ tbl: una.tbl, columna: "item", a: itemDe(una) },
+          de: texto(suyas.get(claveFila(una))?.mia.data?.item),
+        }));
+        return { quedan: escritas, rechazos, renombradas: [...renombradas, ...conItem] };
       }
       for (const [cual, motivo] of rechazadas) {
         caen.set(cual, RECHAZADA + motivo);

@@ -1,6 +1,6 @@
 // El código, el número o el ítem que otro usó a la vez: lo de aquí toma el que sigue.
 import { clave, texto } from "@marevia/shared/base/leer";
-import { marcasDe, type NombreTabla, quienesNombran, TABLES } from "@marevia/shared/catalogo";
+import { marcasDe, quienesNombran } from "@marevia/shared/catalogo";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { mismoValor } from "@marevia/shared/sync/filas";
 import { CodigosLibres } from "../../db/edicion/codigos-libres";
@@ -9,8 +9,15 @@ import type { Caer, Encuentro, Queda, Quedan } from "./encuentro";
 import { lugarDe, siguiente } from "./lugares";
 import { comoSeLlama, leerCita } from "./nombres";
 
-/** Da lo que tomó otro código o número, como lo lee quien trabaja aquí. */
-export function conOtroNombre(en: Encuentro, quedan: Quedan): string[] {
+/** Lo de aquí que tomó otro código, número o ítem. */
+export interface Renombrada {
+  tbl: string;
+  columna: string;
+  de: string;
+  a: string;
+}
+
+export function conOtroNombre(en: Encuentro, quedan: Quedan): Renombrada[] {
   const libres = new CodigosLibres(en.db);
   const tomados = new Map<string, "suyo" | "nuevo">();
   const renombradas = [...quedan.values()].flatMap(queda => {
@@ -22,7 +29,6 @@ export function conOtroNombre(en: Encuentro, quedan: Quedan): string[] {
           columna ? (renombrar(en, queda, columna, quedan, libres, tomados) ?? []) : [],
         );
   });
-  conOtroItem(en, quedan);
   return renombradas;
 }
 
@@ -33,7 +39,7 @@ function renombrar(
   quedan: Quedan,
   libres: CodigosLibres,
   tomados: Map<string, "suyo" | "nuevo">,
-): string | null {
+): Renombrada | null {
   const enNube = en.normal(tbl, id);
   const previo = normal?.[columna];
   if (!normal || clave(previo) === "" || (enNube && mismoValor(enNube[columna], previo))) return null;
@@ -60,7 +66,7 @@ function renombrar(
   // El asiento lleva su número también en la referencia.
   if (columna === "asiento" && texto(normal.ref).endsWith(String(previo)))
     normal.ref = texto(normal.ref).slice(0, -String(previo).length) + nombre;
-  return `${TABLES[tbl as NombreTabla].label}: ${previo} → ${nombre}`;
+  return { tbl, columna, de: String(previo), a: String(nombre) };
 }
 
 const MOTIVO_INSUMO = "Otra persona puso en esa partida un recurso con el mismo código.";
@@ -95,13 +101,13 @@ function esperanA(en: Encuentro, tbl: string, id: string, nombre: unknown, queda
   );
 }
 
-/** Dos partidas no quedan en el mismo ítem. */
-function conOtroItem(en: Encuentro, quedan: Quedan): void {
+/** Dos partidas no quedan en el mismo ítem. Da las que tomaron otro. */
+export function conOtroItem(en: Encuentro, quedan: Quedan): readonly Queda[] {
   const movidas = [...quedan.values()].filter(({ tbl, id, normal }) => {
     const enNube = tbl === "partidas" && normal?.item ? en.normal(tbl, id) : undefined;
     return enNube !== undefined && lugarDe(enNube) !== lugarDe(normal);
   });
-  if (movidas.length === 0) return;
+  if (movidas.length === 0) return [];
   const suyas = new Set(movidas.map(({ id }) => id));
   const ocupados = new Set<string>();
   for (const { id } of en.db.listado("partidas")) {
@@ -109,8 +115,10 @@ function conOtroItem(en: Encuentro, quedan: Quedan): void {
     const normal = queda ? queda.normal : en.normal("partidas", id);
     if (normal?.item && !suyas.has(id)) ocupados.add(lugarDe(normal));
   }
-  for (const { normal } of movidas) {
+  return movidas.filter(({ normal }) => {
+    const pedido = normal!.item;
     while (ocupados.has(lugarDe(normal))) normal!.item = siguiente(texto(normal!.item));
     ocupados.add(lugarDe(normal));
-  }
+    return normal!.item !== pedido;
+  });
 }

@@ -104,7 +104,9 @@ export const VISTAS_PRESUPUESTO = {
   apu: c => {
     // Sin partida elegida no hay líneas que mostrar; las de toda la obra son decenas de miles.
     if (c.params.par === "") return { filas: [], par: null, partida: null };
-    const par = textoLleno(c.params.par);
+    // Por su fila, sigue siendo el de la misma partida aunque tome otro código.
+    const id = textoLleno(c.params.id);
+    const par = textoLleno(id ? c.sesion.db.obtener("partidas", id)?.cod : c.params.par);
     const filas = unirConPropios(c, "apu", par);
     if (par === null) return { filas, par, partida: null };
     const sinPrecio = filas.find(({ est }) => String(est).startsWith(FALTA_PRECIO));

@@ -26,7 +26,7 @@ interface PropsPanelApu {
 }
 
 export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...resto }: PropsPanelApu) {
-  const { datos: apu } = useVista("apu", { par: cod ?? "" });
+  const { datos: apu } = useVista("apu", fila ? { id: fila.id } : { par: cod ?? "" });
   const { datos: vistaFicha } = useVista("ficha", { cod: cod ?? "" });
   // Al elegir otra partida, la barra cambia con las líneas: nunca nombra a una sobre el análisis de otra.
   const partida = apu?.partida ?? fila;

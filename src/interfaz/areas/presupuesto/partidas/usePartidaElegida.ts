@@ -15,6 +15,10 @@ export function codigoPedido(
   return (tabla === "partidas" && visibles.find(({ id }) => id === fila)?.cod) || null;
 }
 
+/** El de la partida que se mostraba con ese código; nulo si ya no está. */
+const conCodigoDeHoy = (cod: string | null, visibles: readonly FilaPartida[], era?: FilaPartida) =>
+  (era?.cod === cod && visibles.find(fila => esPartida(fila) && fila.id === era.id)?.cod) || null;
+
 /** La misma mientras siga a la vista, aunque tome otro código; si no, la que ocupó su lugar en la grilla, o la primera que haya. */
 export function partidaVigente(
   cod: string | null,
@@ -22,9 +26,9 @@ export function partidaVigente(
   enSuLugar?: string,
   era?: FilaPartida,
 ): string | null {
+  const deHoy = conCodigoDeHoy(cod, visibles, era);
+  if (deHoy) return deHoy;
   const conAnalisis = visibles.filter(esPartida);
-  const misma = era?.cod === cod && conAnalisis.find(({ id }) => id === era.id);
-  if (misma) return misma.cod;
   if (conAnalisis.some(fila => fila.cod === cod)) return cod;
   const lugar = visibles.findIndex(({ id }) => id === enSuLugar);
   const vecina = lugar < 0 ? undefined : visibles.slice(lugar).find(esPartida);
@@ -37,12 +41,14 @@ const ultima = recuerdoDeObra((): { cod: string | null } => ({ cod: null }));
 export function usePartidaElegida(visibles: readonly FilaPartida[], grilla: RefObject<ApiGrilla | null>) {
   const params = useEstado(e => e.params);
   // Desde el primer dibujo: su análisis se pide una sola vez.
-  const [cod, elegir] = useState(() =>
+  const [elegido, elegir] = useState(() =>
     partidaVigente(codigoPedido(params, visibles) ?? ultima().cod, visibles),
   );
+  const mostrada = useRef<FilaPartida>(undefined);
+  // Desde el mismo dibujo en que toma otro código: si no, por un momento se escribiría en la de otro.
+  const cod = conCodigoDeHoy(elegido, visibles, mostrada.current) ?? elegido;
   ultima().cod = cod;
   const atendidos = useRef<ParametrosPantalla | null>(null);
-  const mostrada = useRef<FilaPartida>(undefined);
 
   // Solo al llegar datos: la recién creada se muestra aunque la lista todavía no la traiga.
   useEffect(() => {
