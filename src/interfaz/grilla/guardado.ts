@@ -163,7 +163,6 @@ export function sesionesFilaNueva({
     fila && !fila.cerrada && fila.clave === ctx?.clave ? fila : null;
 
   function empezar(contexto: ContextoFilaNueva, etiqueta: string): FilaEnCurso {
-    const iniciales = { ...contexto.valoresNuevaFila };
     const nueva: FilaEnCurso = {
       clave: contexto.clave,
       ctx: contexto,
@@ -174,7 +173,8 @@ export function sesionesFilaNueva({
       cola: colaFila(
         nuevoId(),
         parcial => nueva.ctx.guardar([parcial], etiqueta),
-        () => iniciales,
+        // Los de hoy: la partida en que se escribe pudo tomar otro código.
+        () => nueva.ctx.valoresNuevaFila,
       ),
     };
     return nueva;

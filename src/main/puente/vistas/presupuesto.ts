@@ -115,7 +115,9 @@ export const VISTAS_PRESUPUESTO = {
       /** El primer recurso de la partida que no tiene precio. */
       recursoSinPrecio: deCodigo(c.sesion.db.listado("recursos"), "cod", sinPrecio?.rec)[0]?.id,
       par,
-      partida: unirConPropios(c, "partidas").find(p => p.tipo === "Partida" && p.cod === par) ?? null,
+      partida:
+        unirConPropios(c, "partidas").find(p => p.tipo === "Partida" && (id ? p.id === id : p.cod === par)) ??
+        null,
     };
   },
 

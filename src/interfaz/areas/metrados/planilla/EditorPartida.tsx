@@ -239,7 +239,7 @@ export function EditorPartida({ planilla, datos }: PropsPartida) {
         planilla={abierta}
         id="metrados"
         tabla="metrados"
-        contextoNueva={codigo}
+        contextoNueva={partida.id}
         valoresNueva={{ par: cod }}
         editable={editable}
         sinNuevas={

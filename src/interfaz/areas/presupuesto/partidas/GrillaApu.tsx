@@ -35,8 +35,9 @@ function contexto(fila: FilaGrilla): string {
 }
 
 interface PropsGrillaApu {
-  /** La partida de las líneas. */
+  /** El código de la partida de las líneas, que puede cambiar. */
   par: string;
+  partida: string | undefined;
   lineas: readonly FilaGrilla[];
   listas: Readonly<Record<string, readonly string[]>>;
   editable: boolean;
@@ -62,7 +63,7 @@ export const GrillaApu = memo((props: PropsGrillaApu) => {
       editable={props.editable}
       filaNueva
       valoresNuevaFila={nueva}
-      contextoNueva={par}
+      contextoNueva={props.partida}
       vacio="Esta partida todavía no tiene análisis. Escriba el código de un recurso en la línea con el signo +, o péguelo desde Excel."
       claseFila={claseFilaTitulo}
       contexto={contexto}

@@ -56,6 +56,7 @@ export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...
           <GrillaApu
             // Hasta que llegue el análisis pedido se ve el anterior, y lo que se escriba va a ese.
             par={apu.par ?? cod}
+            partida={apu.partida?.id}
             lineas={apu.filas}
             listas={listas}
             editable={editable}
