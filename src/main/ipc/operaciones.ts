@@ -10,6 +10,7 @@ import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/permisos/rol
 import { motivoSinCopia } from "../db/apertura";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
+import { quienEscribio } from "../nube/almacen";
 import {
   entraEnElContrato,
   MSG_CIERRE_CON_CAMBIOS,
@@ -105,20 +106,22 @@ async function conElPresupuestoAlDia(
 
 // ——— Cerrar ———
 
-const MSG_YA_CERRADO = (per: number | null): string =>
-  `Otra persona cerró el período ${per} antes que usted. Ya está en este equipo, con los importes de ese cierre.`;
+const MSG_YA_CERRADO = (per: number | null, quien: string, nota: string): string =>
+  `${quien} cerró el período ${per} antes que usted. Ya está en este equipo, con los importes de ese cierre.${nota && ` Su nota no se guardó: «${nota}».`}`;
 
 async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos): Promise<Respuesta> {
   const { v, s, motor } = obra;
-  const cerrados = () =>
-    s.db.listado("cierres").flatMap(({ per, estado }) => (estado === "Cerrado" ? per : []));
-  const antes = cerrados();
+  const cerrados = () => s.db.listado("cierres").filter(({ estado }) => estado === "Cerrado");
+  const antes = cerrados().map(({ per }) => per);
   const previo = await sincronizar(app, obra);
   exigirMismaObra(obra);
   if (previo.estado === "cambios") {
     app.notificarObra(v);
-    const deOtro = cerrados().find(per => !antes.includes(per));
-    if (deOtro !== undefined) throw new ErrorUsuario(MSG_YA_CERRADO(deOtro), "sincronizado");
+    const deOtro = cerrados().find(({ per }) => !antes.includes(per));
+    if (deOtro) {
+      const quien = quienEscribio(s.db, s.db.hlcDe("cierres", deOtro.id)) ?? "Otra persona";
+      throw new ErrorUsuario(MSG_YA_CERRADO(deOtro.per, quien, soloTexto(datos.obs)), "sincronizado");
+    }
     throw new ErrorUsuario(MSG_CIERRE_CON_CAMBIOS(previo.tablas), "sincronizado");
   }
   // Con la ventana abierta pudo llegar lo de otro: se cierra lo que se leyó en ella.

@@ -1,5 +1,7 @@
 // Lo que conviene decir al terminar una sincronización: lo de otra persona que alguien tiene que revisar, y lo que la nube no
 // aceptó.
+import { agruparPor } from "@marevia/shared/base/agrupar-por";
+import { clave } from "@marevia/shared/base/leer";
 import { puedeCerrar } from "@marevia/shared/permisos/roles";
 import type { AvisoVentana } from "@marevia/shared/programa/ipc";
 import { cifra } from "@marevia/shared/texto/formato-num";
@@ -25,7 +27,27 @@ const comoEsta = (sesion: ObraSesion) => ({
     porSubir: sesion.db.pendienteDe("cierres", id),
   })),
   porAplicar: [...sinAplicar(sesion).keys()],
+  estrenados: documentosEstrenados(sesion),
 });
+
+const documentosDe = ({ db }: ObraSesion) =>
+  agruparPor(db.listado("modificaciones"), ({ doc }) => clave(doc));
+/** Los documentos de modificación que nadie más conoce, con sus filas. */
+const documentosEstrenados = (sesion: ObraSesion) =>
+  [...documentosDe(sesion)].filter(
+    ([doc, filas]) => doc && filas.every(({ id }) => sesion.db.pendienteDe("modificaciones", id)),
+  );
+
+/** Dos pueden llamar igual a documentos distintos, y quedarían en uno. */
+function deOtroDocumento(sesion: ObraSesion, estrenados: ReturnType<typeof documentosEstrenados>): Aviso[] {
+  const ahora = documentosDe(sesion);
+  const compartidos = estrenados.filter(([doc, suyas]) =>
+    ahora.get(doc)?.some(({ id }) => !suyas.some(suya => suya.id === id)),
+  );
+  return compartidos.map(([, [fila]]) => [
+    `Otra persona también registró partidas en el documento ${fila!.doc}. Si el suyo es otro, póngale otro código en Modificaciones: se aprueban juntas.`,
+  ]);
+}
 
 /** Recuerda la obra como está antes de sincronizar. `aLaVista`, el período que se mira. */
 export function avisosAlSincronizar(
@@ -45,16 +67,18 @@ export function avisosAlSincronizar(
     // Cada uno sigue en el que mira, y puede no saber que se cerró.
     if (siguen.includes(aLaVista!) && !cerrados.some(({ per }) => per === aLaVista))
       avisos.push([
-        `El período ${aLaVista}, que sigue a la vista, se cerró en otro equipo. Los demás están en la barra de períodos.`,
+        `El período ${aLaVista}, que sigue a la vista, se cerró en otro equipo. Para ver otro, use la barra de períodos.`,
       ]);
     for (const cerrado of cerrados) {
       const { per, porSubir } = cerrado;
       if (!porSubir && !siguen.includes(per) && loReabrieron(cerrado))
         avisos.push([
-          `El período ${per} se reabrió en otro equipo: lo que se pagó en él puede cambiar hasta que se cierre otra vez.`,
+          `El período ${per} se reabrió en otro equipo: lo valorizado en él puede cambiar hasta que se cierre otra vez.`,
+          undefined,
+          "cierre",
         ]);
     }
-    avisos.push(...deOtroCierre(sesion, cerrados));
+    avisos.push(...deOtroCierre(sesion, cerrados), ...deOtroDocumento(sesion, antes.estrenados));
     for (const [total, difiere] of cierra ? sinAplicar(sesion) : [])
       if (!antes.porAplicar.includes(total)) avisos.push([`Con lo registrado por todos, ${difiere}`]);
     // Un servidor que volvió a un respaldo olvidó cierres, y no todos los roles pueden reponerlos.
@@ -107,6 +131,7 @@ function rechazado(sesion: ObraSesion, { rechazos }: ResultadoObra, abierto?: nu
         [
           `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez.${detalle.includes(despues) ? "" : ` ${despues}`}`,
           detalle,
+          "cierre",
         ],
       ]
     : [

@@ -99,6 +99,7 @@ export abstract class ConexionNube {
         await new NubeClient(this.servidor, this.conexion, async () => clave).get("/api/v1/cuenta"),
       );
       if (!cuenta.usuario) throw new ErrorUsuario("Esa dirección no es de un servidor de Marevia Cloud.");
+      await ent.setConfig({ cuenta: cuenta.usuario });
       if (!(await this.claves.guardar(this.#origen, { clave, cuenta }))) {
         this.app.aviso(
           null,

@@ -616,6 +616,23 @@ it.each<[que: string, deAna: (p: Persona) => unknown, deBeto: (p: Persona) => un
   },
 );
 
+it("quien llama a su documento de modificación como el que otro registró a la vez lo lee: se aprobarían juntos", async () => {
+  const { ana, beto, luego } = await dosPersonas(llenarObra);
+  const registrar = ({ sesion }: Persona, num: string, par: string) =>
+    luego(() =>
+      sesion.guardarFilas("modificaciones", [{ num, par, tipo: "Mayor metrado", doc: "MM-02", cant: 5 }]),
+    );
+  registrar(ana, "1", "A");
+  registrar(beto, "2", "B");
+  await luego(ana.subir);
+  const avisos = avisosAlSincronizar(beto.sesion);
+  expect(avisos(await luego(beto.subir), undefined)).toEqual([
+    [expect.stringContaining("Otra persona también registró partidas en el documento MM-02")],
+  ]);
+  const despues = avisosAlSincronizar(beto.sesion);
+  expect(despues(await luego(beto.subir), undefined)).toEqual([]);
+});
+
 it("el paso a la versión 2 del cálculo, que corre los índices un mes, no deja en otro el que alguien corrige a la vez", async () => {
   const finales = await segunQuienSube(
     sesion => llenarObra(sesion, { proyecto: [{ version_calculo: "1" }] }),

@@ -19,6 +19,8 @@ export interface ConfigUsuario extends Partial<ContextoInternacional> {
   servidor: string;
   canal: (typeof CANALES)[number];
   syncAuto: boolean;
+  /** La última que se conectó a la nube en este equipo. */
+  cuenta?: string;
   /** Identifica a este equipo en los sellos de los cambios. */
   nodeId: string;
   usuario: string;
@@ -105,6 +107,7 @@ const cualquiera: Regla = valor => valor;
 export const REGLAS_PROGRAMA: Reglas = {
   ...REGLAS_PAGINA,
   servidor: cualquiera,
+  cuenta: cualquiera,
   ultimaCarpeta: cualquiera,
   ventana: cualquiera,
   recientes: cualquiera,

@@ -93,7 +93,8 @@ async function dejarObra(app: NucleoApp, ventana: VentanaObra): Promise<boolean>
 /** El que el usuario tiene en la obra; ninguno si no se comparte. */
 export function tomarRol(app: NucleoApp, ventana: VentanaObra, { db }: ObraSesion): void {
   const { rol, pendiente } = db.rolGuardado();
-  const usuario = db.meta().cloud_obra_id && app.nube?.cuenta?.usuario;
+  // Sin conexión trabaja quien se conectó la última vez.
+  const usuario = db.meta().cloud_obra_id && (app.nube?.cuenta?.usuario ?? app.ent.cfg.cuenta);
   ventana.rol = rol;
   const { archivoDe } = ventana;
   ventana.archivoDe = usuario ? otraCuenta(db.sql, usuario) : null;
@@ -112,9 +113,9 @@ export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: s
   );
 
 export function enlazarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): void {
+  ventana.asociar(sesion, () => app.notificarObra(ventana));
   tomarRol(app, ventana, sesion);
   fijarAutor(sesion.db, () => ({ usuario: app.usuarioEn(sesion), rol: ventana.rol }));
-  ventana.asociar(sesion, () => app.notificarObra(ventana));
   avisarGuardados(app, ventana, sesion);
   if (sesion.errorRespaldo) {
     app.aviso(ventana, "aviso", "La obra está guardada, pero falta su respaldo.", sesion.errorRespaldo);

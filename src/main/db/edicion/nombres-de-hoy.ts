@@ -12,7 +12,8 @@ export function conNombresDeHoy(
   const citan = campos.flatMap(({ key, cita }) => (cita ? [[key, cita] as const] : []));
   return filas.map(fila => {
     const otros = citan.flatMap(([campo, tablas]) => {
-      const escrito = fila[campo];
+      // De la página llega cualquier cosa.
+      const escrito = Object(fila)[campo];
       if (typeof escrito !== "string") return [];
       const hoy = tablas.reduce((nombre, citada) => sinVer.nombreDeHoy(citada, nombre), escrito);
       return hoy === escrito ? [] : [[campo, hoy]];

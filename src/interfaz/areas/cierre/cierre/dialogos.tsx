@@ -6,9 +6,10 @@ import { parseFecha } from "@marevia/shared/texto/valores";
 import { guardarCorte } from "../../../kit/BarraPeriodo";
 import { operarConPermiso, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { navegarA } from "../../../nucleo/estado";
+import { type AccionAviso, navegarA } from "../../../nucleo/estado";
 import { formatoNumero, prefijoSiNumero } from "../../../nucleo/formato";
 import { exportarPdf, invocarConAviso } from "../../../nucleo/peticiones";
+import { cumplida, porRetirar } from "../../../nucleo/puente";
 import type { DatosCierre } from "./datos";
 import { penalidadDelCierre } from "./resumen";
 
@@ -63,6 +64,12 @@ export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
 
 const PARA_SEGUIR_MS = 20_000;
 
+/** Lo último que se sabe: cerrado, reabierto, o que la nube no aceptó ese cierre. */
+function decirDelCierre(mensaje: string, accion: AccionAviso[]): void {
+  cumplida("cierre");
+  porRetirar.set("cierre", mostrarAviso("ok", mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion }));
+}
+
 const pasarAl = (per: number) => ({
   rotulo: `Pasar al período ${per}`,
   hacer: async () => {
@@ -90,7 +97,7 @@ function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: D
   ];
   if (terminada) acciones.push({ rotulo: "Recibir la obra", hacer: () => navegarA("recepcion") });
   else if (siguiente <= _cab.periodos.length) acciones.push(pasarAl(siguiente));
-  mostrarAviso("ok", mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion: acciones });
+  decirDelCierre(mensaje, acciones);
 }
 
 export const confirmaReapertura = (texto: string): boolean => texto.trim().toUpperCase() === "REABRIR";
@@ -117,6 +124,5 @@ export async function pedirReaperturaUltimo(per: number): Promise<void> {
     "Confirmar la reapertura",
     "Reabrir",
   );
-  if (respuesta?.mensaje)
-    mostrarAviso("ok", respuesta.mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion: pasarAl(per) });
+  if (respuesta?.mensaje) decirDelCierre(respuesta.mensaje, [pasarAl(per)]);
 }
