@@ -192,14 +192,10 @@ export async function operarConPermiso<C extends CanalInvoke>(
   }
 }
 
-const LECTURA_MS_LETRA = 70;
-const LECTURA_MIN_MS = 5000;
-
-/** Un aviso que dura lo que se tarda en leerlo, con el camino a donde se sigue. */
+/** Con el camino a donde se sigue. */
 function avisarTermino(mensaje: string): void {
   const [texto = "", ...resto] = mensaje.split("\n\n");
   mostrarAviso("ok", texto, resto.join("\n") || undefined, {
-    duracion: Math.max(LECTURA_MIN_MS, mensaje.length * LECTURA_MS_LETRA),
     accion: accionesPara(mensaje),
   });
 }

@@ -13,6 +13,10 @@ const DURACION_AVISO: Readonly<Record<TipoAviso, number>> = {
   error: 20000,
 };
 const DURACION_OTRO = 4500;
+const LECTURA_MS_LETRA = 70;
+/** Un aviso largo dura lo que se tarda en leerlo. */
+const duracionDe = ({ tipo, texto, detalle = "" }: Aviso): number =>
+  Math.max(DURACION_AVISO[tipo] ?? DURACION_OTRO, (texto + detalle).length * LECTURA_MS_LETRA);
 const MAX_AVISOS = 3;
 
 let ultimoId = 0;
@@ -96,8 +100,8 @@ export function mostrarAviso(
   );
   fijarEstado({ avisos });
   for (const aviso of avisos) {
-    if (aviso === nuevo) caduca(aviso, duracion ?? DURACION_AVISO[tipo] ?? DURACION_OTRO);
-    else if (!anteriores.includes(aviso)) caduca(aviso, DURACION_AVISO[aviso.tipo]);
+    if (aviso === nuevo) caduca(aviso, duracion ?? duracionDe(aviso));
+    else if (!anteriores.includes(aviso)) caduca(aviso, duracionDe(aviso));
   }
   return () => quitarAviso(nuevo.id);
 }
