@@ -71,17 +71,17 @@ function renombrar(
 
 const MOTIVO_INSUMO = "Otra persona puso en esa partida un recurso con el mismo código.";
 
-/** Dos que crean un recurso para la misma partida y lo llaman igual ponen lo mismo: con los dos, costaría el doble. */
+/** Dos que agregan a la misma partida el mismo recurso, o uno que estrenan con el mismo código: con los dos, costaría el doble. */
 export function sinInsumosDobles(en: Encuentro, quedan: Quedan, cae: Caer): void {
-  for (const { tbl, id, normal } of quedan.values()) {
-    const cita = tbl === "apu" ? leerCita(normal?.rec) : null;
-    const recurso = claveFila({ tbl: "recursos", id: cita?.id ?? "" });
-    const escrito = en.suyas.get(recurso)?.mia.data?.cod;
-    if (!escrito || mismoValor(escrito, quedan.get(recurso)?.normal?.cod)) continue;
-    const deOtros = agrupadas(en.db, "apu", "rec").get(clave(escrito)) ?? [];
-    const enLaMisma = (linea: { id: string }) =>
-      !quedan.has(claveFila({ tbl, id: linea.id })) && en.normal(tbl, linea.id)?.par === normal!.par;
-    if (deOtros.some(enLaMisma)) cae(claveFila({ tbl, id }), MOTIVO_INSUMO);
+  for (const [cual, { tbl, normal }] of quedan) {
+    const suya = tbl === "apu" && normal ? en.suyas.get(cual) : undefined;
+    if (!suya || suya.base) continue;
+    const iguales = agrupadas(en.db, tbl, "rec").get(clave(suya.mia.data?.rec)) ?? [];
+    const laPusoOtro = ({ id }: { id: string }) => {
+      const otra = claveFila({ tbl, id });
+      return !quedan.has(otra) && !en.era(otra) && en.normal(tbl, id)?.par === normal!.par;
+    };
+    if (iguales.some(laPusoOtro)) cae(cual, MOTIVO_INSUMO);
   }
 }
 
