@@ -113,7 +113,7 @@ class Residente extends Persona {
     },
   };
 
-  /** Lo que alguien midió y perdió porque «otra persona midió lo mismo», si en esa partida no hay nada y nadie quitó avances. */
+  /** Lo que alguien midió y perdió porque «otra persona midió o aprobó lo mismo», si en esa partida no hay nada y nadie quitó avances. */
   #sinRelevo(): string[] {
     const { personas } = this.partida;
     if (personas.some(({ quito }) => [...quito].some(que => que.startsWith("cant ")))) return [];

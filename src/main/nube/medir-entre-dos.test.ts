@@ -252,6 +252,21 @@ it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue y lo dic
   expect([ana, beto].flatMap(loPerdido)).toEqual([]);
 });
 
+it("la planilla que se recupera sobre un avance que otro aprobó lo devuelve a borrador", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(obra("Borrador", false));
+  luego(() => escribe(ana, "avance", { cant: 50 }));
+  await alDia();
+  luego(() => escribe(ana, "avance", { estado: "Aprobado" }));
+  await luego(ana.subir);
+  luego(() => medir(beto, "avance", { aula: 80 }));
+  await alDia();
+  const [ofrecido] = listarConflictos(beto.sesion).filter(({ recuperable }) => recuperable);
+  const dicen = luego(() => recuperarConflicto(beto.sesion, conflictoDe(beto.sesion, ofrecido!.id)));
+  expect(dicen.join()).toContain("volvió a Borrador: se había aprobado con 50");
+  await alDia();
+  expect(ana.sesion.db.obtener("avances", "v")).toMatchObject({ cant: 80, estado: "Borrador" });
+});
+
 it("lo medido que otro borró vuelve con su planilla, y Ctrl+Z deja los dos como estaban", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(obra());
   luego(() => beto.sesion.borrarFilas("avances", ["v"]));

@@ -11,7 +11,7 @@ import { mesDePlanilla } from "../../db/filas/planilla-del-mes";
 import { type Caer, type Encuentro, filaDe, type Queda, type Quedan } from "./encuentro";
 import { juntasDe, mesDe } from "./trenzar";
 
-export const MOTIVO_PLANILLA = "Otra persona midió lo mismo.";
+export const MOTIVO_PLANILLA = "Otra persona midió o aprobó lo mismo.";
 
 /** Lo que alguien hizo en una planilla, de menos a más. */
 const [NADA, CORRIGE, AGREGA, OTRA_COSA] = [0, 1, 2, 3] as const;

@@ -5,6 +5,7 @@ import { esRegistro, soloTexto, texto, vacio } from "@marevia/shared/base/leer";
 import { sustentadaPor } from "@marevia/shared/catalogo";
 import { normalizarDiam } from "@marevia/shared/metrados/metrados-acero";
 import { esNoNegativo } from "@marevia/shared/metrados/metrados-planilla";
+import { estaAprobado } from "@marevia/shared/nube/aprobado";
 import { cifra } from "@marevia/shared/texto/formato-num";
 import type { FilaParcial } from "../../db/filas/filas-db";
 import type { ObraSesion } from "../../db/sesion";
@@ -68,6 +69,7 @@ function aplicar(
   etiqueta: string,
   cambios: readonly FilaParcial[],
   borrar: readonly string[] = [],
+  conLaCantidad: Readonly<Record<string, string>> = {},
 ): ResultadoSustento {
   const cerrado = periodoCerradoDe(sesion, ambito, dueno);
   if (cerrado !== null)
@@ -110,7 +112,9 @@ function aplicar(
   // Primero la planilla: la regla que protege la cantidad la compara con el total nuevo.
   sesion.editarVarias(etiqueta, [
     { tabla, filas: limpias, borrar },
-    ...(lleva ? [{ tabla: DUENO_SUSTENTO[ambito], filas: [{ id: dueno.id, cant: total }] }] : []),
+    ...(lleva
+      ? [{ tabla: DUENO_SUSTENTO[ambito], filas: [{ id: dueno.id, cant: total, ...conLaCantidad }] }]
+      : []),
   ]);
   return { total, cant: lleva ? total : dueno.cant, avisos };
 }
@@ -265,6 +269,9 @@ export function operarSustento(sesion: ObraSesion, datos: Pedido): Respuesta {
 }
 
 /** Repone una versión de la fila, o la borra si no hay versión. Dice cómo la siguió la cantidad del registro. */
+export const msgSinAprobar = (aprobada: number | null): string =>
+  `El avance volvió a Borrador: se había aprobado con ${cifra(aprobada ?? 0, 0, 4)}. Revíselo y apruébelo otra vez.`;
+
 export function recuperarFilaSustento(
   sesion: ObraSesion,
   tabla: string,
@@ -279,11 +286,16 @@ export function recuperarFilaSustento(
   if (!version && !actual) return [];
   const otras = { ...p, filas: p.filas.filter(fila => fila.id !== id) };
   const { reg, forma, und } = marcas(otras);
+  // Lo que se aprobó fue otra cantidad.
+  const aprobado = ambito === "avance" && estaAprobado(p.dueno.estado);
+  const sinAprobar = aprobado ? { estado: "Borrador" } : undefined;
   const { cant, avisos } = version
-    ? aplicar(p, etiqueta, [{ ...version, id, reg, forma, und }])
-    : aplicar(p, etiqueta, [], [id]);
+    ? aplicar(p, etiqueta, [{ ...version, id, reg, forma, und }], [], sinAprobar)
+    : aplicar(p, etiqueta, [], [id], sinAprobar);
   const antes = p.dueno.cant;
-  if (avisos.length > 0 || mismaCantidad(cant, antes)) return avisos;
+  if (mismaCantidad(cant, antes)) return avisos;
+  if (aprobado) return [...avisos, msgSinAprobar(antes)];
+  if (avisos.length > 0) return avisos;
   return [
     `La cantidad pasó de ${cifra(antes ?? 0)} a ${cifra(cant ?? 0)}, el total de su planilla. Revise que no repita lo que midió otra persona.`,
   ];

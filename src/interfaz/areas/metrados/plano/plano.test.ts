@@ -176,7 +176,7 @@ describe("un plano que ya se importó", () => {
     ],
     ["es distinto si nadie lo importó", [VIEJO], {}, {}, "distinto", false],
     ["es distinto si es otra parte del mismo dibujo", [RENOMBRADO], {}, {}, "distinto", false],
-    ["se pregunta si otra versión midió lo mismo", [VERSION], {}, {}, "", false],
+    ["se pregunta si otra versión midió o aprobó lo mismo", [VERSION], {}, {}, "", false],
   ] as const)("%s", (_, anteriores, ids, rutas, modo, incluir) => {
     expect(leer([...anteriores], ids, rutas)).toMatchObject({ modo, incluir });
   });
