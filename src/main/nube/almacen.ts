@@ -48,10 +48,9 @@ export function crearAlmacen(db: ObraDb, ganchos: Ganchos = {}): Almacen {
     async recibir(recibido) {
       const porCompletar = ganchos.antes?.(recibido) ?? {};
       const { juntado, antes } = await hacer(db, "juntar", { ...recibido, porCompletar }, ganchos);
-      const { cambiaron, deOtros, rechazos, renombradas } = juntado;
+      const { cambiaron, codigos, deOtros, rechazos } = juntado;
       for (const [tbl, id, columnas] of cambiaron) db.sinVer.llego(db.version, tbl, id, columnas);
-      for (const { tbl, columna, de, a } of renombradas)
-        if (columna === "cod") db.sinVer.renombro(db.version, tbl, de, a);
+      db.sinVer.renombraron(db.version, codigos);
       ganchos.despues?.(juntado, deOtros ? tocaLoDeOtro(db, antes, deOtros) : () => false);
       return { tablas: new Set(cambiaron.map(([tbl]) => tbl)), rechazos };
     },

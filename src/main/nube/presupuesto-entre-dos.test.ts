@@ -567,6 +567,12 @@ it("lo que se escribe mientras la partida toma otro código sigue siendo de ella
   ]);
   // Su pantalla todavía dice P0001, que ya es la de Ana.
   db.sinVer.viendo(vista, () => hacer(beto, ["beto", "apu", "", linea("P0001", "R-A-1", 3)]));
+  // O Ana le cambia el suyo a la que él analiza.
+  luego(() => hacer(ana, ["ana", "partidas", "C-1", { cod: "Z-1" }]));
+  await ana.subir();
+  const despues = db.version;
+  await luego(beto.subir);
+  db.sinVer.viendo(despues, () => hacer(beto, ["beto", "apu", "", linea("C-1", "R-A-1", 1)]));
   await alDia();
-  expect(precios(ana)).toBe("A-1 50, C-1 100, P0001 #N/A, P0002 150");
+  expect(precios(ana)).toBe("A-1 50, P0001 #N/A, P0002 150, Z-1 150");
 });

@@ -62,7 +62,11 @@ export function SeccionObrasNube() {
             : espera
         }
       />
+      <p className="tenue">Conectado como «{cuenta}».</p>
       <div className="pref-acciones">
+        <Boton chico onClick={() => navegarA("preferencias", { seccion: "pref-nube" })}>
+          Entrar con otra cuenta
+        </Boton>
         <Boton chico icono="sync" onClick={() => navegarA("nube")}>
           Actualizar la lista
         </Boton>

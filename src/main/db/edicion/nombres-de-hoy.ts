@@ -15,7 +15,7 @@ export function conNombresDeHoy(
       // De la página llega cualquier cosa.
       const escrito = Object(fila)[campo];
       if (typeof escrito !== "string") return [];
-      const hoy = tablas.reduce((nombre, citada) => sinVer.nombreDeHoy(citada, nombre), escrito);
+      const hoy = tablas.reduce((nombre, citada) => sinVer.codigoDeHoy(citada, nombre), escrito);
       return hoy === escrito ? [] : [[campo, hoy]];
     });
     return otros.length > 0 ? { ...fila, ...Object.fromEntries(otros) } : fila;

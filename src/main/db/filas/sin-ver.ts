@@ -21,7 +21,8 @@ const claveDe = (tabla: string, id: string): string => `${tabla}\0${id}`;
 export class SinVer {
   /** Lo de otros que llegó a cada fila, en su orden. */
   readonly #llegaron = new Map<string, Llegada[]>();
-  readonly #renombradas: { version: number; tabla: string; de: string; a: string }[] = [];
+  /** Los códigos que cambiaron en cada sincronización, por su tabla y como eran. */
+  readonly #codigos: { version: number; nuevos: ReadonlyMap<string, string> }[] = [];
   #vista = Infinity;
   #reemplazados: Reemplazado[] = [];
 
@@ -32,14 +33,16 @@ export class SinVer {
     else this.#llegaron.set(fila, [{ version, columnas }]);
   }
 
-  renombro(version: number, tabla: string, de: string, a: string): void {
-    this.#renombradas.push({ version, tabla, de: clave(de), a });
+  renombraron(version: number, codigos: readonly { tbl: string; de: string; a: string }[]): void {
+    if (codigos.length === 0) return;
+    const nuevos = new Map(codigos.map(({ tbl, de, a }) => [claveDe(tbl, clave(de)), a]));
+    this.#codigos.push({ version, nuevos });
   }
 
   /** Cómo se llama ahora lo que en pantalla todavía se llamaba así. */
-  nombreDeHoy(tabla: string, nombre: string): string {
-    const despues = this.#renombradas.filter(una => una.tabla === tabla && una.version > this.#vista);
-    return despues.reduce((hoy, { de, a }) => (clave(hoy) === de ? a : hoy), nombre);
+  codigoDeHoy(tabla: string, codigo: string): string {
+    const despues = this.#codigos.filter(({ version }) => version > this.#vista);
+    return despues.reduce((hoy, { nuevos }) => nuevos.get(claveDe(tabla, clave(hoy))) ?? hoy, codigo);
   }
 
   /** Sigue en lo que se va a escribir. */

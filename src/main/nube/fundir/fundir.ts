@@ -29,6 +29,12 @@ import { sonIguales } from "./trenzar";
 const QUERIA = "sync_queria:";
 export const RECHAZADA = "rechazada: ";
 
+interface CodigoCambiado {
+  tbl: string;
+  de: string;
+  a: string;
+}
+
 /** Se puede enviar a otro hilo. */
 export interface Fundido {
   /** Lo que quien trabaja aquí ve cambiar. */
@@ -37,10 +43,18 @@ export interface Fundido {
   rechazos: ReadonlySet<string>;
   /** Lo de aquí que tomó otro código o número, porque otra persona usó el mismo. */
   renombradas: readonly Renombrada[];
+  /** Los códigos que cambiaron, por quien sea. */
+  codigos: readonly CodigoCambiado[];
   /** Nulo si no se juntó nada. */
   deOtros: DeOtros | null;
 }
-export const SIN_CAMBIOS: Fundido = { cambiaron: [], rechazos: new Set(), renombradas: [], deOtros: null };
+export const SIN_CAMBIOS: Fundido = {
+  cambiaron: [],
+  rechazos: new Set(),
+  renombradas: [],
+  codigos: [],
+  deOtros: null,
+};
 
 export function fundir(db: ObraDb, llegan: readonly FilaNube[], historia: readonly Guardada[]): Fundido {
   const en = new Encuentro(db, llegan, historia);
@@ -109,7 +123,10 @@ function ponerLoDeAqui(en: Encuentro): Puesto {
 }
 
 /** Lo que quien trabaja aquí ve cambiar, o pierde por lo de otros. */
-function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "cambiaron" | "deOtros"> {
+function loQueCambio(
+  en: Encuentro,
+  quedan: readonly Queda[],
+): Pick<Fundido, "cambiaron" | "codigos" | "deOtros"> {
   const { db, eran, suyas } = en;
   const suben = new Set(quedan.map(claveFila));
   // Quien ya no puede escribir no repone lo que deshizo: si otro repone lo que siguió, lo lee.
@@ -119,6 +136,7 @@ function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "ca
     if (sigue) db.setLocal(QUERIA + cual, "1");
   }
   const cambiaron: [string, string, string[]][] = [];
+  const codigos: CodigoCambiado[] = [];
   const escritas = new Set([...suben, ...en.pendientes]);
   for (const cual of new Set([...eran.keys(), ...escritas])) {
     const [tbl, id] = filaDe(cual);
@@ -132,6 +150,8 @@ function loQueCambio(en: Encuentro, quedan: readonly Queda[]): Pick<Fundido, "ca
     }
     const [antes, ahora] = [era, es].map(una => abrir(tbl, una?.data ?? null));
     cambiaron.push([tbl, id, es?.deleted ? ["deleted"] : cambiadas(antes, ahora)]);
+    const [de, a] = [texto(antes?.cod), texto(ahora?.cod)];
+    if (de && a && de !== a) codigos.push({ tbl, de, a });
   }
-  return { cambiaron, deOtros: deOtros(en, new Set(cambiaron.map(([tbl, id]) => `${tbl} ${id}`))) };
+  return { cambiaron, codigos, deOtros: deOtros(en, new Set(cambiaron.map(([tbl, id]) => `${tbl} ${id}`))) };
 }
