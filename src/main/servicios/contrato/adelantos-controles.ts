@@ -93,7 +93,7 @@ const controlesCobro = ({ db }: Lectura, proyecto: Proyecto): ItemControl[] =>
     const esperado = cobroEsperado(adelanto, proyecto, importes);
     if (adelanto <= 0 && cobrado > 0)
       return revisar(
-        `El ${cobro.toLowerCase()} cobrado (${f2(cobrado)}) no figura como entregado en Proyecto y no se amortiza: escriba ahí su monto sin ${etiquetaImpuesto()} y su fecha de pago`,
+        `El ${cobro.toLowerCase()} cobrado (${f2(cobrado)}) no figura como entregado en Proyecto y no se amortiza: escriba ahí su monto sin ${etiquetaImpuesto()}`,
         cobrado,
         "Entregado",
         "Proyecto",
