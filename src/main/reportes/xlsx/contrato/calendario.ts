@@ -141,7 +141,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
       const parte = (columna: string) => `IF($G$${filaBase}=0,"",${columna}${n}/$G$${filaBase})`;
       const v = letra("v");
       const indicador = conTotal
-        ? `SUM(${v}$${PRIMERA}:${v}${n})/(G${n}*${enFormula(indicadores[0]!.factor)})`
+        ? `SUM(${v}$${PRIMERA}:${v}${n})/(G${n}*${enFormula(indicadores[n - PRIMERA]!.factor)})`
         : `I${n}/G${n}`;
       return {
         ...(esNumeroFinito(ia) && { ia: fx(`IF(N(G${n})=0,"",${indicador})`, ia) }),
