@@ -1,6 +1,7 @@
 // Une los datos de una grilla con su hoja: la selección sigue a sus filas, y ningún refresco
 // interrumpe lo que se está escribiendo.
 
+import { unirPuntos } from "../nucleo/formato";
 import { medir } from "../nucleo/medir";
 import { registrarPendiente } from "../nucleo/pendientes";
 import { fueBorrada } from "../nucleo/peticiones";
@@ -305,9 +306,20 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     const { contexto, filas } = this.datos.props;
     this.contexto.hidden = !contexto || filas.length === 0;
     const fila = this.filasSeleccionadas()[0];
-    const texto = (fila && contexto?.(fila)) || SIN_ELECCION;
+    const dicho = fila && contexto?.(fila);
+    const texto = dicho
+      ? unirPuntos(dicho, ...this.motivos(fila).filter(m => !dicho.includes(m)))
+      : SIN_ELECCION;
     escribirTexto(this.contexto, texto);
     this.contexto.title = texto;
+  }
+
+  /** Lo que hay que revisar de la fila: en su columna puede leerse solo «Revisar». */
+  private motivos(fila: FilaGrilla): string[] {
+    return this.datos.columnas
+      .filter(({ tipo }) => tipo === "estado")
+      .map(columna => textoCelda(columna, fila, this.datos.regimen))
+      .filter(texto => texto.includes(": "));
   }
 
   /** Lleva la fila pedida a la vista una sola vez: después manda quien desplaza la grilla. */

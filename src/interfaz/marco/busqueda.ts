@@ -37,7 +37,7 @@ export function porSuNombre<T extends { titulo: string }>(consulta: string, hall
 
 /** La raíz de una palabra: «orden» halla «Órdenes». */
 const raiz = (palabra: string): string => (palabra.length > 4 ? palabra.replace(/(?:es|s)$/, "") : palabra);
-const VACIAS: ReadonlySet<string> = new Set(["de", "del", "la", "el", "los", "las", "y", "en", "por"]);
+const VACIAS: ReadonlySet<string> = new Set("de del la el los las y en por para".split(" "));
 
 const palabrasDe = (consulta: string): string[] =>
   normaliza(consulta)

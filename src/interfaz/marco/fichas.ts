@@ -228,7 +228,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "reajuste",
     pdf: "reajuste",
-    palabras: "factor K, deducciones",
+    palabras: "factor K, deducciones, índices provisionales y definitivos, regularización",
   }),
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
@@ -289,6 +289,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   cierre("recepcion", "Recepción", {
     pdf: "acta_recepcion",
     ayuda: "Comité, pliego de observaciones y acta de recepción de obra",
+    palabras: "metrado final",
   }),
   cierre("liq_contrato", "Liquidación del contrato", {
     pdf: "liquidacion_contrato",

@@ -102,6 +102,7 @@ it.each([
   ["Ampliación de plazo", "ampliaciones"],
   ["no conformidad", "calidad"],
   ["adelantos", "garantias"],
+  ["adelanto para materiales", "garantias"],
 ])("«%s» lleva a su pantalla", (consulta, pantalla) => {
   expect(buscarPantallas(consulta, contexto(true))[0]).toMatchObject({ id: pantalla });
 });

@@ -73,14 +73,16 @@ it.each<[que: string, hacer: () => Promise<unknown>]>([
     estado: "Aprobado",
     doc: "P",
   } as const;
-  const proyecto = { regimen: "Ley 32069", bloq_planos: "No" } as const;
+  const proyecto = { regimen: "Ley 32069", bloq_planos: "No", base80: "Valorización sin IGV" } as const;
   llenarObra(await prueba.abrirObra(), { proyecto: [proyecto], avances: [avance] });
   await prueba.pedir("ops:cerrarPeriodo", {});
   const papeles = async () => {
     const { sesion, motor } = prueba.ventana;
     const dicen: unknown[] = [armarInforme(sesion!, motor!, 1, { hoy: motor!.hoyIso(), conBytes: false })];
     for (const clave of INFORMES) dicen.push((await armar(motor!, clave)).cuerpo);
-    return dicen;
+    const { datos } = await prueba.pedir<{ datos: Vistas["programa"] }>("calc:vista", { vista: "programa" });
+    const { prog, ejec, ia } = datos.indicadores[0]!;
+    return [...dicen, prog, ejec, ia];
   };
   const antes = await papeles();
   await hacer();

@@ -15,6 +15,7 @@ type ClaveBase =
   | "~amort"
   | "~materiales"
   | "~indep"
+  | "~factor"
   | "~mayores";
 type Registro = { readonly [clave: string]: unknown };
 

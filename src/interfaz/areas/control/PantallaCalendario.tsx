@@ -152,6 +152,11 @@ export function PantallaCalendario() {
   const [modo, fijarModo] = useState<Modo>(soloCurva ? "curva" : "combinada");
   const filas = useMemo(() => (datos ? filasCalendario(datos) : []), [datos]);
   if (!datos || !cabecera) return <EsperaVista titulo={TITULO} error={error} recargar={recargar} regla />;
+  const alCorte = filas.find(({ per }) => per === cabecera.corte);
+  const deHoy =
+    alCorte?.estado === "Cerrado" &&
+    `Todos los meses de la obra de hoy; el PDF y el Excel llevan lo que había al cerrar ${alCorte.mes}.`;
+  const nota = [deHoy, datos.notaAcumulado].filter(Boolean).join(" ");
   return (
     <>
       <CabeceraPantalla titulo={TITULO} regla>
@@ -172,7 +177,7 @@ export function PantallaCalendario() {
         <BotonMostrarAyuda />
       </CabeceraPantalla>
       <NotaAyuda>{notaDe(datos)}</NotaAyuda>
-      {modo === "tabla" && datos.notaAcumulado && <p className="bloque-nota">{datos.notaAcumulado}</p>}
+      {modo === "tabla" && nota && <p className="bloque-nota">{nota}</p>}
       {modo !== "tabla" && <Curva datos={datos} compacta={modo === "combinada"} />}
       {modo !== "curva" && <TablaCalendario datos={datos} filas={filas} suelta={modo === "tabla"} />}
     </>

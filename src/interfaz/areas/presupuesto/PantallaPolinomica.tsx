@@ -117,6 +117,7 @@ function Polinomica({ datos }: { datos: DatosPolinomica }) {
           <TablaMonomios
             propuesta={propuesta}
             redondeo={deAdicional ? 0 : redondeoDe(datos)}
+            recursosSinIu={deAdicional ? "" : datos.recursosSinIu}
             alElegirIndice={editable ? num => void elegirIndice(datos, vista, num) : undefined}
           />
         </div>

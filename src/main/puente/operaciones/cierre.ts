@@ -8,6 +8,7 @@ import { texto } from "@marevia/shared/base/leer";
 import { ampliarBases } from "@marevia/shared/cierres/bases";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";
+import { factorValorizacion } from "../../servicios/contrato/indicadores-80";
 import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayores-cierre";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
@@ -77,6 +78,7 @@ function registrarCierre(
     ...(texto(input.proyecto.version_calculo) === "2" && {
       "~mayores": mayoresDelCierre(sesion, r, per, hoy),
       "~materiales": balanceParaCierre(sesion, r),
+      "~factor": factorValorizacion(r),
     }),
     ...(independientes && { "~indep": independientes }),
   };

@@ -8,6 +8,7 @@ import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { plazoCalculado } from "../../servicios/contrato/ampliaciones-plazos";
 import { deCodigo } from "../../servicios/filas";
 import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";
+import { listaCorta } from "../../servicios/item-control";
 import { vistaMetrados } from "../../servicios/metrados/metrados";
 import { vistaCotizaciones } from "../../servicios/presupuesto/cotizaciones";
 import { vistaEquiposHm } from "../../servicios/presupuesto/equipos-hm";
@@ -177,6 +178,10 @@ export const VISTAS_PRESUPUESTO = {
       polinomicas: r.polinomicas ?? null,
       adicionales: polinomicasPropias(sesion, r),
       subtotal: r.presupuesto.estimado.sub,
+      recursosSinIu: listaCorta(
+        r.insumos.filter(({ iu, costo }) => !iu && costo),
+        ({ cod, desc }) => `${cod} ${desc}`,
+      ),
       asignaciones: asignacionesPor.F1 ?? {},
       asignacionesPor,
       monoCfg: sesion.db.listado("polinomica_mono"),

@@ -94,6 +94,7 @@ describe("lo que se advierte", () => {
   const PRIVADO = { regimen: "Privado", detraccion: 0.04, moneda: "PEN" };
 
   it.each([
+    [{}, [1133, 47], 1],
     [{ ad_dir: 1000 }, [1133], 0],
     [{ ad_dir: 1000 }, [1133, 47], 0],
     [{ ad_dir: 1000 }, [1180], 1],

@@ -7,6 +7,7 @@ import { RET_MODO_GARANTIA, RET_MODO_NEUTRO } from "@marevia/shared/catalogo";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita, esPublico } from "@marevia/shared/norma/regimen";
 import { f2 } from "@marevia/shared/texto/formato-num";
+import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { periodosCerrados } from "../../db/edicion/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { liquidada } from "../cierre/liquidacion-contrato";
@@ -90,6 +91,13 @@ const controlesCobro = ({ db }: Lectura, proyecto: Proyecto): ItemControl[] =>
       .map(({ importe }) => importe ?? 0);
     const cobrado = importeVisible(importes.reduce((suma, importe) => suma + importe, 0));
     const esperado = cobroEsperado(adelanto, proyecto, importes);
+    if (adelanto <= 0 && cobrado > 0)
+      return revisar(
+        `El ${cobro.toLowerCase()} cobrado (${f2(cobrado)}) no figura como entregado en Proyecto y no se amortiza: escriba ahí su monto sin ${etiquetaImpuesto()}`,
+        cobrado,
+        "Entregado",
+        "Proyecto",
+      );
     if (adelanto <= 0 || cobrado === 0 || casi(cobrado, esperado)) return [];
     return revisar(
       `El cobro del adelanto ${tipo.toLowerCase()} (${f2(cobrado)}) no es el adelanto con IGV menos la detracción (${f2(esperado)})`,

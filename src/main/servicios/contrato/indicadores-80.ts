@@ -2,8 +2,10 @@
 
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/base/round";
+import { leerBase } from "@marevia/shared/cierres/bases";
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
+import { cierresCerrados } from "../periodos-cerrados";
 import { leerSnapshot, reprogramadaDesde, versionesVigentes } from "./programa-versiones";
 
 export const BASE80_VALORIZACION = "Valorización sin IGV";
@@ -44,10 +46,10 @@ export interface Indicador80 {
   factor: number;
 }
 
-function factorDe({ presupuesto: { vigente } }: ResultadoMotor, base: Base80): number {
+/** Lo que el contrato vigente valoriza por cada sol de costo directo. */
+export function factorValorizacion({ presupuesto: { vigente } }: ResultadoMotor): number {
   const cd = numero(vigente.cd);
-  if (base === BASE80_CD || !cd) return 1;
-  return 1 + (numero(vigente.gg) ?? 0) / cd + (numero(vigente.ut) ?? 0) / cd;
+  return cd ? 1 + (numero(vigente.gg) ?? 0) / cd + (numero(vigente.ut) ?? 0) / cd : 1;
 }
 
 const cociente = (ejecutado: number | null, programado: number | null): number | null =>
@@ -55,8 +57,8 @@ const cociente = (ejecutado: number | null, programado: number | null): number |
 
 export function indicadores80(sesion: Lectura, r: ResultadoMotor, otraBase?: Base80): readonly Indicador80[] {
   const base = otraBase ?? base80De(proyectoDe(sesion));
-  const factor = factorDe(r, base);
-  const enBase = (cd: number | null) => (cd === null ? null : base === BASE80_CD ? cd : cd * factor);
+  const deHoy = factorValorizacion(r);
+  const cerrados = cierresCerrados(sesion);
   const enCentimos = (monto: number | null) => (monto === null ? null : r2(monto));
   const { acelerado } = versionesVigentes(sesion);
   const congelado = acelerado && leerSnapshot(acelerado);
@@ -70,6 +72,10 @@ export function indicadores80(sesion: Lectura, r: ResultadoMotor, otraBase?: Bas
     cdAcelerado = r2(cdAcelerado + (numero(comoSeEjecuto ? cde : congelado?.cd[per - 1]) ?? 0));
     const [cdProg, cdEjec] = [numero(cdpa), numero(cdea)];
     const cdProgAcel = congelado && per >= rigeDesde ? cdAcelerado : null;
+    // Un mes cerrado conserva el del contrato de entonces.
+    const alCerrar = numero(leerBase(cerrados.get(per) ?? {}, "~factor"));
+    const factor = base === BASE80_CD ? 1 : (alCerrar ?? deHoy);
+    const enBase = (cd: number | null) => (cd === null ? null : cd * factor);
     const ejec = base === BASE80_CD || cdEjec === null ? cdEjec : valorizado;
     return {
       per,

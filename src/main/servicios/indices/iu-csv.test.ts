@@ -14,6 +14,10 @@ const leer = (...lineas: string[]) =>
 describe("valores de índices de un archivo", () => {
   it.each([
     ["con encabezado", ["area;cod;yyyymm;valor;tipo", "1;39;202601;98,5;Provisional"]],
+    [
+      "con el encabezado que enseña el aviso",
+      ["área; código; mes; valor; tipo", "1;39;202601;98,5;Provisional"],
+    ],
     ["con coma decimal entre comillas", ['1,39,202601,"98,5",Provisional']],
     [
       "con columnas en otro orden",

@@ -15,7 +15,7 @@ import { celdasDe, lineasDe } from "../texto-delimitado";
 const COLUMNAS = {
   area: ["area"],
   cod: ["cod", "codigo"],
-  mes: ["yyyymm", "aaaamm"],
+  mes: ["yyyymm", "aaaamm", "mes"],
   valor: ["valor"],
   tipo: ["tipo"],
   base: ["base"],
@@ -47,7 +47,7 @@ export function leerCsvIu(texto: string, fuente: string): ValorIndiceIu[] {
       continue;
     }
     const celda = (columna: Columna): string =>
-      celdas[encabezado.findIndex(nombre => COLUMNAS[columna].includes(nombre))] ?? "";
+      celdas[COLUMNAS[columna].map(nombre => encabezado.indexOf(nombre)).find(i => i >= 0) ?? -1] ?? "";
     const fila = Object.fromEntries(
       Object.keys(COLUMNAS).map(columna => [columna, celda(columna as Columna)]),
     ) as Celdas;

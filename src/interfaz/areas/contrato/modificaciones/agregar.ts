@@ -72,15 +72,13 @@ export async function agregarPartida(
   if (!valores) return;
   // En un documento con fechas o estados distintos, manda la fila desde la que se agrega.
   const aprobacion = grupo?.uniforme ? grupo : elegida;
+  const doc = grupo?.doc ?? valores.doc!.trim();
   const fila = {
-    num: siguienteNumero(
-      filas.map(({ num }) => num),
-      "MOD-",
-    ),
+    num: siguienteNumero(filas, doc),
     tipo: valores.tipo,
     par: valores.par,
     cant: valorValidado(valores, "cant", CANT),
-    doc: (grupo?.doc ?? valores.doc!.trim()) || null,
+    doc: doc || null,
     fecha: grupo ? (aprobacion?.fecha ?? null) || null : valorValidado(valores, "fecha", FECHA),
     estado: (grupo && aprobacion?.estado) || "Borrador",
     motivo: valores.motivo!.trim() || null,

@@ -57,13 +57,17 @@ it("lo escrito en un documento llega a todas sus partidas, con lo escrito en una
   });
 });
 
-it("el número que sigue lleva el prefijo del último y no repite ninguno", () => {
+it("el número que sigue lleva el prefijo del último, no repite ninguno ni nombra a otro documento", () => {
   const casos: [string[], string][] = [
     [[], "MOD-01"],
     [["sin número"], "MOD-01"],
     [["MOD-07", "MOD-09"], "MOD-10"],
     [["AD-3", "MOD-09", "AD-1"], "AD-4"],
     [["M099"], "M100"],
+    [["AD-01-1", "AD-01-2", "DV-01-1"], "AD-01-3"],
+    [["DV-01-1"], "MOD-01"],
   ];
-  expect(casos.map(([numeros]) => siguienteNumero(numeros, "MOD-"))).toEqual(casos.map(([, n]) => n));
+  const filas = (numeros: string[]) =>
+    numeros.map(num => ({ num, doc: /^.*-01(?=-)/.exec(num)?.[0] ?? null }));
+  expect(casos.map(([numeros]) => siguienteNumero(filas(numeros), "AD-01"))).toEqual(casos.map(([, n]) => n));
 });

@@ -138,14 +138,20 @@ export function repartirDocumento(
 
 const CON_NUMERO = /^(.*?)(\d+)$/;
 
-/** El que sigue a los que ya hay, con su prefijo y sus cifras. */
-export function siguienteNumero(numeros: readonly unknown[], prefijo: string): string {
+/** El que sigue a los que ya hay, con su prefijo y sus cifras; «DV-01-1» solo sigue en el documento DV-01. */
+export function siguienteNumero(
+  filas: readonly Pick<FilaGrilla, "num" | "doc">[],
+  documento: string,
+): string {
+  const numeros = filas
+    .filter(({ num, doc }) => !doc || doc === documento || !textoCadena(num).startsWith(`${doc}-`))
+    .map(({ num }) => num);
   const leidos = numeros.flatMap(numero => {
     const m = CON_NUMERO.exec(textoCadena(numero));
     return m ? [{ prefijo: m[1]!, cifras: m[2]!.length, n: Number(m[2]) }] : [];
   });
   const ultimo = leidos.at(-1);
-  if (!ultimo) return `${prefijo}01`;
+  if (!ultimo) return "MOD-01";
   const escribir = (n: number) => ultimo.prefijo + String(n).padStart(ultimo.cifras, "0");
   let n = Math.max(...leidos.filter(l => l.prefijo === ultimo.prefijo).map(l => l.n)) + 1;
   while (numeros.includes(escribir(n))) n++;

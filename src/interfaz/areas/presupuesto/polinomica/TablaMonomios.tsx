@@ -1,5 +1,6 @@
 import { Boton } from "../../../kit/Boton";
 import { CeldaNumero, Insignia, TextoOkPlano } from "../../../kit/Insignia";
+import { TextoConLugares } from "../../../kit/TextoConLugares";
 import { formatoNumero, formatoPorcentaje } from "../../../nucleo/formato";
 import { codigosIndice, type Monomio, type Propuesta, textoIndice } from "./propuesta";
 
@@ -49,10 +50,11 @@ interface PropsTabla {
   propuesta: Propuesta;
   /** Lo que separa la suma de los costos, como se leen, del subtotal del presupuesto. */
   redondeo: number;
+  recursosSinIu: string;
   alElegirIndice?: (num: number) => void;
 }
 
-export function TablaMonomios({ propuesta, redondeo, alElegirIndice }: PropsTabla) {
+export function TablaMonomios({ propuesta, redondeo, recursosSinIu, alElegirIndice }: PropsTabla) {
   const { monomios, estado, suma, sinMonomio, sinIu, partidas, formula } = propuesta;
   return (
     <section className="monomios" aria-label="Monomios">
@@ -100,6 +102,12 @@ export function TablaMonomios({ propuesta, redondeo, alElegirIndice }: PropsTabl
           </>
         )}
       </dl>
+      {sinIu.costo !== 0 && recursosSinIu && (
+        <p className="bloque-nota">
+          <TextoConLugares texto="Falta el IU en Recursos: " />
+          {recursosSinIu}
+        </p>
+      )}
       {formula && (
         <p className="bloque-nota">
           <b>Partidas comprendidas en {formula}</b> (D.S. 011-79-VC, art. 4): {partidas?.join(", ") || "—"}

@@ -141,7 +141,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
       const parte = (columna: string) => `IF($G$${filaBase}=0,"",${columna}${n}/$G$${filaBase})`;
       const v = letra("v");
       const indicador = conTotal
-        ? `SUM(${v}$${PRIMERA}:${v}${n})/(G${n}*${enFormula(indicadores[0]!.factor)})`
+        ? `SUM(${v}$${PRIMERA}:${v}${n})/(G${n}*${enFormula(indicadores[n - PRIMERA]!.factor)})`
         : `I${n}/G${n}`;
       return {
         ...(esNumeroFinito(ia) && { ia: fx(`IF(N(G${n})=0,"",${indicador})`, ia) }),
@@ -159,6 +159,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   rotular(h, filaBase, "Costo directo del contrato vigente (base de los %)", LETRA.total);
   montoEn(h, `G${filaBase}`, null, r.presupuesto.vigente.cd);
   estilar(h.getCell(`G${filaBase}`), { font: LETRA.total });
+  const alCorte = Number(r.config.corte) - 1;
   const sinDato = periodos.filter(fila =>
     Object.entries(fila).some(
       ([clave, dato]) => (SUMABLES.has(clave) || clave === "k") && esErrorMotor(dato),
@@ -167,7 +168,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   nota(
     h,
     filaBase + 1,
-    [notaAlCierre(r.calendario[Number(r.config.corte) - 1]), notaIndicador(lectura, indicadores[0])]
+    [notaAlCierre(r.calendario[alCorte]), notaIndicador(lectura, indicadores[alCorte] ?? indicadores[0])]
       .join(" ")
       .trim(),
   );
