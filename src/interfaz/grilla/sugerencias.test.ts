@@ -17,6 +17,14 @@ const INDICES = {
   cerrada: true,
 };
 const TIPOS = { valores: ["Material", "Mano de obra"], cerrada: true };
+const VALES = {
+  valores: [
+    "MOV-014 · Vale 010 · Cemento 42.5 kg",
+    "MOV-012 · Vale 008 · Ladrillo",
+    "MOV-010 · Vale 006 · Ladrillo",
+  ],
+  cerrada: true,
+};
 
 it.each([
   ["por el nombre, sin tildes ni mayúsculas", RECURSOS, "PEON", "MO-PEO", "MO-PEO"],
@@ -27,6 +35,20 @@ it.each([
   ["un índice sin su cero es el suyo", INDICES, "3", "03 30 39", "03"],
   ["una lista corta queda en su orden y basta su comienzo", TIPOS, "man", "Mano de obra", "Mano de obra"],
   ["y de las que llevan la palabra, se toma si es la única", TIPOS, "obra", "Mano de obra", "Mano de obra"],
+  [
+    "el número de un vale no toma el movimiento de ese número",
+    VALES,
+    "vale 012",
+    VALES.valores[1],
+    undefined,
+  ],
+  [
+    "sino el vale, aunque el movimiento también se vea",
+    VALES,
+    "vale 010",
+    `${VALES.valores[0]} ${VALES.valores[2]}`,
+    VALES.valores[0],
+  ],
   ["sin escribir nada se ve todo y no se toma nada", TIPOS, "", "Material Mano de obra", undefined],
 ])("%s", (_, opciones, texto, visibles, elegida) => {
   const hallado = ordenarOpciones(opciones, texto);

@@ -30,6 +30,14 @@ interface Opciones {
 const comparables = memorizar((textos: readonly string[]): readonly string[] => textos.map(normaliza));
 const SIN_NOMBRES: readonly string[] = [];
 
+/** «vale 012» no es el vale 008 del movimiento 012: un número va en el mismo dato que la palabra que lo precede. */
+const enSuDato = (opcion: string, palabras: readonly string[]): boolean =>
+  palabras.every((palabra, i) => {
+    const previa = palabras[i - 1];
+    if (!previa || !/^\d/.test(palabra)) return true;
+    return opcion.split(" · ").some(dato => dato.includes(previa) && dato.includes(palabra));
+  });
+
 /** Las que llevan todas las palabras. Primero el código escrito, los que empiezan así, el nombre escrito y los que empiezan así. */
 export function ordenarOpciones(
   { valores, nombres = SIN_NOMBRES }: Opciones,
@@ -55,7 +63,9 @@ export function ordenarOpciones(
   const halladas = nombres.length > 0 ? puestos.flat() : puestos.flat().sort((a, b) => a - b);
   const visibles = halladas.slice(0, MAX_VISIBLES);
   // Medio código no elige al que se le parece: sería otro recurso con otro precio. Un nombre, sí.
-  const unica = halladas.length === 1 ? halladas[0] : undefined;
+  const suyas =
+    nombres.length > 0 ? halladas : halladas.filter(i => enSuDato(comparables(valores)[i]!, palabras));
+  const unica = suyas.length === 1 ? suyas[0] : undefined;
   const parecida =
     nombres.length === 0 ? (empiezan[0] ?? unica) : empiezan.length === 0 ? resto.flat()[0] : undefined;
   const mejor = exactas[0] ?? parecida;

@@ -17,3 +17,11 @@ export function exigirFechas(evento: MouseEvent<HTMLElement>): void {
     `La fecha de «${rotulo}» no existe o está incompleta. Corríjala o bórrela para continuar.`,
   );
 }
+
+const ANCHO_ICONO = 32;
+
+/** El icono del calendario no recibe el foco ni el clic; con el teclado se abre con Alt+↓. */
+export function abrirCalendario({ target, offsetX }: globalThis.MouseEvent): void {
+  if (!(target instanceof HTMLInputElement) || target.type !== "date") return;
+  if (offsetX > target.clientWidth - ANCHO_ICONO) target.showPicker();
+}

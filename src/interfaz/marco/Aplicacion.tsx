@@ -7,6 +7,7 @@ import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";
 import { hayAsistente } from "../kit/BotonIa";
 import { VeloDialogo } from "../kit/dialogos";
+import { abrirCalendario } from "../kit/fechas-escritas";
 import { cuidarFoco } from "../kit/foco";
 import { EstadoVacio } from "../kit/Insignia";
 import { ListaAvisos } from "../kit/ListaAvisos";
@@ -69,12 +70,14 @@ function useArranque(): boolean {
     });
     window.addEventListener("keydown", atenderAtajo);
     window.addEventListener("paste", separarCeldas);
+    window.addEventListener("click", abrirCalendario);
     window.addEventListener("beforeunload", protegerSalida);
     const terminan = [terminar, cuidarFoco(), vigilarPresencia()];
     return () => {
       for (const termina of terminan) termina();
       window.removeEventListener("keydown", atenderAtajo);
       window.removeEventListener("paste", separarCeldas);
+      window.removeEventListener("click", abrirCalendario);
       window.removeEventListener("beforeunload", protegerSalida);
       if (pagina.__vantrelVaciarPendientes === vaciarPendientes) delete pagina.__vantrelVaciarPendientes;
     };

@@ -1,7 +1,8 @@
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type InputHTMLAttributes, useMemo } from "react";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
-import { usePartidasContrato } from "./actividad-nueva";
-import { escritoFuera } from "./campos";
+import { avisoAlcance, usePartidasContrato } from "./actividad-nueva";
+import { escritoFuera, type ValoresRegistro } from "./campos";
 import type { MetaPartida } from "./metas";
 
 interface PropsCampoPartida extends Omit<InputHTMLAttributes<HTMLInputElement>, "value" | "onChange"> {
@@ -29,4 +30,10 @@ export function CampoPartida({ valor, alCambiar, ...resto }: PropsCampoPartida) 
       />
     </div>
   );
+}
+
+/** Al pie del formulario: junto a su campo correría los de debajo. */
+export function AvisoAlcance({ g, actividad }: { g: DocumentoGestion; actividad: ValoresRegistro }) {
+  const aviso = avisoAlcance(g, usePartidasContrato(), actividad);
+  return aviso && <p className="crono-aviso">{aviso}</p>;
 }

@@ -8,7 +8,7 @@ import { useDescarte } from "../../kit/useDescarte";
 import { igualJson } from "../../nucleo/pendientes";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
 import { comoHito, conPartida } from "./actividad-nueva";
-import { CampoPartida } from "./CampoPartida";
+import { AvisoAlcance, CampoPartida } from "./CampoPartida";
 import {
   type CampoRegistro,
   escritoFuera,
@@ -284,6 +284,7 @@ export function FormularioRegistro(props: PropsFormulario) {
           />
         ))}
       </form>
+      {pedido.tabla === "actividades" && <AvisoAlcance g={g} actividad={valores} />}
     </Modal>
   );
 }

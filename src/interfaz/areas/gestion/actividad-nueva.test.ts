@@ -1,12 +1,12 @@
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { expect, test } from "vitest";
-import { comoHito, conPartida } from "./actividad-nueva";
+import { avisoAlcance, comoHito, conPartida } from "./actividad-nueva";
 import { fueraDeLista } from "./campos";
 import type { MetaPartida } from "./metas";
 
 const PARTIDAS = [
-  { cod: "02.01", desc: "Zapatas", und: "m3", metrado: 12 },
-  { cod: "03.02", desc: "Tarrajeo", und: "m2", metrado: 296 },
+  { cod: "02.01", desc: "Zapatas", und: "m3", vigente: 12 },
+  { cod: "03.02", desc: "Tarrajeo", und: "m2", vigente: 296 },
 ] as MetaPartida[];
 const NUEVA = { id: "a", nombre: "", cantidad: 1, unidad: "m", partida: "" };
 const ZAPATAS = { partida: "02.01", nombre: "Zapatas", cantidad: 12, unidad: "m3" };
@@ -45,6 +45,15 @@ test.each([
 test("en una actividad que ya estaba solo cambia la unidad", () => {
   const guardada = { ...NUEVA, nombre: "Muro", cantidad: 8 };
   expect(conPartida(G, PARTIDAS, "03.02", guardada, guardada)).toEqual({ partida: "03.02", unidad: "m2" });
+});
+
+test.each([
+  [{ cantidad: 96 }, ""],
+  [{ cantidad: 97 }, /tiene 296 m2 .* dejan 96 a esta/],
+  [{ cantidad: 0 }, /dejan 96/],
+  [{ partida: "02.01", cantidad: 12 }, ""],
+])("con %o se dice si la partida no alcanza", (cambio, aviso) => {
+  expect(avisoAlcance(G, PARTIDAS, { ...NUEVA, partida: "03.02", ...cambio })).toMatch(aviso || /^$/);
 });
 
 test("un hito no pide cantidad ni unidad", () => {

@@ -4,6 +4,7 @@ import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { useMemo } from "react";
 import { fueraDeLista, problema, type ValoresRegistro } from "./campos";
 import { type MetaPartida, useMetas } from "./metas";
+import { cantidadGestion } from "./rotulos";
 
 /** Las partidas del contrato, como se eligen para una actividad. */
 export function usePartidasContrato(): readonly MetaPartida[] {
@@ -32,14 +33,28 @@ export const problemaPartida = (l: string, valor: unknown): string =>
 /** Lo que otras actividades aún no toman de una partida. */
 const porRepartir = (
   { actividades }: DocumentoGestion,
-  { cod, metrado }: MetaPartida,
+  { cod, vigente }: MetaPartida,
   id: unknown,
 ): number => {
   const tomado = actividades
     .filter(otra => otra.partida === cod && otra.id !== id)
     .reduce((suma, { cantidad }) => suma + cantidad, 0);
-  return Math.max(0, redondear(metrado - tomado));
+  return Math.max(0, redondear(vigente - tomado));
 };
+
+/** Cuánto queda de su partida, si la actividad toma más o aún no toma nada. */
+export function avisoAlcance(
+  g: DocumentoGestion,
+  partidas: readonly MetaPartida[],
+  { id, partida, cantidad }: ValoresRegistro,
+): string {
+  const suya = partidas.find(({ cod }) => cod === partida);
+  if (!suya) return "";
+  const quedan = porRepartir(g, suya, id);
+  if (Number(cantidad) > 0 && Number(cantidad) <= quedan) return "";
+  const [toda, resto] = [suya.vigente, quedan].map(n => cantidadGestion(n));
+  return `La partida tiene ${toda} ${suya.und} y las otras actividades le dejan ${resto} a esta. Si hace más, réstelo de ellas.`;
+}
 
 /**
  * Lo que cambia al escribir el código de una partida: con ella viene su unidad y, en una actividad nueva, el nombre y

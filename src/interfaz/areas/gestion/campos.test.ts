@@ -137,6 +137,22 @@ test("se dice el primer campo que falta, en su orden", () => {
   }
 });
 
+test("una cantidad en cero se responde en su campo, salvo en un parte sin producción", () => {
+  const responde = ({ actividades, compras, partes }: typeof CAMPOS_COLECCION) =>
+    [actividades, compras, partes].map(
+      campos =>
+        validarFormularioRegistro(
+          campos.filter(({ k }) => k === "cantidad"),
+          { cantidad: 0 },
+        )?.mensaje,
+    );
+  expect(responde(CAMPOS_COLECCION)).toEqual([
+    "Escriba en «Cantidad» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.",
+    "Escriba en «Cantidad» un número mayor que cero.",
+    undefined,
+  ]);
+});
+
 test("solo se ofrece corregir un movimiento que lo admite, y todo registro ofrecido se distingue", () => {
   const { obra, actividad, material, almacen, responsable } = GestionDePrueba.conBase();
   const tarea = actividad("A1");

@@ -26,6 +26,8 @@ export interface CampoRegistro {
   /** Se elige entre lo que la pantalla halló. */
   opciones?: readonly { v: string; l: string }[];
   opcional?: boolean;
+  /** Lo que se responde a un cero, donde no dice nada. */
+  sinCero?: string;
   /** Lo que guarda una casilla marcada. */
   valor?: string;
 }
@@ -48,7 +50,13 @@ const entre = (tabla: TablaG, k: string, l: string) => {
 
 const CAMPO_ACTIVIDAD = de("actividades", "actividad", "Actividad");
 const CAMPO_RESPONSABLE = de("personas", "responsable", "Responsable");
-const CAMPO_CANTIDAD = cifra("cantidad", "Cantidad");
+const CAMPO_CANTIDAD = campoRegistro("cantidad", "Cantidad", {
+  t: "number",
+  sinCero: "Escriba en «Cantidad» un número mayor que cero.",
+});
+/** Sin alcance: quizás otras actividades ya toman toda su partida. */
+export const faltaAlcance = (rotulo: string): string =>
+  `Escriba en «${rotulo}» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.`;
 const CAMPO_HASTA = dia("hasta", "Fecha necesaria / límite");
 const CAMPO_MATERIAL = de("materiales", "material", "Material");
 const CAMPO_ALMACEN = de("almacenes", "almacen", "Almacén");
@@ -96,7 +104,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     de("frentes", "frente", "Frente"),
     campoRegistro("partida", "Código de partida del contrato", { opcional: true, contrato: true }),
     CAMPO_RESPONSABLE,
-    CAMPO_CANTIDAD,
+    { ...CAMPO_CANTIDAD, sinCero: faltaAlcance("Cantidad") },
     UNIDAD,
     cifra("duracion", "Duración (días laborables; 0 = hito)"),
     dia("desde", "No iniciar antes de"),
@@ -140,7 +148,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     CAMPO_ACTIVIDAD,
     COMPROMISO_ABIERTO,
     dia("fecha", "Fecha de ejecución"),
-    CAMPO_CANTIDAD,
+    cifra("cantidad", "Cantidad"),
     cifra("horas", "Horas-persona totales"),
     de("equipos", "equipo", "Equipo utilizado", { opcional: true }),
     cifra("horasEquipo", "Horas de equipo"),
@@ -296,7 +304,7 @@ export const escritoFuera = (valor: unknown): string =>
   esRegistro(valor) && typeof valor.escrito === "string" ? valor.escrito : "";
 
 export function problema(campo: CampoRegistro, dado: unknown): string {
-  const { l, t, ref, op, opciones, valor, opcional } = campo;
+  const { l, t, ref, op, opciones, valor, opcional, sinCero = "" } = campo;
   const fuera = escritoFuera(dado);
   if (fuera) {
     const { parecidas } = dado as { parecidas: number };
@@ -308,7 +316,8 @@ export function problema(campo: CampoRegistro, dado: unknown): string {
   if (ref || op || opciones) return vacio(dado) ? `Seleccione una opción en «${l}».` : "";
   if (t === "number") {
     if (vacio(dado) || !Number.isFinite(Number(dado))) return `Ingrese un valor numérico en «${l}».`;
-    return Number(dado) < 0 ? `«${l}» no puede ser negativo.` : "";
+    if (Number(dado) < 0) return `«${l}» no puede ser negativo.`;
+    return Number(dado) === 0 ? sinCero : "";
   }
   return vacio(dado) ? `Complete el campo obligatorio «${l}».` : "";
 }

@@ -7,6 +7,7 @@ import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/op
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { navegarA } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
+import { cronogramaO, textoFin } from "./cronograma/filas";
 import type { Gestion } from "./gestion";
 import { enviarAvance } from "./partes";
 import { cantidadGestion } from "./rotulos";
@@ -18,7 +19,7 @@ export interface Confirmacion {
 }
 
 type Pedida = Pick<OperacionGestion, "accion" | "tabla" | "datos">;
-type Decir = (g: Gestion["g"], id: string, pedida: Pedida) => Confirmacion;
+type Decir = (g: Gestion["g"], id: string, pedida: Pedida, antes: Gestion["g"]) => Confirmacion;
 
 const operacion = (rotulo: string, accion: AccionGestion, id: string): Confirmacion["sigue"] => ({
   rotulo,
@@ -58,11 +59,13 @@ const GUARDADOS: { readonly [T in TablaG]?: (g: Gestion["g"], id: string) => Con
 };
 
 const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
-  guardar(g, id, { tabla, datos }) {
+  guardar(g, id, { tabla, datos }, antes) {
     const propio = tabla && GUARDADOS[tabla]?.(g, id);
     if (propio) return propio;
     const que = tabla ? NOMBRES_G[tabla].pantalla : "Registro";
-    return { texto: `${que}: ${datos.id ? "se guardó" : "se agregó"} «${rotuloRegistro(g, tabla!, id)}».` };
+    const texto = `${que}: ${datos.id ? "se guardó" : "se agregó"} «${rotuloRegistro(g, tabla!, id)}».`;
+    if (tabla !== "actividades") return { texto };
+    return { texto: `${texto} ${textoFin(cronogramaO(antes), cronogramaO(g))}` };
   },
   movimiento(g, id) {
     const m = g.movimientos.find(movimiento => movimiento.id === id);
@@ -137,14 +140,15 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
   configurar: () => ({ texto: "Calendario aplicado: las fechas del cronograma se recalcularon." }),
 };
 
-/** `g` es el documento después de la operación, e `id`, el de lo que creó o cambió. */
+/** `g` es el documento después de la operación y `antes`, el que se veía; `id`, el de lo que creó o cambió. */
 export const confirmacionDe = (
   g: Gestion["g"],
   id: string,
   pedida: Pedida,
+  antes: Gestion["g"],
   etiqueta?: string,
 ): Confirmacion =>
-  DICHOS[pedida.accion]?.(g, id, pedida) ?? {
+  DICHOS[pedida.accion]?.(g, id, pedida, antes) ?? {
     texto: `Cronograma actualizado${etiqueta ? ` (${etiqueta[0]!.toLowerCase()}${etiqueta.slice(1)})` : ""}.`,
     sigue: { rotulo: "Deshacer", hacer: ({ historialPlan }) => historialPlan("deshacer") },
   };

@@ -183,7 +183,7 @@ export function useGestion(seccion: Seccion) {
           ({ gestion: nuevo }) => {
             if (accion === "guardar" || !pedida.datos.id) mostrarRegistro(suyo);
             if (esDeHoy(accion, tabla) && !pedida.datos.id) recordarAnterior(pedida, hoy);
-            return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
+            return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, g, etiqueta);
           },
         );
       },

@@ -5,7 +5,7 @@ import { fijar } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { EQUIPOS_HM } from "../../db/apertura";
 import type { ObraSesion } from "../../db/sesion";
-import { clave, numero, texto } from "../filas";
+import { clave, numero, porId, texto } from "../filas";
 import { leerEquiposHm } from "../presupuesto/equipos-hm-guardado";
 import { memoriaDe } from "./memoria";
 
@@ -15,6 +15,8 @@ export interface MetaPartida {
   desc: string;
   und: string;
   metrado: number;
+  /** Lo contratado, con las modificaciones aprobadas. */
+  vigente: number;
   /** Rendimiento por día; null si no tiene. */
   rend: number | null;
   /** Horas por día. */
@@ -86,7 +88,7 @@ function horasPorUnidad({ db }: ObraSesion, r: ResultadoMotor | null): PorUnidad
   return horas;
 }
 
-type Propio = Pick<MetaPartida, "und" | "metrado" | "rend" | "jor" | "enContrato">;
+type Propio = Pick<MetaPartida, "und" | "metrado" | "vigente" | "rend" | "jor" | "enContrato">;
 type Fuente = { readonly [C in "cod" | "item" | "desc"]?: unknown };
 
 function metaDe(
@@ -123,6 +125,8 @@ function calcular(sesion: ObraSesion, r: ResultadoMotor | null): MetasLean {
   const capitulos = new Map(titulos.map(f => [texto(f.item), texto(f.desc) || texto(f.item)]));
   const calculadas = new Map(r?.partidas.map(p => [p.id, p]));
   const horas = horasPorUnidad(sesion, r);
+  const vigentes = porId(r?.contrato ?? []);
+  const vigente = (fila?: Fila<"contrato">) => redondear(positivo(vigentes.get(fila?.id ?? "")?.cvig));
 
   const metas: Record<string, MetaPartida> = {};
   for (const [cod, partida] of porCodigo(filas.filter(esPartida))) {
@@ -131,6 +135,7 @@ function calcular(sesion: ObraSesion, r: ResultadoMotor | null): MetasLean {
     const propio = {
       und: texto(contratada?.und) || texto(partida.und) || "und",
       metrado: positivo(calculada?.met) || positivo(partida.metd) || positivo(contratada?.cbase),
+      vigente: vigente(contratada),
       rend: positivo(partida.rend) || null,
       jor: positivo(calculada?.jore) || positivo(partida.jor) || 8,
       enContrato: !!contratada,
@@ -139,8 +144,15 @@ function calcular(sesion: ObraSesion, r: ResultadoMotor | null): MetasLean {
   }
   for (const [cod, fila] of porCodigo(contrato)) {
     if (cod in metas) continue;
-    const propio = { und: texto(fila.und) || "und", metrado: positivo(fila.cbase), rend: null, jor: 8 };
-    metas[cod] = metaDe(fila, { ...propio, enContrato: enUso(fila) }, horas, capitulos);
+    const propio = {
+      und: texto(fila.und) || "und",
+      metrado: positivo(fila.cbase),
+      vigente: vigente(fila),
+      rend: null,
+      jor: 8,
+      enContrato: enUso(fila),
+    };
+    metas[cod] = metaDe(fila, propio, horas, capitulos);
   }
 
   const conMetrado = Object.values(metas).filter(({ metrado }) => metrado > 0).length;
@@ -162,6 +174,6 @@ function calcular(sesion: ObraSesion, r: ResultadoMotor | null): MetasLean {
 export function extraerMetasLean(sesion: ObraSesion, r: ResultadoMotor | null): MetasLean {
   const { db } = sesion;
   const tablas = (["partidas", "contrato", "recursos", "apu"] as const).map(tabla => db.listado(tabla));
-  const lee = [...tablas, r?.partidas, r?.apu, db.getLocal(EQUIPOS_HM)];
+  const lee = [...tablas, r?.partidas, r?.contrato, r?.apu, db.getLocal(EQUIPOS_HM)];
   return memoriaDe(db).etapa("metas", lee, () => calcular(sesion, r), 1);
 }

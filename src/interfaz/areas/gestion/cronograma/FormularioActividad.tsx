@@ -5,6 +5,7 @@ import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { useDescarte } from "../../../kit/useDescarte";
 import { comoHito, conPartida } from "../actividad-nueva";
+import { AvisoAlcance } from "../CampoPartida";
 import { escritoPorOtro } from "../campos";
 import {
   type ActividadEditada,
@@ -74,6 +75,7 @@ export function FormularioActividad(props: PropsFormulario) {
           }}
         />
       </form>
+      <AvisoAlcance g={g} actividad={editada} />
       <Pronosticos avisos={avisos} />
       {!fila.resumen && (
         <p className="crono-nota">

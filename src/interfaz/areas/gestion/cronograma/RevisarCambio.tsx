@@ -7,7 +7,7 @@ import { fechaCorta, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { numeroGestion } from "../rotulos";
 import { Alerta, Pronosticos } from "./CampoPlan";
 import { type FilaCambiada, filasCambiadas, type VistaPrevia } from "./cambios";
-import { ultimoFin } from "./filas";
+import { textoFin } from "./filas";
 
 const fechas = ({ inicio, fin }: FilaCronograma): string => `${fechaCorta(inicio)} → ${fechaCorta(fin)}`;
 
@@ -22,15 +22,6 @@ const COLUMNAS: readonly ColumnaTramos<FilaCambiada>[] = [
   { titulo: "Duración", ancho: 84, num: true, celda: f => `${numeroGestion(f.duracion)} d` },
   { titulo: "Vínculos", ancho: 110, celda: f => f.predecesoras || "—" },
 ];
-
-/** Cómo se mueve el fin de la obra. */
-function textoFin(actuales: readonly FilaCronograma[], propuestas: readonly FilaCronograma[]): string {
-  const [antes, despues] = [ultimoFin(actuales), ultimoFin(propuestas)].map(fin => fechaCorta(fin));
-  if (!antes || !despues) return "";
-  return antes === despues
-    ? `El fin programado sigue siendo el ${antes}.`
-    : `El fin programado pasa del ${antes} al ${despues}.`;
-}
 
 interface PropsRevisar {
   previa: VistaPrevia;

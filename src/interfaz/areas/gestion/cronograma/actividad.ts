@@ -4,6 +4,7 @@ import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { unirPuntos } from "../../../nucleo/formato";
 import { problemaPartida } from "../actividad-nueva";
+import { faltaAlcance } from "../campos";
 import type { DatosCampo } from "./CampoPlan";
 
 /** Lo escrito: una cifra a medio escribir es un texto vacío. */
@@ -85,8 +86,7 @@ export function problemaActividad(campos: readonly CampoActividad[], editada: Ac
     const nombre = `«${rotulo.replace(/ \(.*/, "")}»`;
     if (tipo === "number") {
       if (valor === "" || !Number.isFinite(Number(valor))) return `Ingrese un valor numérico en ${nombre}.`;
-      if (clave === "cantidad" && Number(valor) === 0)
-        return `Escriba en ${nombre} cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.`;
+      if (clave === "cantidad" && Number(valor) === 0) return faltaAlcance(rotulo);
     } else if (valor === "") {
       return opciones ? `Seleccione una opción en ${nombre}.` : `Complete el campo obligatorio ${nombre}.`;
     }

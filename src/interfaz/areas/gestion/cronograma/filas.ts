@@ -9,6 +9,7 @@ import {
   porId,
 } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { fechaCorta } from "../../../nucleo/formato";
 import type { Tramo } from "./geometria";
 
 export interface TramoReal extends Tramo {
@@ -43,6 +44,15 @@ export const ultimoFin = (filas: readonly FilaCronograma[]): string =>
     .sort()
     .at(-1) ?? "";
 export const finDelPlan = (g: DocumentoGestion): string => ultimoFin(cronogramaO(g));
+
+/** Cómo se mueve el fin de la obra. */
+export function textoFin(actuales: readonly FilaCronograma[], propuestas: readonly FilaCronograma[]): string {
+  const [antes, despues] = [ultimoFin(actuales), ultimoFin(propuestas)].map(fin => fechaCorta(fin));
+  if (!antes || !despues) return "";
+  return antes === despues
+    ? `El fin programado sigue siendo el ${antes}.`
+    : `El fin programado pasa del ${antes} al ${despues}.`;
+}
 
 export function tramoReal({ inicioReal, finReal }: ActividadGestion, corte: string): TramoReal | undefined {
   if (!inicioReal || inicioReal > corte) return undefined;

@@ -4,14 +4,13 @@ import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { ActividadGestion, ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useMemo } from "react";
-import { EstadoVacio } from "../../../kit/Insignia";
+import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { Progreso } from "../../../kit/Progreso";
-import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { unirPuntos } from "../../../nucleo/formato";
 import { consumoPorActividad } from "../calculo/consumo";
 import type { PropsGestion } from "../gestion";
 import { numeroGestion } from "../rotulos";
-import { TablaVentana } from "../TablaVentana";
+import { type ColumnaVentana, TablaVentana } from "../TablaVentana";
 
 const sumar = (partes: readonly ParteGestion[], valor: (parte: ParteGestion) => number): number =>
   redondear(partes.reduce((total, parte) => total + (valor(parte) || 0), 0));
@@ -27,16 +26,19 @@ interface Fila {
 function textoConsumo(g: DocumentoGestion, actividad: string): string {
   const lineas = consumoPorActividad(g, actividad).map(({ material, requerido, consumo }) => {
     const { nombre = "", unidad = "" } = porId(g.materiales).get(material) ?? {};
-    const de = requerido === null ? "sin necesidad registrada" : `de ${numeroGestion(requerido)}`;
-    return `${nombre}: ${numeroGestion(consumo)} ${unidad} ${de}`;
+    // Las cifras van delante: si no cabe todo, se corta el nombre.
+    return requerido === null
+      ? `${numeroGestion(consumo)} ${unidad} ${nombre} (sin necesidad registrada)`
+      : `${numeroGestion(consumo)} de ${numeroGestion(requerido)} ${unidad} ${nombre}`;
   });
   return unirPuntos(...lineas);
 }
 
-const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
+const columnasDe = (g: DocumentoGestion): readonly ColumnaVentana<Fila>[] => [
   {
     titulo: "Actividad",
     ancho: 320,
+    angosto: 200,
     crecer: true,
     celda: ({ actividad: { codigo, nombre } }) => unirPuntos(codigo, nombre),
   },
@@ -81,7 +83,15 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
     celda: ({ actividad: { unidad }, produccion, horas }) =>
       produccion > 0 && horas > 0 ? `${numeroGestion(horas / produccion)} hh/${unidad}` : "—",
   },
-  { titulo: "Consumos", ancho: 180, crecer: true, celda: ({ id }) => textoConsumo(g, id) || "—" },
+  {
+    titulo: "Consumos",
+    ancho: 180,
+    crecer: true,
+    celda({ id }) {
+      const texto = textoConsumo(g, id);
+      return texto ? <Insignia texto={texto} clase="frase" /> : "—";
+    },
+  },
 ];
 
 /** Lo producido y lo gastado en cada actividad. */
