@@ -69,6 +69,7 @@ export function iniciarPagina(alModoPrueba: () => void): () => void {
       llegoObra = true;
       const { obra: anterior, pantalla } = leerEstado();
       fijarEstado({ obra });
+      if (!obra.archivoDe) cumplida("cuenta");
       if (anterior.abierta && !obra.abierta) navegarA("inicio");
       // La obra que se abre con el programa puede llegar antes o después que la página.
       else if (!anterior.abierta && obra.abierta && pantalla === "inicio") navegarA("panel");

@@ -100,7 +100,7 @@ export function tomarRol(app: NucleoApp, ventana: VentanaObra, { db }: ObraSesio
   ventana.archivoDe = usuario ? otraCuenta(db.sql, usuario) : null;
   ventana.rolPendiente = pendiente || ventana.archivoDe !== null;
   if (ventana.archivoDe && ventana.archivoDe !== archivoDe)
-    app.aviso(ventana, "aviso", msgOtraCuenta(ventana.archivoDe));
+    app.aviso(ventana, "aviso", msgOtraCuenta(ventana.archivoDe), undefined, "cuenta");
 }
 
 export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: string): void =>

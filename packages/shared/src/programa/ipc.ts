@@ -301,7 +301,7 @@ export interface AvisoVentana {
   texto: string;
   detalle?: string;
   /** El siguiente del mismo asunto lo reemplaza. */
-  asunto?: "guardado" | "rechazo" | "cierre";
+  asunto?: "guardado" | "rechazo" | "cierre" | "cuenta";
 }
 
 /** Respuesta de `calc:vista`; `clave` es el nombre, ":" y los parámetros en JSON. */

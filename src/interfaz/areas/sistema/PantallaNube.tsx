@@ -89,6 +89,14 @@ const SinServidor = () => (
 
 function CompartidaSinConectar() {
   const pendientes = useEstado(e => e.sync.pendientes) ?? 0;
+  const archivoDe = useEstado(e => e.obra.archivoDe);
+  if (archivoDe)
+    return (
+      <Seccion titulo="Sincronización" nota={`Este archivo es de la cuenta «${archivoDe}».`}>
+        <p>Conéctese con la suya para abrir la obra, o descargarla, y trabajar en ella.</p>
+        <Conectar />
+      </Seccion>
+    );
   return (
     <Seccion titulo="Sincronización" nota={NOTA_SIN_CONEXION}>
       <p>

@@ -15,4 +15,4 @@ export function otraCuenta(sql: BaseSql, usuario: string): string | null {
 }
 
 export const msgOtraCuenta = (suya: string): string =>
-  `Este archivo es de la cuenta «${suya}»: con otra solo se lee, y lo que tenga por subir sube cuando ella se conecte en este equipo. Para trabajar en la obra, ábrala o descárguela en Nube.`;
+  `Este archivo es de la cuenta «${suya}»: con otra solo se lee, y lo que tenga por subir espera a que esa cuenta lo abra. Para trabajar en la obra con la de usted, ábrala o descárguela en Nube.`;
