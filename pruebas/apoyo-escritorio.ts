@@ -1,3 +1,4 @@
+// Lo que necesitan las pruebas con ventanas: el puente construido, una pantalla virtual y una carpeta temporal.
 import { spawn } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -1,3 +1,4 @@
+// Cuánto tarda el archivo de una obra grande: abrirlo, listar, editar, pegar, deshacer y guardar.
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { ObraSesion } from "../../src/main/db/sesion";

@@ -1,3 +1,4 @@
+// Cuánto tarda la grilla, la tabla que se edita como hoja de cálculo, en un navegador de verdad.
 import { rmSync } from "node:fs";
 import { build } from "vite";
 import { Navegador } from "../../src/main/escritorio/navegador";

@@ -1,3 +1,4 @@
+// El cuadro de diálogo con que el programa pregunta o avisa: sus botones, su lista para elegir y su estilo.
 import type { Cuadro, RespuestaCuadro } from "./mensajes";
 
 const ESTILO = `

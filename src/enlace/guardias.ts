@@ -1,3 +1,4 @@
+// Lo que se impide al navegador en la ventana: sus atajos de teclado, su menú y abrir un archivo soltado.
 import type { MensajeDePagina } from "./mensajes";
 
 /** Teclas del navegador que una ventana del programa no tiene; con Ctrl o ⌘, y también con Mayús. */

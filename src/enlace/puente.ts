@@ -1,3 +1,4 @@
+// Los pedidos de la página al programa y lo que este le devuelve: respuestas, vistas y avisos.
 import {
   type AvisoVentana,
   CANALES_INVOKE,

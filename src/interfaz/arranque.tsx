@@ -1,3 +1,4 @@
+// El arranque de la ventana: pone el tema, espera las letras y dibuja el programa.
 import "@fontsource/inter/latin-400.css";
 import "@fontsource/inter/latin-600.css";
 import "./estilos/index.css";

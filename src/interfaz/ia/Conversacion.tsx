@@ -1,3 +1,4 @@
+// La conversación con el asistente de IA: las preguntas sugeridas, lo dicho y dónde se escribe.
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Boton } from "../kit/Boton";
 import { SUGERENCIAS } from "../textos/ia";

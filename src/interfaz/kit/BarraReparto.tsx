@@ -1,3 +1,4 @@
+// Una barra de colores que muestra cuánto pesa cada parte de un costo.
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 
 export interface ParteReparto {

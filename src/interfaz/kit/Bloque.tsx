@@ -1,3 +1,4 @@
+// Una sección de la pantalla con su título, a la que también se llega desde un enlace.
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import { alAcomodarse } from "../nucleo/acomodarse";
 import { useEstado } from "../nucleo/estado";

@@ -1,3 +1,4 @@
+// El botón de todo el programa: sus variantes, su icono y la espera mientras termina lo que hace.
 import { type MouseEvent, type ReactNode, useState } from "react";
 import { clicFirme } from "./clic-firme";
 import { Icono } from "./Icono";

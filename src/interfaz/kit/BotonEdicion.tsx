@@ -1,3 +1,4 @@
+// Un botón que se desactiva cuando no se puede editar, y dice por qué: solo lectura, rol u otra persona.
 import { useEstado } from "../nucleo/estado";
 import { porQueNoEdita } from "../nucleo/permisos";
 import { Boton, type PropsBoton } from "./Boton";

@@ -1,3 +1,4 @@
+// Los botones del asistente de IA, cuándo aparecen, y abrir o cerrar su panel.
 import { flushSync } from "react-dom";
 import { type EstadoApp, fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";

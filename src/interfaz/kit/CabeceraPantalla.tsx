@@ -1,3 +1,4 @@
+// La cabecera de cada pantalla: su icono, su título, su resumen y sus botones.
 import type { ReactNode } from "react";
 import { useEstado } from "../nucleo/estado";
 import { Acciones } from "./Acciones";

@@ -1,3 +1,4 @@
+// Un gráfico con su título, su unidad y sus controles.
 import { Chart } from "chart.js";
 import { type ReactNode, useEffect, useRef } from "react";
 import { useEstado } from "../nucleo/estado";

@@ -1,3 +1,4 @@
+// Dibuja un icono del programa por su nombre.
 import { ICONOS } from "./iconos";
 
 /** Decorativo: lo que dice lo dice también el texto o el nombre de quien lo lleva. */

@@ -1,3 +1,4 @@
+// Las líneas de un resumen de importes: cada concepto con su monto, y el neto destacado.
 import { Fragment, type ReactNode } from "react";
 import { CeldaNumero } from "./Insignia";
 

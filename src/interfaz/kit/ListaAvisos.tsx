@@ -1,3 +1,4 @@
+// Los avisos que aparecen sobre la ventana (notificaciones): éxito, advertencia o error, y cómo se cierran.
 import { seguirEnlace } from "../nucleo/avisos";
 import { quitarAviso, useEstado } from "../nucleo/estado";
 import { Icono } from "./Icono";

@@ -1,3 +1,4 @@
+// El logo del programa.
 import logo from "./logo.png?inline";
 
 /** Viaja dentro del programa: la página no puede pedir archivos a otra parte. */

@@ -1,3 +1,4 @@
+// La nota que dice qué datos de una obra compartida no suben a la nube.
 import { useEstado } from "../nucleo/estado";
 
 /** De una obra compartida, lo que se queda en cada equipo. */

@@ -1,3 +1,4 @@
+// Las advertencias sobre los datos de una pantalla, con su icono de alerta, entre sus notas de ayuda.
 import { Icono } from "./Icono";
 import { NotaAyuda } from "./NotaAyuda";
 

@@ -1,3 +1,4 @@
+// Elegir una entre pocas opciones, todas a la vista (botones de radio).
 import { useId } from "react";
 
 export interface PropsOpciones<T extends string> {

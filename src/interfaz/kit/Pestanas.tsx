@@ -1,3 +1,4 @@
+// Una fila de pestañas, que también se recorre con las flechas del teclado.
 import { HORIZONTAL, moverFocoConFlechas } from "../marco/foco-lista";
 
 interface PropsPestanas<T extends string> {

@@ -1,3 +1,4 @@
+// Las pestañas que llevan de una pantalla a las otras de su mismo asunto.
 import { pestanasVigentes } from "../marco/fichas";
 import { navegarA, useEstado } from "../nucleo/estado";
 import { Pestanas } from "./Pestanas";

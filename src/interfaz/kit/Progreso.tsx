@@ -1,3 +1,4 @@
+// La barra de progreso, llena según un porcentaje de avance.
 export interface PropsProgreso {
   rotulo: string;
   /** De 0 a 100; lo que se pase se dibuja lleno. */

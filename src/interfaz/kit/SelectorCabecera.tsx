@@ -1,3 +1,4 @@
+// Las listas desplegables de la cabecera, como la que filtra la pantalla por subpresupuesto.
 import { useId } from "react";
 import type { CodigoYNombre } from "../nucleo/formato";
 import { codigoYDescripcion } from "../nucleo/formato";

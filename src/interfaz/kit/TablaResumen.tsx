@@ -1,3 +1,4 @@
+// Una tabla de solo lectura, de pocas filas, con su fila de total.
 import type { ReactNode } from "react";
 import { type ColumnaLectura, claveColumna, contenidoCelda, esCifra } from "./columnas-lectura";
 

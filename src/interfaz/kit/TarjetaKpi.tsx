@@ -1,3 +1,4 @@
+// Las tarjetas de indicadores (KPI): una cifra destacada con su etiqueta, su detalle y su alerta.
 import type { ReactNode } from "react";
 import { formatoNumero } from "../nucleo/formato";
 import { Icono } from "./Icono";

@@ -1,3 +1,4 @@
+// Convierte en enlaces los nombres de pantallas que trae un texto.
 import { useEstado } from "../nucleo/estado";
 import { irA, trozosConLugar } from "../nucleo/lugares";
 

@@ -1,3 +1,4 @@
+// Cómo se comporta el menú «Más» con las demás acciones: el foco entra en él y las flechas lo recorren.
 import type { KeyboardEvent, ToggleEvent } from "react";
 import { moverFocoConFlechas } from "../marco/foco-lista";
 

@@ -1,3 +1,4 @@
+// Recorrer una lista, un menú o unas pestañas con las flechas del teclado.
 import type { KeyboardEvent } from "react";
 
 type Teclas = readonly [anterior: string, siguiente: string];

@@ -1,3 +1,4 @@
+// Un estado compartido entre componentes: quien lo lee se redibuja cuando cambia.
 import { useSyncExternalStore } from "react";
 
 export interface Senal<T> {

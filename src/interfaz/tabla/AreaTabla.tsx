@@ -1,3 +1,4 @@
+// El lugar de la tabla en la pantalla o, si no se pudo mostrar, el error y el botón Reintentar.
 import type { ReactNode } from "react";
 import { Boton } from "../kit/Boton";
 import { EstadoVacio } from "../kit/Insignia";

@@ -1,3 +1,4 @@
+// Un campo del formulario con que se agrega una fila: obligatorio u opcional, con su ayuda y su error.
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { MAX_TEXTO_LINEA } from "@marevia/shared/texto/valores";
 import { CampoCodigo } from "./CampoCodigo";

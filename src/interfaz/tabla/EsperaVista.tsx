@@ -1,3 +1,4 @@
+// Lo que se ve mientras una pantalla carga sus datos, o el error si no llegan.
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
 import { AreaTabla } from "./AreaTabla";
 

@@ -1,3 +1,4 @@
+// Lo que dice una tabla sin filas: qué va en ella y cómo empezar.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import type { ReactNode } from "react";
 import { Icono } from "../kit/Icono";

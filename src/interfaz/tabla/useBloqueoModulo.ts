@@ -1,3 +1,4 @@
+// Si otra persona edita ahora el mismo módulo de una obra compartida: el bloqueo se toma, se renueva y se libera.
 import { useEffect } from "react";
 import { fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";

@@ -1,3 +1,4 @@
+// El botón Filtrar, que muestra u oculta los filtros por columna de una tabla (Ctrl+Mayús+L).
 import { useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import { EVENTO_BUSCAR } from "../grilla/tipos";

@@ -1,3 +1,4 @@
+// La unidad de cada recurso, para proponer su método al agregar una línea al APU.
 import { useEffect, useState } from "react";
 import { invocar } from "../nucleo/puente";
 import type { TablaAlta } from "./reglas-alta";

@@ -1,3 +1,4 @@
+// Los cuadros de diálogo: abrir o guardar un archivo, elegir una carpeta y hacer una pregunta.
 import { existsSync } from "node:fs";
 import type { Dialogos, VentanaNativa } from "./contrato";
 import { cuadrosDelSistema, type PedidoArchivo } from "./cuadros-sistema";

@@ -1,3 +1,4 @@
+// Las direcciones de las páginas del programa, como las conoce el navegador y como las usa lo demás.
 import { ORIGEN_WEB } from "../../enlace/mensajes";
 
 // El navegador no admite un esquema propio desde fuera: fuera de esta capa las páginas viven en

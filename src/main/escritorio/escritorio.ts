@@ -1,3 +1,4 @@
+// El escritorio del programa sobre un navegador: abre sus ventanas y las recupera si el navegador se cae.
 import type { RespuestaIpc } from "@marevia/shared/programa/ipc";
 import { ORIGEN_WEB } from "../../enlace/mensajes";
 import { adelantar, type OpcionesAdelanto } from "./adelanto";

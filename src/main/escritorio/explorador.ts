@@ -1,3 +1,4 @@
+// Elegir un archivo o una carpeta dentro de la ventana, si el sistema no da su cuadro, y confirmar un reemplazo.
 import { existsSync } from "node:fs";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";

@@ -1,3 +1,4 @@
+// Imprimir los reportes a PDF y capturar páginas como imagen, con un navegador sin ventanas.
 import { pathToFileURL } from "node:url";
 import type { Sesion } from "./conexion";
 import type { HojaAbierta, Impresora, OpcionesPdf, Tamano } from "./contrato";

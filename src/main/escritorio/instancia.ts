@@ -1,3 +1,4 @@
+// Que el programa se abra una sola vez: un segundo arranque entrega lo suyo al que ya está abierto.
 import { createHash, randomBytes } from "node:crypto";
 import { chmodSync, mkdirSync, readFileSync, rmSync, unlinkSync, writeFileSync } from "node:fs";
 import { createConnection, createServer, type Server, type Socket } from "node:net";

@@ -1,3 +1,4 @@
+// El navegador que muestra las ventanas: abrir páginas en él, cerrarlo y saber si se cayó.
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Readable, Writable } from "node:stream";

@@ -1,3 +1,4 @@
+// La página que muestra una ventana: cargarla, hablar con ella y decidir a dónde puede navegar.
 import type { NombreEvento, RespuestaIpc } from "@marevia/shared/programa/ipc";
 import type { Protocol } from "devtools-protocol";
 import {

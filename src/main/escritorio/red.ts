@@ -1,3 +1,4 @@
+// Lo que las páginas piden por red: se les dan los archivos del programa y nada sale a internet.
 import { readFile } from "node:fs/promises";
 import type { Protocol } from "devtools-protocol";
 import { ORIGEN_WEB, RUTA_MENSAJES } from "../../enlace/mensajes";

@@ -1,3 +1,4 @@
+// Salir del programa: cerrar todas las ventanas, salvo que alguna lo evite, y terminar.
 import type { SucesosEscritorio, VentanaNativa } from "./contrato";
 import { Sucesos } from "./sucesos";
 

@@ -1,3 +1,4 @@
+// Lo que se pide al sistema operativo: sus carpetas, abrir un enlace y mostrar un archivo en su carpeta.
 import { exec, spawn } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";

@@ -1,3 +1,4 @@
+// Avisar de un suceso a quienes se suscribieron, y dejar que alguno lo evite.
 import type { Fuente, Peticion } from "./contrato";
 
 type Oyentes<S> = { [N in keyof S]?: Set<(datos: S[N]) => void> };

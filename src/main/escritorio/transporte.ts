@@ -1,3 +1,4 @@
+// Los mensajes del programa a la página: en orden, solo lo que cambió, y comprimidos los grandes.
 import { promisify } from "node:util";
 import { constants, deflateRaw } from "node:zlib";
 import type { CalculoListo, NombreEvento, RespuestaIpc, RespuestaVista } from "@marevia/shared/programa/ipc";

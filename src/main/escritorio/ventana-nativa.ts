@@ -1,3 +1,4 @@
+// Una ventana del programa: su tamaño, su lugar en la pantalla, su título y cómo se cierra.
 import type { Protocol } from "devtools-protocol";
 import type { Marco, OpcionesVentanaNativa, SucesosVentana } from "./contrato";
 import type { Navegador, PaginaAbierta } from "./navegador";

@@ -1,3 +1,4 @@
+// Lo que los canales del programa necesitan del equipo: la red, las carpetas y el llavero de la clave de la nube.
 import type { Llavero } from "../nube/clave";
 
 /** Lo que reciben los canales del equipo en que corre el programa. */

@@ -1,3 +1,4 @@
+// A dónde puede conectarse el programa: solo al servidor configurado, y con conexión segura.
 import { ErrorUsuario } from "@marevia/shared/base/errores";
 
 const EQUIPO_LOCAL = ["localhost", "127.0.0.1", "[::1]"];

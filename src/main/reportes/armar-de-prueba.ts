@@ -1,3 +1,4 @@
+// Armar un reporte sin imprimirlo, para las pruebas.
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { PuenteMotor } from "../puente/puente";
 import type { ClaveCuerpo } from "./claves";

@@ -1,3 +1,4 @@
+// Poner las fotos de un informe en su PDF después de imprimirlo.
 import type { FotoPanel } from "../servicios/galeria/reportes";
 
 // Las fotos de un informe entran a su PDF ya impreso: el navegador tardaría más de un décimo de segundo en cada una.

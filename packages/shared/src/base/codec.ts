@@ -1,3 +1,4 @@
+// De bytes a texto en base 64 y de vuelta: fotos, adjuntos y otros archivos.
 const ESTANDAR = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 const PARA_URL = `${ESTANDAR.slice(0, 62)}-_`;
 const NINGUNO = 255;

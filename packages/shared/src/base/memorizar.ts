@@ -1,3 +1,4 @@
+// Caché de cálculos: no se repite el que ya se hizo con los mismos datos.
 import type { FilaObra } from "./tipos";
 
 interface Nodo<R> {

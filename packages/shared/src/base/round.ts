@@ -1,3 +1,4 @@
+// El redondeo de los montos: al céntimo o a los decimales que se pidan.
 const POW10 = Array.from({ length: 23 }, (_, n) => Number(`1e${n}`));
 
 const potencia10 = (n: number) => POW10[n] ?? 10 ** n;

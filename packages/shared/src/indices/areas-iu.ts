@@ -1,3 +1,4 @@
+// El área geográfica del INEI que toca a cada departamento en los índices unificados (IU).
 import type { LISTAS } from "../catalogo";
 
 type Departamento = (typeof LISTAS.departamento)[number];

@@ -1,3 +1,4 @@
+// Lo que se explica al restaurar un respaldo: qué obra se crea y qué copias se conservan.
 interface ExplicacionRestaurar {
   /** Para leer antes de decidir. */
   antes?: string;

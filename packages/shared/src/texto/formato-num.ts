@@ -1,3 +1,4 @@
+// Cómo se escriben los números y los porcentajes: comas de millares y decimales. También los nombres de los meses.
 export { f2 } from "../base/round";
 
 export const MESES = [

@@ -1,3 +1,4 @@
+// Texto que se pone dentro de un HTML sin que sus signos se lean como etiquetas.
 const ENTIDADES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
 export const escaparHtml = (texto: string): string =>

@@ -1,3 +1,4 @@
+// Los plazos y demás datos del trámite de la recepción o de la liquidación, en una lista de rótulo y valor.
 import type { ReactNode } from "react";
 import "./lista-datos.css";
 

@@ -1,3 +1,4 @@
+// Cerrar el período de corte o reabrir el último: sus condiciones y lo que hay que comprobar antes.
 import { esRolObra, puedeCerrar } from "@marevia/shared/permisos/roles";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { motivoFila } from "@marevia/shared/texto/valor-motivo";

@@ -1,3 +1,4 @@
+// Detalle de cierres: lo que se valorizó de cada partida en los períodos cerrados.
 import type { PeriodoCabecera } from "@marevia/shared/programa/tipos-vistas";
 import { useState } from "react";
 import type { FilaGrilla } from "../../grilla/tipos";

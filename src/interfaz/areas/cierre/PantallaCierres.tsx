@@ -1,3 +1,4 @@
+// El historial de cierres: la valorización, el K y el neto que conservó cada período cerrado.
 import { decimalesKDelPeriodo } from "@marevia/shared/indices/ka";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { montoOTexto, unirPuntos } from "../../nucleo/formato";

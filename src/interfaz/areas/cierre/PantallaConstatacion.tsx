@@ -1,3 +1,4 @@
+// Constatación física e inventario de la obra cuando se resuelve el contrato, con su acta.
 import { conCliente } from "@marevia/shared/norma/regimen";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { Bloque } from "../../kit/Bloque";

@@ -1,3 +1,4 @@
+// La liquidación del contrato (F-01): lo calculado, lo valorizado y lo pagado, su trámite y otros conceptos.
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";

@@ -1,3 +1,4 @@
+// La liquidación económica: saldos de la obra y su resultado interno, con el margen.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";

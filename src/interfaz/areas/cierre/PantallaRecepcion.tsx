@@ -1,3 +1,4 @@
+// La recepción de obra: trámite, acta o pliego de observaciones, metrado final y planos post construcción.
 import { rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// El registro de lo hecho en la obra: cierres, reaperturas, aprobaciones y cargas, con quién y cuándo.
 import { useState } from "react";
 import type { Vistas } from "../../../respuestas";
 import type { FilaGrilla } from "../../grilla/tipos";

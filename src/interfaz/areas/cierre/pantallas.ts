@@ -1,3 +1,4 @@
+// Las pantallas de cierre, recepción, constatación, liquidación y registro, por su id.
 import { PantallaCierre } from "./PantallaCierre";
 import { PantallaCierreDetalle } from "./PantallaCierreDetalle";
 import { PantallaCierres } from "./PantallaCierres";

@@ -1,3 +1,4 @@
+// Las ampliaciones de plazo: causal, solicitud, opinión del supervisor y resolución, con sus documentos.
 import { rotuloLista } from "@marevia/shared/norma/regimen";
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useRef, useState } from "react";

@@ -1,3 +1,4 @@
+// Las partidas del contrato: cantidades y precios aprobados, originales y vigentes.
 import { conTitulos, esSintetica } from "@marevia/shared/metrados/agrupar";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";

@@ -1,3 +1,4 @@
+// Las garantías del contrato (cartas fianza y otras): monto, vencimiento y estado; y, con ellas, la oferta.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";

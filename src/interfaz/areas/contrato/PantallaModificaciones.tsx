@@ -1,3 +1,4 @@
+// Las modificaciones del contrato: adicionales, mayores metrados y deductivos, con su incidencia y su sustento.
 import { clave } from "@marevia/shared/base/leer";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { useCallback, useMemo, useRef, useState } from "react";

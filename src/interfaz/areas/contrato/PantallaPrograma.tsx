@@ -1,3 +1,4 @@
+// La programación valorizada: en qué meses se ejecuta cada partida del contrato y por cuánto.
 import { conTitulos, esSintetica } from "@marevia/shared/metrados/agrupar";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";

@@ -1,3 +1,4 @@
+// Las pantallas de contrato, programación, modificaciones, garantías y ampliaciones, por su id.
 import { PantallaAmpliaciones } from "./PantallaAmpliaciones";
 import { PantallaContrato } from "./PantallaContrato";
 import { PantallaGarantias } from "./PantallaGarantias";

@@ -1,3 +1,4 @@
+// La curva S y el calendario de valorizaciones, con los montos que se escriben a mano en cada período.
 import { decimalesKDelPeriodo } from "@marevia/shared/indices/ka";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { useMemo, useState } from "react";

@@ -1,3 +1,4 @@
+// Los cobros: los pagos recibidos y su conciliación con lo que debía abonarse por cada valorización.
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { Vistas } from "../../../respuestas";
 import { COLUMNAS_GRILLA } from "../../columnas";

@@ -1,3 +1,4 @@
+// Los costos reales de la obra (gastos con su documento), el CPI y el resultado económico.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import type { Vistas } from "../../../respuestas";

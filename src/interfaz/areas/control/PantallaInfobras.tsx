@@ -1,3 +1,4 @@
+// Lo que se registra en INFOBRAS y en los Formatos 08-A y 12-B: avance mensual, plazos y problemática.
 import { motivoSoloPublico } from "@marevia/shared/norma/regimen";
 import { conMoneda } from "@marevia/shared/texto/moneda";
 import { useMemo } from "react";

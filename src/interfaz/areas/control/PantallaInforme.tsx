@@ -1,3 +1,4 @@
+// El informe o resumen del período: avance, SPI, CPI y valorización del mes.
 import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";

@@ -1,3 +1,4 @@
+// El catálogo de índices unificados (IU) del INEI; fuera del Perú, de índices de precios.
 import { COLUMNAS_GRILLA } from "../../columnas";
 import { useEstado } from "../../nucleo/estado";
 import { PantallaTabla } from "../../tabla/PantallaTabla";

@@ -1,3 +1,4 @@
+// Las penalidades: la mora por atraso, las otras penalidades y su tope.
 import { TOPE_ESCRITO } from "@marevia/shared/norma/penalidades";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";

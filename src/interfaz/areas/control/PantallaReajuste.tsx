@@ -1,3 +1,4 @@
+// El reajuste de precios: la fórmula polinómica del contrato, sus índices y el K de cada período.
 import { useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

@@ -1,3 +1,4 @@
+// La Revisión: observaciones de la obra y comprobaciones que bloquean el cierre del período.
 import { useEffect } from "react";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

@@ -1,3 +1,4 @@
+// La valorización del período: partidas, neto a pagar, trámite y lo que verifica el supervisor.
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// Las pantallas de valorización, reajuste, costos, cobros y demás controles de la obra, por su id.
 import { PantallaCalendario } from "./PantallaCalendario";
 import { PantallaCobros } from "./PantallaCobros";
 import { PantallaCostos } from "./PantallaCostos";

@@ -1,3 +1,4 @@
+// Los avances de obra (metrados ejecutados): en la planilla del período o registro por registro.
 import { useState } from "react";
 import { useEstado } from "../../nucleo/estado";
 import { vistaAvancesRecordada } from "../../textos/contrato";

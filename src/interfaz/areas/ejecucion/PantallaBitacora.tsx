@@ -1,3 +1,4 @@
+// La bitácora de obra: ocurrencias, consultas y asientos para el cuaderno de incidencias.
 import { claveRegimen } from "@marevia/shared/norma/regimen";
 import { useState } from "react";
 import { COLUMNAS_GRILLA } from "../../columnas";

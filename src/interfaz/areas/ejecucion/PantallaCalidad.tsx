@@ -1,3 +1,4 @@
+// Los controles de calidad: ensayos de laboratorio, protocolos y pruebas de cada partida.
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";

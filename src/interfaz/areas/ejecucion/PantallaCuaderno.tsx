@@ -1,3 +1,4 @@
+// El borrador del asiento para el cuaderno de obra, a partir de un registro de la bitácora.
 import { useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

@@ -1,3 +1,4 @@
+// Las pantallas de ejecución de la obra: Avances, Bitácora, Calidad y Cuaderno.
 import { PantallaAvances } from "./PantallaAvances";
 import { PantallaBitacora } from "./PantallaBitacora";
 import { PantallaCalidad } from "./PantallaCalidad";

@@ -1,3 +1,4 @@
+// Editar los datos de una o varias fotos de la galería a la vez: fecha de toma, frente, partida, etiquetas.
 import { LARGOS } from "@marevia/shared/programa/galeria";
 import { useState } from "react";
 import { codigoYDescripcion, textoConteo } from "../../nucleo/formato";

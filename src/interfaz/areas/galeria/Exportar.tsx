@@ -1,3 +1,4 @@
+// Exportar el panel fotográfico a PDF o Word, con las fotos elegidas o las de un documento.
 import type { DestinoFoto } from "@marevia/shared/programa/galeria";
 import { useState } from "react";
 import { Bloque } from "../../kit/Bloque";

@@ -1,3 +1,4 @@
+// Buscar fotos en la galería: los filtros por texto, fecha de toma, frente y partida.
 import { useId } from "react";
 import { Boton } from "../../kit/Boton";
 import { SelectorCabecera } from "../../kit/SelectorCabecera";

@@ -1,3 +1,4 @@
+// La ventana con que se editan los datos de las fotos, y la pregunta antes de descartar cambios sin guardar.
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { type ReactNode, useState } from "react";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// Una foto de la galería ampliada, con sus fechas y sus datos, y guardar una copia del original.
 import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";
 import { fechaCorta, fechaHora, textoTamano, unirPuntos } from "../../nucleo/formato";

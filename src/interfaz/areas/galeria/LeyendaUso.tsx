@@ -1,3 +1,4 @@
+// La leyenda (pie de foto) que lleva una foto de la galería en un solo documento.
 import { MAX_LEYENDA } from "@marevia/shared/programa/galeria";
 import { useState } from "react";
 import { invocar } from "../../nucleo/puente";

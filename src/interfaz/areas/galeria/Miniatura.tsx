@@ -1,3 +1,4 @@
+// La miniatura de una foto de la galería, o la imagen a su tamaño.
 import { useEffect, useState } from "react";
 import { invocar } from "../../nucleo/puente";
 import { type Foto, tituloDe } from "./datos";

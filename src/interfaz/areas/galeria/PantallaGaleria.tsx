@@ -1,3 +1,4 @@
+// La galería de fotos de obra: agregar, elegir y quitar fotos, y vincularlas a los documentos.
 import { type DestinoFoto, MAX_BYTES_GALERIA, MAX_ELEGIDAS } from "@marevia/shared/programa/galeria";
 import { useMemo, useRef, useState } from "react";
 import { Acciones } from "../../kit/Acciones";

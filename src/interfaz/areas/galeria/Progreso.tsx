@@ -1,3 +1,4 @@
+// El progreso de la carga de fotos a la galería: detenerla, seguirla y ver qué pasó con cada una.
 import { Boton } from "../../kit/Boton";
 import { Progreso } from "../../kit/Progreso";
 import { cerrarLote, detenerLote, estaHecha, seguirLote, useLote } from "./lote";

@@ -1,3 +1,4 @@
+// Recibir fotos del celular con un código QR, por la red Wi-Fi, y aceptarlas en la galería.
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../respuestas";

@@ -1,3 +1,4 @@
+// La tarjeta de una foto en la galería: su casilla para elegirla, su fecha, su frente y su partida.
 import { fechaCorta, textoConteo, textoTamano, unirPuntos } from "../../nucleo/formato";
 import { type Foto, tituloDe } from "./datos";
 import { Miniatura } from "./Miniatura";

@@ -1,3 +1,4 @@
+// La pantalla de la galería de fotos.
 import { PantallaGaleria } from "./PantallaGaleria";
 
 export const COMPONENTES = {

@@ -1,3 +1,4 @@
+// El campo para elegir una partida del contrato en la gestión, y el aviso si la actividad excede su metrado.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type InputHTMLAttributes, useMemo } from "react";
 import { CampoCodigo } from "../../tabla/CampoCodigo";

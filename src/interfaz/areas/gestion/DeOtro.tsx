@@ -1,3 +1,4 @@
+// El aviso de que otra persona cambió un campo mientras el formulario de gestión seguía abierto.
 import { fechaCorta } from "../../nucleo/formato";
 
 interface PropsDeOtro {

@@ -1,3 +1,4 @@
+// Las evidencias de campo de un registro: adjuntar y ver sus fotos y sus PDF.
 import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// Anular un parte de campo, con el avance que tiene en ese momento.
 import { useVista } from "../../nucleo/vistas";
 import { FormularioRegistro, type PropsFormulario } from "./FormularioRegistro";
 import { pedidoAnular } from "./partes";

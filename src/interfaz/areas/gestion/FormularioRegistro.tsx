@@ -1,3 +1,4 @@
+// El formulario para agregar o corregir un registro de la gestión de obra, con sus listas y sus errores.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
 import { ordenarOpciones } from "../../grilla/sugerencias";

@@ -1,3 +1,4 @@
+// Guardar una línea base del cronograma operativo, con su nombre.
 import { useState } from "react";
 import { Boton } from "../../kit/Boton";
 import type { PropsGestion } from "./gestion";

@@ -1,3 +1,4 @@
+// Las pantallas de la gestión de obra: su cabecera, sus pestañas, sus avisos y exportar los registros o el kárdex.
 import { useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";

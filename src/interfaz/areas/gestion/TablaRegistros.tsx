@@ -1,3 +1,4 @@
+// Las tablas de registros de la gestión de obra y de los partes de campo, con su búsqueda.
 import { normaliza } from "@marevia/shared/base/leer";
 import { memorizar } from "@marevia/shared/base/memorizar";
 import { type DocumentoGestion, deId } from "@marevia/shared/gestion/modelo";

@@ -1,3 +1,4 @@
+// El aviso de que un archivo se exportó, con «Mostrar en carpeta».
 import { mostrarAviso } from "../../nucleo/avisos";
 import { invocarConAviso } from "../../nucleo/peticiones";
 

@@ -1,3 +1,4 @@
+// El botón que recibe el foco del teclado al entrar a una pantalla de gestión.
 import { type RefObject, useEffect, useRef } from "react";
 import { useEstado } from "../../nucleo/estado";
 

@@ -1,3 +1,4 @@
+// Las metas de cada partida según el presupuesto, para la gestión de obra.
 import type { Vistas } from "../../../respuestas";
 import { useVista } from "../../nucleo/vistas";
 

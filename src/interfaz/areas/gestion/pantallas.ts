@@ -1,3 +1,4 @@
+// Las pantallas de la gestión de obra: cronograma, almacén, campo, producción, dirección y guía.
 import { createElement } from "react";
 import { PantallaGestion } from "./PantallaGestion";
 import type { Seccion } from "./titulos";

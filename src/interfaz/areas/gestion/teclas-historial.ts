@@ -1,3 +1,4 @@
+// Deshacer y rehacer con el teclado (Ctrl+Z, Ctrl+Y) en la gestión de obra.
 import { useEffect, useLayoutEffect, useRef } from "react";
 import { hayDialogo } from "../../kit/foco";
 

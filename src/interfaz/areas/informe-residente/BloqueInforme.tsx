@@ -1,3 +1,4 @@
+// Las tablas, los gráficos y las firmas que el programa calcula para el informe del residente.
 import { useMemo } from "react";
 import { type ColumnaTramos, TablaTramos } from "../../kit/TablaTramos";
 import { unirPuntos } from "../../nucleo/formato";

@@ -1,3 +1,4 @@
+// El número, la fecha y el lugar del informe del residente, su índice y sus fotos por página.
 import { type OpcionesInforme, ROTULO_OPCION, SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { useState } from "react";
 import { Bloque } from "../../kit/Bloque";

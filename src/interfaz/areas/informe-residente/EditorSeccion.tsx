@@ -1,3 +1,4 @@
+// El editor de una sección del informe del residente: su texto, lo calculado y «Redactar con IA».
 import { SECCION } from "@marevia/shared/programa/informe-residente";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";

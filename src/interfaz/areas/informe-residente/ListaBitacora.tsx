@@ -1,3 +1,4 @@
+// Qué registros de la Bitácora se incluyen en el informe del residente.
 import { Boton } from "../../kit/Boton";
 import { useBorrador } from "../../nucleo/borrador";
 import { navegarA } from "../../nucleo/estado";

@@ -1,3 +1,4 @@
+// La lista de secciones del informe del residente, para abrirlas e incluirlas o no.
 import { type ClaveGuardada, SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { useEffect, useState } from "react";
 import { ESTADOS, estadoSeccion, guardarSeccion, type PropsParte, type SeccionInforme } from "./datos";

@@ -1,3 +1,4 @@
+// El panel fotográfico del informe del residente: agregar fotos y ordenarlas.
 import { useRef, useState } from "react";
 import { traeArchivos } from "../../kit/arrastre";
 import { Boton } from "../../kit/Boton";

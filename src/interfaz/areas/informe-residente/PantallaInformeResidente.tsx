@@ -1,3 +1,4 @@
+// La pantalla del informe del residente: elegir el período, completarlo y exportarlo a PDF o Word.
 import { type ClaveGuardada, SEC_GENERAL } from "@marevia/shared/programa/informe-residente";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// Las tablas que el residente llena a mano en su informe, como el detalle de trabajos por partida.
 import { MAX_FILAS_TABLA } from "@marevia/shared/programa/informe-residente";
 import { useRef } from "react";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// Una foto del informe del residente: su leyenda, su frente, su fecha y su partida; girarla, moverla o quitarla.
 import { LARGOS, MAX_LEYENDA } from "@marevia/shared/programa/galeria";
 import { useEffect, useState } from "react";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// El texto que el residente escribe en cada sección de su informe, y si ya se guardó.
 import { MAX_TEXTO_SECCION, SECCION } from "@marevia/shared/programa/informe-residente";
 import { useId } from "react";
 import { type EstadoGuardado, useBorrador } from "../../nucleo/borrador";

@@ -1,3 +1,4 @@
+// La vista previa del informe del residente, antes de exportarlo a PDF o Word.
 import regular from "@fontsource/inter/files/inter-latin-400-normal.woff2";
 import semibold from "@fontsource/inter/files/inter-latin-600-normal.woff2";
 import type { Respuestas } from "../../../respuestas";

@@ -1,3 +1,4 @@
+// La pantalla del informe del residente.
 import { PantallaInformeResidente } from "./PantallaInformeResidente";
 
 export const COMPONENTES = {

@@ -1,3 +1,4 @@
+// Redactar con IA una sección del informe del residente, y las cifras que quedan por revisar.
 import { useState } from "react";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { mostrarAviso } from "../../nucleo/avisos";

@@ -1,3 +1,4 @@
+// Las pantallas de Inicio, Proyecto y Panel.
 import { PantallaInicio } from "./PantallaInicio";
 import { PantallaPanel } from "./panel/PantallaPanel";
 import { PantallaProyecto } from "./proyecto/PantallaProyecto";

@@ -1,3 +1,4 @@
+// Los botones de Metrados: importar, plano, sectores, tabla de acero, firmas, Excel y PDF.
 import { Boton } from "../../kit/Boton";
 import { SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { navegarConVaciado } from "../../nucleo/navegar";

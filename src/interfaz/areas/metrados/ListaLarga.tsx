@@ -1,3 +1,4 @@
+// Una lista desplegable con cientos de opciones, para elegir partidas en Metrados sin que la pantalla se trabe.
 import { useState } from "react";
 
 interface PropsListaLarga {

@@ -1,3 +1,4 @@
+// La pantalla de Metrados: el árbol de partidas y la planilla de la elegida.
 import { useEffect, useRef, useState } from "react";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { hayDialogo } from "../../kit/foco";

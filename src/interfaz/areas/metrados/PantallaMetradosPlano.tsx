@@ -1,3 +1,4 @@
+// Sacar metrados de un plano DXF (AutoCAD) o un modelo IFC (Revit) y llevarlos a la planilla.
 import { AVISO_PLANOS_SIN_VALIDAR } from "@marevia/shared/metrados/planos-ia";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { Bloque } from "../../kit/Bloque";

@@ -1,3 +1,4 @@
+// Las pantallas de Metrados y de Metrados desde plano.
 import { PantallaMetrados } from "./PantallaMetrados";
 import { PantallaMetradosPlano } from "./PantallaMetradosPlano";
 

@@ -1,3 +1,4 @@
+// Los datos de la pantalla de Metrados: el árbol de partidas y la planilla de la que está abierta.
 import { useMemo } from "react";
 import { useVista } from "../../nucleo/vistas";
 import { conPlanillas, type DatosMetrados } from "./datos";

@@ -1,3 +1,4 @@
+// La pantalla de Cotizaciones: los precios de cada proveedor y el botón que los aplica a Recursos.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { COLUMNAS_GRILLA } from "../../columnas";

@@ -1,3 +1,4 @@
+// La pantalla del costo horario de equipos (HM): la tarifa por hora de cada máquina, posesión y operación.
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useState } from "react";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// La pantalla de Gastos generales: el desagregado de los fijos y los variables, línea por línea.
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useCallback, useMemo, useState } from "react";
 import { COLUMNAS_GRILLA } from "../../columnas";

@@ -1,3 +1,4 @@
+// La pantalla de Insumos: cuánto se necesita de cada recurso y cuánto cuesta, en la obra o en un subpresupuesto.
 import { porTipoRecurso, sumar } from "@marevia/shared/metrados/agrupar";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { useState } from "react";

@@ -1,3 +1,4 @@
+// La pantalla de Mano de obra: el jornal de cada categoría y su costo por hora-hombre.
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { useEstado } from "../../nucleo/estado";

@@ -1,3 +1,4 @@
+// La pantalla de Partidas y APU: las partidas del presupuesto y el análisis de precios unitarios de cada una.
 import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { useCallback, useEffect, useMemo, useReducer, useRef, useState } from "react";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";

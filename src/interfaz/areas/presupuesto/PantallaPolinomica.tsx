@@ -1,3 +1,4 @@
+// La pantalla Polinómica: qué índices unificados forman cada monomio de la fórmula de reajuste.
 import { useMemo, useRef } from "react";
 import { COLUMNAS_POLINOMICA } from "../../columnas/calendario";
 import { Grilla } from "../../grilla/Grilla";

@@ -1,3 +1,4 @@
+// La pantalla de Presupuesto: la hoja resumen, la comparación con el contrato y el presupuesto detallado.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { useDeferredValue, useMemo, useRef, useState } from "react";

@@ -1,3 +1,4 @@
+// La pantalla de Recursos: el catálogo de materiales, mano de obra, equipos y subcontratos, con sus precios.
 import { conImpuesto, etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";

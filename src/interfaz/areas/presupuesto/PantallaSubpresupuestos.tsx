@@ -1,3 +1,4 @@
+// La pantalla de Subpresupuestos: en qué partes se divide el presupuesto y qué fórmula polinómica lleva cada una.
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useRef } from "react";
 import { COLUMNAS_GRILLA } from "../../columnas";

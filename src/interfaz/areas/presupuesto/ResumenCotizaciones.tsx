@@ -1,3 +1,4 @@
+// El resumen de cotizaciones por recurso: el promedio, la menor, el flete y el precio adoptado.
 import "./presupuesto.css";
 import type { Vistas } from "../../../respuestas";
 import { Bloque } from "../../kit/Bloque";

@@ -1,3 +1,4 @@
+// Qué componente dibuja cada pantalla del presupuesto, de Partidas y Recursos a la Polinómica.
 import { PantallaCotizaciones } from "./PantallaCotizaciones";
 import { PantallaEquiposHm } from "./PantallaEquiposHm";
 import { PantallaGastos } from "./PantallaGastos";

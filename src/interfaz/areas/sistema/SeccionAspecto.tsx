@@ -1,3 +1,4 @@
+// Preferencias: el nombre de usuario, el tema claro u oscuro, la densidad y si el asistente se abre al iniciar.
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
 import { Opciones } from "../../kit/Opciones";
 import { fijarVistaCompacta, useVistaCompacta } from "../../nucleo/densidad";

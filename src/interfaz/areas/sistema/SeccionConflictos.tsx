@@ -1,3 +1,4 @@
+// Los conflictos de una obra compartida: lo que se perdió cuando dos personas cambiaron lo mismo, y recuperarlo.
 import type { ConflictoVisible } from "@marevia/shared/programa/nube";
 import { Fragment, useEffect, useState } from "react";
 import { Boton } from "../../kit/Boton";

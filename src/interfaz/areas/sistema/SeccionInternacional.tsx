@@ -1,3 +1,4 @@
+// Preferencias del modo internacional, para obras fuera del Perú: país, moneda y nombre del impuesto.
 import {
   MONEDAS_INTERNACIONALES,
   normalizarConfigInternacional,

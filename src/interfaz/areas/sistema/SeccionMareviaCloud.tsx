@@ -1,3 +1,4 @@
+// Conectar este equipo al servidor de la empresa, Marevia Cloud, con su dirección y su clave, o desconectarlo.
 import { useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { useEstado } from "../../nucleo/estado";

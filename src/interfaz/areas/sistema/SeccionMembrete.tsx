@@ -1,3 +1,4 @@
+// El membrete de los reportes: el nombre de la empresa, su RUC y su logo en los PDF y los Excel.
 import { etiquetaIdFiscal } from "@marevia/shared/texto/internacional";
 import { Boton } from "../../kit/Boton";
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";

@@ -1,3 +1,4 @@
+// Las obras en la nube de esta cuenta: descargarlas a este equipo o abrirlas.
 import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import type { ObraEnNube } from "@marevia/shared/programa/nube";
 import { Boton } from "../../kit/Boton";

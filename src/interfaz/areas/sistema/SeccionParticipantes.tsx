@@ -1,3 +1,4 @@
+// Los participantes de una obra compartida: agregarlos, cambiar su rol o quitarlos.
 import { NOMBRE_ROL, PROPIETARIO, ROLES_OBRA } from "@marevia/shared/permisos/roles";
 import type { Miembro } from "@marevia/shared/programa/nube";
 import { Boton } from "../../kit/Boton";

@@ -1,3 +1,4 @@
+// La lista de respaldos (copias de seguridad) de las obras, y restaurar uno como obra nueva.
 import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { explicacionRestaurar } from "@marevia/shared/programa/restaurar";
 import { useCallback, useEffect, useState } from "react";

@@ -1,3 +1,4 @@
+// Compartir la obra en la nube y, ya compartida, cómo va su sincronización y qué falta subir.
 import { Boton } from "../../kit/Boton";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { useEstado } from "../../nucleo/estado";

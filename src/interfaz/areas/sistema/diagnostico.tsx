@@ -1,3 +1,4 @@
+// El diagnóstico para soporte: se muestra entero antes de guardarlo en un archivo o enviarlo al servidor.
 import { abrirDialogo, type BotonDialogo } from "../../kit/dialogos";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { leerEstado } from "../../nucleo/estado";

@@ -1,3 +1,4 @@
+// Qué componente dibuja Preferencias, Nube, Biblioteca, Actualizaciones y Ayuda.
 import { PantallaActualizaciones } from "./PantallaActualizaciones";
 import { PantallaAyuda } from "./PantallaAyuda";
 import { PantallaBiblioteca } from "./PantallaBiblioteca";

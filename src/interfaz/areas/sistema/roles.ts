@@ -1,3 +1,4 @@
+// Cómo se llama cada rol de una obra compartida y qué puede editar: residente, supervisor, lector…
 import { esRolObra, NOMBRE_ROL, type RolObra } from "@marevia/shared/permisos/roles";
 
 export const nombreRol = (rol: string): string => (esRolObra(rol) ? NOMBRE_ROL[rol] : "Propietario");

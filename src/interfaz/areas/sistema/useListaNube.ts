@@ -1,3 +1,4 @@
+// Pedir al servidor la lista de participantes o de obras en la nube, y decir por qué no llega.
 import { mensajeDe } from "@marevia/shared/base/errores";
 import { useEffect, useState } from "react";
 import type { Respuestas } from "../../../respuestas";

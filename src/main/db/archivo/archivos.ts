@@ -1,3 +1,4 @@
+// Leer, escribir y borrar archivos sin dejarlos a medias, y por qué no se pudo: disco lleno, permiso, en uso…
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import {

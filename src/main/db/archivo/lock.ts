@@ -1,3 +1,4 @@
+// El candado del archivo de la obra (bloqueo .lock): si otra persona la tiene abierta, y tomarla de todos modos.
 import { closeSync, existsSync, openSync, readFileSync, statSync, writeFileSync, writeSync } from "node:fs";
 import { hostname, uptime, userInfo } from "node:os";
 import { resolve } from "node:path";

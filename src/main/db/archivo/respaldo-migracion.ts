@@ -1,3 +1,4 @@
+// El respaldo de una obra antes de actualizar su archivo a una versión nueva, y las copias dañadas que aparta.
 import { existsSync, readdirSync, renameSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { utf8 } from "@marevia/shared/base/codec";

@@ -1,3 +1,4 @@
+// Los respaldos automáticos de la obra: cuándo se hace cada copia de seguridad, cuántas quedan y su lista.
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { pad } from "@marevia/shared/texto/valores";

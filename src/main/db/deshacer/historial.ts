@@ -1,3 +1,4 @@
+// Deshacer y rehacer (Ctrl+Z): los pasos que se recuerdan y lo que impide volver atrás en cada uno.
 import type { CambioFila } from "@marevia/shared/base/tipos";
 import { esEditable, tablaSustentoDe } from "@marevia/shared/catalogo";
 import { deCorrido } from "../filas/en-tramos";

@@ -1,3 +1,4 @@
+// Las reglas de otras áreas que se comprueban al editar la obra: sustentos, aprobaciones y orden de partidas.
 import type { CambioFila, FilaObra } from "@marevia/shared/base/tipos";
 import type { ObraDb } from "../filas/obra-db";
 import type { ConflictoResuelto } from "../filas/remotas";

@@ -1,3 +1,4 @@
+// Los valores por defecto de una obra nueva: IGV, moneda, retenciones, amortización y demás parámetros.
 import type { Valores } from "@marevia/shared/catalogo";
 import { AMORT_MAT_UTILIZADO, PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo/rotulos";
 import { IGV_VIGENTE } from "@marevia/shared/texto/internacional";

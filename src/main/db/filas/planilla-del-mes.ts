@@ -1,3 +1,4 @@
+// De qué planilla del mes viene un avance, según su identificador.
 const MES = /^planilla-\d+/;
 
 /** En qué planilla, y para qué partida, se escribió: lo mismo para todas sus filas. Nula si se agregó aparte. */

@@ -1,3 +1,4 @@
+// Quién tiene abierta la obra, y cómo se dice: usuario, equipo y desde cuándo.
 import { fechaHoraPe } from "@marevia/shared/texto/hora-local";
 /** Contenido del archivo de bloqueo: quién tiene abierta la obra. */
 export interface InfoLock {

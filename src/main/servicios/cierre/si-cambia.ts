@@ -1,3 +1,4 @@
+// No repetir un cálculo de toda la obra mientras no cambien los datos que lee (caché).
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { Memoria } from "@marevia/engine/util/memoria";
 import type { NombreTabla } from "@marevia/shared/catalogo";

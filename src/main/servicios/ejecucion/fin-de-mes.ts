@@ -1,3 +1,4 @@
+// El último día de un mes y el mes que le sigue, para contar plazos.
 import { addDays } from "@marevia/shared/base/dates";
 
 /** El mes que sigue al de una fecha o un mes: "aaaa-mm". */

@@ -1,3 +1,4 @@
+// Los resultados de la obra en un período que no es el de corte, y qué partidas se valorizan en él.
 import { compute } from "@marevia/engine/compute";
 import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
 import type { ObraSesion } from "../../db/sesion";

@@ -1,3 +1,4 @@
+// El estado de cada índice unificado (IU) de la obra, para la pantalla que los lista.
 import { estadoIu } from "../../db/filas/lista-iu";
 import type { ObraSesion } from "../../db/sesion";
 

@@ -1,3 +1,4 @@
+// Cada período del calendario: estado, fechas, programado, valorización, reajuste con su K y costo real.
 import { normDate } from "../../entrada";
 import type { Celda, FilaCal } from "../../tipos";
 import {

@@ -1,3 +1,4 @@
+// Ayuda de las pantallas de cierre de períodos, registro, recepción, constatación física y liquidación.
 import type { Guias } from "./guia";
 
 export const CIERRE: Guias = {

@@ -1,3 +1,4 @@
+// Ayuda de la pantalla Normativa: cómo guardar las normas del contrato y buscar en ellas.
 import type { Guias } from "./guia";
 
 export const CONSULTA: Guias = {

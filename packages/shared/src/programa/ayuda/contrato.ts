@@ -1,3 +1,4 @@
+// Ayuda de Contrato, programación valorizada, modificaciones, garantías y ampliaciones de plazo.
 import type { Guias } from "./guia";
 
 export const CONTRATO: Guias = {

@@ -1,3 +1,4 @@
+// Ayuda de valorización, informes, Revisión, curva S, reajuste, penalidades, costos, cobros e INFOBRAS.
 import type { Guias } from "./guia";
 
 export const CONTROL: Guias = {

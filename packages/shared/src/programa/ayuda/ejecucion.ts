@@ -1,3 +1,4 @@
+// Ayuda de avances, galería de fotos, controles de calidad, bitácora y cuaderno de obra.
 import type { Guias } from "./guia";
 
 export const EJECUCION: Guias = {

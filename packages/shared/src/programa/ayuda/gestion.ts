@@ -1,3 +1,4 @@
+// Ayuda de la gestión de obra: cronograma, Lean, abastecimiento y almacén, campo y dirección.
 import type { Guias } from "./guia";
 
 export const GESTION: Guias = {

@@ -1,3 +1,4 @@
+// Ayuda de Inicio, Proyecto y Panel: crear o abrir una obra, llenar sus datos y ver cómo va.
 import type { Guias } from "./guia";
 
 export const INICIO: Guias = {

@@ -1,3 +1,4 @@
+// Ayuda de los metrados: la planilla de medidas y los que se toman desde un plano.
 import type { Guias } from "./guia";
 
 export const METRADOS: Guias = {

@@ -1,3 +1,4 @@
+// Ayuda del presupuesto: partidas y APU, recursos, cotizaciones, gastos generales, insumos y polinómica.
 import type { Guias } from "./guia";
 
 export const PRESUPUESTO: Guias = {

@@ -1,3 +1,4 @@
+// Ayuda de Preferencias, Biblioteca, Ayuda, Actualizaciones y Nube.
 import type { Guias } from "./guia";
 
 export const SISTEMA: Guias = {

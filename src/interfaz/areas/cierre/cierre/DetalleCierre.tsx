@@ -1,3 +1,4 @@
+// Las partidas que entran en el cierre del período: cantidades y montos del mes y acumulados.
 import { useMemo } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import { COLUMNAS_FIJAS, columnasPartida } from "../../../kit/columnas-partida";

@@ -1,3 +1,4 @@
+// Comparativo de la liquidación: lo que calculan el contratista, el supervisor y la entidad por concepto.
 import { conCliente } from "@marevia/shared/norma/regimen";
 import { useMemo } from "react";
 import { COLUMNAS_GRILLA } from "../../../columnas";

@@ -1,3 +1,4 @@
+// La cuenta mancomunada de una obra con intervención económica: ingresos, egresos y saldo.
 import { numeroOGuion } from "../../../nucleo/formato";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import type { DatosLiquidacion } from "./datos";

@@ -1,3 +1,4 @@
+// El trámite de la liquidación del contrato: plazos para presentarla, observarla y pagarla, y su consentimiento.
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";

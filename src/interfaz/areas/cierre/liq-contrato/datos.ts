@@ -1,3 +1,4 @@
+// Los datos de la liquidación del contrato y lo único que el supervisor puede editar en ella.
 import type { Vistas } from "../../../../respuestas";
 import type { ColumnaGrilla } from "../../../grilla/tipos";
 import { useEstado } from "../../../nucleo/estado";

@@ -1,3 +1,4 @@
+// El cruce del reajuste entre la liquidación económica y el F-01, si hay retención por atraso.
 import type { Vistas } from "../../../../respuestas";
 import { numeroOGuion, numeroONulo, redondearCentimos } from "../../../nucleo/formato";
 

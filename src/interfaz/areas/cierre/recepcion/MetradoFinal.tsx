@@ -1,3 +1,4 @@
+// El metrado final de obra (post construcción), partida por partida.
 import { useMemo } from "react";
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";

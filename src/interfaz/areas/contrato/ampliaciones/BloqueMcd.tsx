@@ -1,3 +1,4 @@
+// Los mayores costos directos de una ampliación de plazo y los comprobantes que los acreditan.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { textoCadena } from "../../../nucleo/formato";
 import { useRegimen } from "../../../nucleo/permisos";

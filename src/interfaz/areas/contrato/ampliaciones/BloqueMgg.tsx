@@ -1,3 +1,4 @@
+// Los mayores gastos generales de una ampliación o suspensión del plazo y sus comprobantes.
 import { rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { operarConConfirmacion } from "../../../kit/dialogos";

@@ -1,3 +1,4 @@
+// Las suspensiones del plazo (paralización de la obra): causal, inicio y reinicio.
 import { rotuloNoPublico } from "@marevia/shared/norma/regimen";
 import { useRegimen, useTextoRegimen } from "../../../nucleo/permisos";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";

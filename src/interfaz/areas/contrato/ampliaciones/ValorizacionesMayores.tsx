@@ -1,3 +1,4 @@
+// Las valorizaciones con que se pagan los mayores gastos generales y los mayores costos directos.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

@@ -1,3 +1,4 @@
+// Los adelantos (directo, para materiales y por avance): topes, saldo por amortizar y garantía exigida.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";

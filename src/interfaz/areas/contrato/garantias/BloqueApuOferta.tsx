@@ -1,3 +1,4 @@
+// Los análisis de precios unitarios (APU) de la oferta, comparados con los precios del contrato.
 import { useMemo } from "react";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { numeroOGuion } from "../../../nucleo/formato";

@@ -1,3 +1,4 @@
+// Las renovaciones y los aumentos de las garantías, y la retención que hace de garantía.
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { columnaSimple } from "../../../columnas/base";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

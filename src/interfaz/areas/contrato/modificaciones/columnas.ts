@@ -1,3 +1,4 @@
+// Las columnas de la tabla de modificaciones: cuáles se editan en el documento y cuáles en sus partidas.
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { columnaSimple } from "../../../columnas/base";
 import type { ColumnaGrilla, FilaGrilla } from "../../../grilla/tipos";

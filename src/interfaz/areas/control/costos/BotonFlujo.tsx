@@ -1,3 +1,4 @@
+// El botón que muestra u oculta el flujo de caja en Costos y en Cobros.
 import { useState } from "react";
 import { Boton } from "../../../kit/Boton";
 

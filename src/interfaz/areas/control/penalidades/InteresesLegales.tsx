@@ -1,3 +1,4 @@
+// Los intereses legales por las valorizaciones que se pagaron tarde.
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";

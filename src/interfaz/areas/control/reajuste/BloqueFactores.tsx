@@ -1,3 +1,4 @@
+// Los factores de reajuste del INEI para edificaciones privadas: importarlos o escribirlos.
 import { Boton } from "../../../kit/Boton";
 import { fechaCorta } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";

@@ -1,3 +1,4 @@
+// Los monomios de la fórmula polinómica con que se reajusta el contrato, un adicional o un subpresupuesto.
 import { useMemo, useState } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import { Insignia } from "../../../kit/Insignia";

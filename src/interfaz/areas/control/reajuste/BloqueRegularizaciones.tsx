@@ -1,3 +1,4 @@
+// Las regularizaciones del reajuste cuando se publican los índices definitivos: proponerlas y cobrarlas.
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";

@@ -1,3 +1,4 @@
+// Las columnas de las tablas de Reajuste: los monomios, sus índices por período y si son definitivos.
 import { fieldOf } from "@marevia/shared/catalogo";
 import { columnaSimple, columnasDe } from "../../../columnas/base";
 import type { ColumnaGrilla } from "../../../grilla/tipos";

@@ -1,3 +1,4 @@
+// Las filas con observaciones que lista la Revisión, cada una con el enlace para ir a corregirla.
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { FICHAS_PANTALLA } from "../../../marco/fichas";
 import { navegarA } from "../../../nucleo/estado";

@@ -1,3 +1,4 @@
+// La tabla de comprobaciones de la Revisión: resultado, criterio, si bloquea el cierre y dónde se corrige.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { TextoOk } from "../../../kit/Insignia";
 import { leerEstado } from "../../../nucleo/estado";

@@ -1,3 +1,4 @@
+// Las casillas del expediente y de la verificación del supervisor: se marcan al instante y se guardan.
 import { type ReactNode, useEffect, useState } from "react";
 
 interface PropsCasilla {

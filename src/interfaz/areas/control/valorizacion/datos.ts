@@ -1,3 +1,4 @@
+// Los datos que recibe la pantalla de valorización: la hoja, los expedientes y lo del supervisor.
 import type { Vistas } from "../../../../respuestas";
 
 export type DatosValorizacion = Vistas["valorizacion"];

@@ -1,3 +1,4 @@
+// Los botones para ver los avances como planilla del período o como registros.
 import { Boton } from "../../../kit/Boton";
 
 export type VistaAvances = "periodo" | "registros";

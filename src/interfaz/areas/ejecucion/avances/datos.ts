@@ -1,3 +1,4 @@
+// Los datos de la planilla de avances del período: sus partidas y los registros de cada una.
 import type { Vistas } from "../../../../respuestas";
 
 type Planilla = Extract<Vistas["avances"], { periodo: unknown }>;

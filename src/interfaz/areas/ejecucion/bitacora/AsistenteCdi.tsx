@@ -1,3 +1,4 @@
+// El asistente que arma un asiento del cuaderno de incidencias (CDI) y lo deja en borrador en la Bitácora.
 import { type ReactNode, useId, useState } from "react";
 import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";

@@ -1,3 +1,4 @@
+// Cuántos ensayos y protocolos de calidad salieron conformes, y las plantillas rápidas para agregar otro.
 import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { usePermisoEdicion } from "../../../nucleo/permisos";

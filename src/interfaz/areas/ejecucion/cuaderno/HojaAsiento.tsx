@@ -1,3 +1,4 @@
+// Un asiento como se leerá en el cuaderno de obra, y los botones para ver los últimos.
 import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
 import { unirPuntos } from "../../../nucleo/formato";

@@ -1,3 +1,4 @@
+// Los botones para pasar entre el cronograma operativo, la programación valorizada y la curva S.
 import { Boton } from "../../../kit/Boton";
 import { navegarA, useEstado } from "../../../nucleo/estado";
 import "./accesos.css";

@@ -1,3 +1,4 @@
+// Corregir el seguimiento de una actividad del cronograma: inicio y fin reales, avance y duración restante.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useMemo, useState } from "react";

@@ -1,3 +1,4 @@
+// El formulario para editar una actividad (tarea) del cronograma operativo.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { type FormEvent, useId, useMemo, useState } from "react";

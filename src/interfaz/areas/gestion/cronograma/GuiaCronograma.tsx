@@ -1,3 +1,4 @@
+// La guía del cronograma: cómo crear tareas, ordenar la EDT, vincularlas y moverlas en el Gantt.
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 

@@ -1,3 +1,4 @@
+// Imprimir el cronograma (diagrama de Gantt) en A3 o A4, con su vista previa y su PDF.
 import { useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";

@@ -1,3 +1,4 @@
+// Importar el cronograma de MS Project o exportarlo para abrirlo ahí, en archivos XML.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { useState } from "react";
 import type { Respuestas } from "../../../../respuestas";

@@ -1,3 +1,4 @@
+// La programación valorizada, la curva S y las compras de materiales que se proponen según el cronograma.
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { AJUSTE_REPROGRAMADO } from "@marevia/shared/valorizacion/titulos-periodo";

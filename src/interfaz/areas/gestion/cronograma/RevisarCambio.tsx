@@ -1,3 +1,4 @@
+// Revisar un cambio del cronograma antes de confirmarlo: qué actividades se mueven o se quitan.
 import type { FilaCronograma } from "@marevia/shared/gestion/modelo";
 import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";

@@ -1,3 +1,4 @@
+// Las próximas semanas: las actividades por empezar y lo que falta preparar para cada una.
 import { addDays } from "@marevia/shared/base/dates";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { actividadesEntre } from "@marevia/shared/gestion/modelo-lean";

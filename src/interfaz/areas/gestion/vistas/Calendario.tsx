@@ -1,3 +1,4 @@
+// El calendario laboral de la obra: días de trabajo, feriados y horas por día.
 import { juntarListas } from "@marevia/shared/base/juntar-listas";
 import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
 import { DIAS_SEMANA } from "@marevia/shared/gestion/rotulos";

@@ -1,3 +1,4 @@
+// Las líneas base guardadas del cronograma, con sus fechas originales.
 import { EstadoVacio } from "../../../kit/Insignia";
 import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
 import { GuardarLineaBase } from "../GuardarLineaBase";

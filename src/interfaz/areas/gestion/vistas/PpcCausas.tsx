@@ -1,3 +1,4 @@
+// El PPC (cumplimiento del plan semanal) y las causas de no cumplimiento, con su Pareto.
 import {
   type CompromisoIncumplido,
   calcularConsolidadoPpc,

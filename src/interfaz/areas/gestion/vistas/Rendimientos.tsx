@@ -1,3 +1,4 @@
+// Los rendimientos de cada actividad: su producción, sus horas de personal y de equipo, y sus consumos.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";

@@ -1,3 +1,4 @@
+// La matriz de restricciones: qué bloquea cada actividad, quién debe liberarla y para cuándo.
 import { diffDays } from "@marevia/shared/base/dates";
 import { CAMPOS_G, type RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";

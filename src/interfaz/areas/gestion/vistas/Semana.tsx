@@ -1,3 +1,4 @@
+// El tablero del plan semanal: lo comprometido día por día y sus partes de campo.
 import { addDays } from "@marevia/shared/base/dates";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { cumplido, ppc } from "@marevia/shared/gestion/modelo-lean";

@@ -1,3 +1,4 @@
+// El control de subcontratos: avance, valorizado, fondo de garantía retenido y saldo por pagar.
 import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";

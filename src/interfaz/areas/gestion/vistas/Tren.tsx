@@ -1,3 +1,4 @@
+// El tren de actividades (Takt): cuánto se acorta el plazo si las cuadrillas avanzan por sectores.
 import { useMemo, useState } from "react";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";

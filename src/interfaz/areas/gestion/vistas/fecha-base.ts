@@ -1,3 +1,4 @@
+// Qué día es hoy para la gestión de obra, y desde qué fecha se miran las próximas semanas.
 import type { Gestion } from "../gestion";
 
 type ConVista = Pick<Gestion, "vista">;

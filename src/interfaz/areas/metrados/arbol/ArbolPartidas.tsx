@@ -1,3 +1,4 @@
+// El árbol de títulos y partidas de Metrados, con sus filtros por especialidad y subpresupuesto.
 import {
   type CSSProperties,
   type KeyboardEvent,

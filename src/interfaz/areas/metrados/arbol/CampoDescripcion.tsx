@@ -1,3 +1,4 @@
+// Cambiar la descripción (el nombre) de un título o de una partida en Metrados.
 import { useBorrador } from "../../../nucleo/borrador";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import type { NodoMetrados } from "../datos";

@@ -1,3 +1,4 @@
+// Qué líneas del árbol de partidas se dibujan al desplazarlo, para que uno muy largo no se trabe.
 import { type RefObject, useCallback, useEffect, useState } from "react";
 
 const ADELANTO = 10;

@@ -1,3 +1,4 @@
+// Calcular el número de estribos de una barra según su distribución y la luz libre.
 import { parseNumero } from "@marevia/shared/texto/valores";
 import { useState } from "react";
 import { abrirDialogo } from "../../../kit/dialogos";

@@ -1,3 +1,4 @@
+// Los sectores (pisos, bloques, frentes) que se eligen en los grupos de la planilla de metrados.
 import { useState } from "react";
 import { abrirDialogo, type BotonDialogo } from "../../../kit/dialogos";
 import { operar } from "../datos";

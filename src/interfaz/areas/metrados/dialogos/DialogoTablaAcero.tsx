@@ -1,3 +1,4 @@
+// La tabla de acero de la obra: peso por metro, gancho y empalme de cada diámetro.
 import {
   type AceroDiametro,
   GANCHOS_E060,

@@ -1,3 +1,4 @@
+// Vincular una fila de metrado a otra partida: copia su total, multiplicado por un factor.
 import { useId, useMemo, useState } from "react";
 import { abrirDialogo } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";

@@ -1,3 +1,4 @@
+// Volver a abrir un formulario de Metrados con lo escrito cuando la obra no lo acepta.
 import {
   type CampoDialogo,
   type ErroresDialogo,

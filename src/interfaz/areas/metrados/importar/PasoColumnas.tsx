@@ -1,3 +1,4 @@
+// Importar metrados de Excel: en qué hoja, fila de encabezados y columnas está cada dato.
 import type { ColumnaPlanilla, MapeoColumnas } from "@marevia/shared/metrados/metrados-importar";
 import { Boton } from "../../../kit/Boton";
 import { type FuentePlanilla, letraColumna } from "./destinos";

@@ -1,3 +1,4 @@
+// Importar metrados: elegir un Excel, un CSV u otra obra, o pegar un rango copiado.
 import { useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";

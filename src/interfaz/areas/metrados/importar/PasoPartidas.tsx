@@ -1,3 +1,4 @@
+// Importar metrados de otra obra: qué partidas se copian y a cuáles de esta.
 import { formatoNumero } from "../../../nucleo/formato";
 import type { FuenteObra } from "./destinos";
 import { type PropsDestino, SelectorDestino } from "./SelectorDestino";

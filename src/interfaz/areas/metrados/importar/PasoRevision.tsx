@@ -1,3 +1,4 @@
+// Importar metrados de Excel: revisar lo que se leyó y a qué partida va, antes de importarlo.
 import type { FilaImportada, PartidaImportada } from "@marevia/shared/metrados/metrados-importar";
 import { Fragment, useDeferredValue, useEffect, useRef, useState } from "react";
 import { formatoNumero, textoConteo } from "../../../nucleo/formato";

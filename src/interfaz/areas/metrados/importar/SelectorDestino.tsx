@@ -1,3 +1,4 @@
+// Importar metrados: la partida de destino, y el metrado que tendrá si se le agregan filas o se reemplazan.
 import { numeroOGuion } from "../../../nucleo/formato";
 import { ListaLarga } from "../ListaLarga";
 import {

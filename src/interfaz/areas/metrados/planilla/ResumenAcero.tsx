@@ -1,3 +1,4 @@
+// El peso del acero de una partida por diámetro, y pasar sus filas anteriores a la planilla de acero.
 import { factorUnidadAcero } from "@marevia/shared/metrados/metrados-planilla";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

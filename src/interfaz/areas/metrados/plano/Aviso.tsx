@@ -1,3 +1,4 @@
+// Los avisos al sacar metrados de un plano: lo que hay que verificar antes de usar las cantidades.
 import type { ReactNode } from "react";
 import { Icono } from "../../../kit/Icono";
 

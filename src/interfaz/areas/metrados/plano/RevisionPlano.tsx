@@ -1,3 +1,4 @@
+// Si el plano que se importa a Metrados ya se importó antes, o es una revisión de otro que ya está.
 import type { Ref } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import type { VistaPlano } from "./asignaciones";

@@ -1,3 +1,4 @@
+// La vista previa de un plano antes de importarlo: qué filas del metrado son nuevas, cambian o se quitan.
 import { claveDecisiones } from "@marevia/shared/metrados/planos";
 import { AVISO_PLANOS_SIN_VALIDAR } from "@marevia/shared/metrados/planos-ia";
 import { useEffect, useRef } from "react";

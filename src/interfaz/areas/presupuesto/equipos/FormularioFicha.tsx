@@ -1,3 +1,4 @@
+// El cuadro donde se crea o se edita la ficha de costo horario de un equipo.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
 import { Boton } from "../../../kit/Boton";

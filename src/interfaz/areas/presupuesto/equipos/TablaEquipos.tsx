@@ -1,3 +1,4 @@
+// La tabla de costos horarios: posesión, operación y tarifa HM de cada máquina, y el recurso al que se vincula.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { useState } from "react";
 import { Bloque } from "../../../kit/Bloque";

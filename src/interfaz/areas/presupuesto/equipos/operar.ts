@@ -1,3 +1,4 @@
+// Las operaciones sobre las fichas de costo horario de equipos: guardar, borrar, vincular y aplicar a Recursos.
 import { operarConPermiso } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import type { BorradorFichaHm } from "./ficha";

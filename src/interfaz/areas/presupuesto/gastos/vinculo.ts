@@ -1,3 +1,4 @@
+// Cuándo una línea de gastos generales deja de estar vinculada al plazo: si su unidad no es mes ni día.
 import type { FilaParcial } from "../../../grilla/tipos";
 
 const DE_TIEMPO: readonly unknown[] = ["mes", "día"];

@@ -1,3 +1,4 @@
+// La hoja resumen general por subpresupuesto: costo directo, GG, utilidad, IGV y total, y si suman el de la obra.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { notaPiePropio } from "@marevia/shared/valorizacion/pie-subpresupuesto";
 import { Bloque } from "../../../kit/Bloque";

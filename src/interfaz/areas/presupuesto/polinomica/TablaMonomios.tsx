@@ -1,3 +1,4 @@
+// La tabla de monomios de la fórmula polinómica: índice, incidencia y coeficiente, y lo que falta asignar.
 import { Boton } from "../../../kit/Boton";
 import { CeldaNumero, Insignia, TextoOkPlano } from "../../../kit/Insignia";
 import { TextoConLugares } from "../../../kit/TextoConLugares";
