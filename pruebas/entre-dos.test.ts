@@ -271,6 +271,27 @@ it("quien pierde un valor lo lee y lo recupera, y el que llega mientras escribe 
   await u.teclas("Control+z");
   await hasta("No volvió lo del otro.", () => u.leer(`document.querySelector("#pr-ubic").value === "Caraz"`));
 
+  // Lo que se mide sigue siendo de la partida aunque a media cifra tome otro código, y otra tome el suyo.
+  const zanja = db.listado("metrados").find(({ largo, ancho, alto }) => largo && ancho && alto)!;
+  const medida = db.listado("partidas").find(({ cod }) => cod === zanja.par)!;
+  await u.ir("Metrados");
+  await u.clic(medida.desc!);
+  await u.celda("metrados-vol", zanja.elem!, "largo");
+  await u.escribir("1");
+  const otras = db.listado("metrados").filter(({ par }) => par === zanja.par);
+  db.escribir("partidas", { ...medida, id: "de-beto", item: "99.01", desc: "La de Beto" });
+  for (const { id } of otras) db.escribir("metrados", { id, par: "OTRO" });
+  const cambia = u.leer(`new Promise(listo => vantrel.on("calc:listo", () => listo()))`);
+  await otroEscribe("partidas", { id: medida.id, cod: "OTRO" });
+  await cambia;
+  await u.ve("Código OTRO");
+  await u.escribir("0.5");
+  await u.teclas("Enter");
+  await hasta(
+    "No quedó la medida entera.",
+    () => u.ventana.sesion!.db.obtener("metrados", zanja.id)?.largo === 10.5,
+  );
+
   bloqueos.set("bitacora", { por: "beto", hasta: Infinity });
   await u.ir("Bitácora");
   await u.ve("Editando: beto. Este módulo queda en solo lectura hasta que termine.");

@@ -142,7 +142,10 @@ export async function registrarNube(
       const lista = listaPerdida(conflicto);
       if (lista) exigirRolGestion(v, { accion: "guardar", tabla: lista });
       else conObra(app, remitente, conflicto.tbl);
-      const avisos = lista ? await recuperarDeGestion(s, lista, conflicto) : recuperarConflicto(s, conflicto);
+      // Lo que se reemplaza se leyó en la lista, aunque la pantalla aún no lo tenga en su hoja.
+      const avisos = lista
+        ? await recuperarDeGestion(s, lista, conflicto)
+        : s.db.sinVer.sinContar(() => recuperarConflicto(s, conflicto));
       for (const aviso of avisos) nube.avisar(s, aviso);
       return listarConflictos(s);
     },

@@ -19,7 +19,7 @@ import type { DatosMetrados, NodoMetrados } from "./datos";
 import { AsistenteImportarMetrados } from "./importar/AsistenteImportarMetrados";
 import { PlanillaContinua } from "./PlanillaContinua";
 import { EditorPartida } from "./planilla/EditorPartida";
-import { useMetrados } from "./useMetrados";
+import { type PartidaPedida, useMetrados } from "./useMetrados";
 import "./metrados.css";
 
 const TITULO = "Metrados";
@@ -29,7 +29,7 @@ const CON_CONTRATO =
   "Esta obra ya tiene base contractual: cambiar metrados cambia el presupuesto estimado, no el contrato. Los cambios contractuales (mayores metrados, deductivos) van en Modificaciones.";
 
 /** Dónde se estaba en la obra. */
-const recuerdo = recuerdoDeObra(() => ({ id: null as string | null, cod: null as string | null }));
+const recuerdo = recuerdoDeObra(() => ({ id: null as string | null }));
 
 const conCodigo = (arbol: readonly NodoMetrados[], cod: unknown) =>
   arbol.find(nodo => esPartida(nodo) && nodo.cod !== null && nodo.cod === cod);
@@ -39,8 +39,7 @@ function useElegido(arbol: readonly NodoMetrados[] | null, par: unknown) {
   const [id, fijar] = useState(() => recuerdo().id);
   const pedida = useRef<unknown>(null);
   const elegir = (nuevo: string) => {
-    const nodo = arbol?.find(nodo => nodo.id === nuevo);
-    Object.assign(recuerdo(), { id: nuevo, cod: nodo?.cod ?? null });
+    recuerdo().id = nuevo;
     fijar(nuevo);
   };
   const vigente = useRef(elegir);
@@ -94,18 +93,19 @@ export function PantallaMetrados() {
   const [verArbol, mostrarArbol] = useState(true);
   const [importando, importar] = useState(false);
   // Un título no necesita otra vista: se queda la de la última partida.
-  const [cod, pedir] = useState(
-    () =>
-      (typeof par === "string" ? par : null) ?? recuerdo().cod ?? leerEstado().listas?.partidas[0] ?? null,
-  );
-  const { datos, error, recargar } = useMetrados(modo === "continua", cod);
+  const [pedida, pedir] = useState<PartidaPedida>(() => {
+    if (typeof par === "string") return { par };
+    const { id } = recuerdo();
+    return id ? { partida: id } : { par: leerEstado().listas?.partidas[0] };
+  });
+  const { datos, error, recargar } = useMetrados(modo === "continua", pedida);
   const cabecera = useCabeceraVista(datos);
   const [elegido, elegir] = useElegido(datos?.arbol ?? null, par);
   useVecinas(datos?.arbol ?? SIN_ARBOL, elegido?.id ?? null, elegir);
-  const codElegido = elegido && esPartida(elegido) ? elegido.cod : null;
+  const partida = elegido && esPartida(elegido) ? elegido.id : null;
   useEffect(() => {
-    if (codElegido) pedir(codElegido);
-  }, [codElegido]);
+    if (partida) pedir({ partida });
+  }, [partida]);
   const editable = usePermisoEdicion("metrados");
   const editablePar = usePermisoEdicion("partidas");
 

@@ -9,13 +9,17 @@ interface MetradosUsados {
   recargar: () => void;
 }
 
+/** Por su id, porque otra persona puede cambiarle el código mientras se mide; por código, la de un enlace. */
+export type PartidaPedida = { readonly partida: string } | { readonly par: string | undefined };
+
 /** El árbol llega una vez; al pasar de una partida a otra solo viaja su planilla. */
-export function useMetrados(continua: boolean, par: string | null): MetradosUsados {
+export function useMetrados(continua: boolean, pedida: PartidaPedida): MetradosUsados {
   const obra = useVista("metrados", { planilla: true, filas: false });
   const abierta = useVista("metrados", {
     planilla: true,
     arbol: false,
-    ...(continua ? { continua } : par ? { par } : { filas: false }),
+    filas: false,
+    ...(continua ? { continua } : pedida),
   });
   const deObra = conPlanillas(obra.datos);
   const deAbierta = conPlanillas(abierta.datos);

@@ -41,18 +41,19 @@ export interface VistaMetrados {
 }
 
 /**
- * `par` pide la planilla de una partida; `continua`, las de toda la obra, una tras otra. Con `arbol: false`
- * no van los títulos y partidas, que son miles y la página ya tiene.
+ * `partida` pide la planilla de una por su id, y `par`, por su código; `continua`, las de toda la obra, una
+ * tras otra. Con `arbol: false` no van los títulos y partidas, que son miles y la página ya tiene.
  */
 export function vistaMetrados(sesion: ObraSesion, motor: MotorMetrados, params: Pedido): VistaMetrados {
   const nodos = arbol(sesion, motor);
   const proyecto = proyectoDe(sesion);
   const valores = valoresDeFilas(sesion, motor);
   const verPlanilla = (nodo: NodoMetrados) => vistaPlanilla(nodo, motor.planilla(), valores);
-  const partida =
-    typeof params.par === "string" && params.par !== ""
-      ? nodos.find(({ tipo, cod }) => tipo === "Partida" && clave(cod) === clave(params.par))
-      : undefined;
+  const par = texto(params.par);
+  const partida = nodos.find(
+    ({ tipo, id, cod }) =>
+      tipo === "Partida" && (id === params.partida || (par !== "" && clave(cod) === clave(par))),
+  );
   const sectores = leerSectores(proyecto?.met_sectores);
   return {
     arbol: params.arbol === false ? [] : nodos,
