@@ -121,7 +121,8 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con tres 
   await u.escribir("31042026");
   await u.clic("Guardar registro");
   await u.ve("La fecha de «Fecha de ejecución» no existe");
-  await u.escribir("30052026");
+  // Con el año en dos cifras, es de este siglo.
+  await u.escribir("300526");
   await u.clic("css:.ges-formulario [name=equipo]");
   await u.escribir("Helicóptero");
   await u.clic("Guardar registro");
@@ -138,6 +139,7 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con tres 
   const responsable = personas.find(({ nombre }) => nombre.startsWith("Almacenero"))!.id;
   expect(partes.at(-1)).toMatchObject({
     cantidad: 2.5,
+    fecha: "2026-05-30",
     responsable,
     equipo: equipos[0]!.id,
     estado: "Confirmado",

@@ -11,6 +11,10 @@ const PARTIDAS = {
   nombres: ["Concreto en vigas de cimentación · m3", "Concreto en vigas · m3"],
   cerrada: true,
 };
+const ACTIVIDADES = {
+  valores: ["E08 · Concreto en vigas de cimentación", "E18 · Concreto en vigas"],
+  cerrada: true,
+};
 const INDICES = {
   valores: ["03", "30", "39"],
   nombres: ["Acero", "Dólar", "Índice general"],
@@ -30,6 +34,13 @@ it.each([
   ["por el nombre, sin tildes ni mayúsculas", RECURSOS, "PEON", "MO-PEO", "MO-PEO"],
   ["por palabras sueltas", RECURSOS, "concreto 210", "MT-CON", "MT-CON"],
   ["el nombre escrito entero se toma", PARTIDAS, "concreto en vigas", "02.09 02.03", "02.09"],
+  [
+    "también entre los datos de una lista",
+    ACTIVIDADES,
+    "concreto en vigas",
+    "E08 · Concreto en vigas de cimentación E18 · Concreto en vigas",
+    "E18 · Concreto en vigas",
+  ],
   ["el código escrito entero se toma", RECURSOS, "mt-con", "MT-CON", "MT-CON"],
   ["medio código no toma el que se le parece", RECURSOS, "MT-CO", "MT-CON MT-CO2", undefined],
   ["un índice sin su cero es el suyo", INDICES, "3", "03 30 39", "03"],

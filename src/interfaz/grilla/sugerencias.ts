@@ -63,8 +63,9 @@ export function ordenarOpciones(
   const halladas = nombres.length > 0 ? puestos.flat() : puestos.flat().sort((a, b) => a - b);
   const visibles = halladas.slice(0, MAX_VISIBLES);
   // Medio código no elige al que se le parece: sería otro recurso con otro precio. Un nombre, sí.
+  const enteras = halladas.filter(i => comparables(valores)[i]!.split(" · ").includes(buscado));
   const suyas =
-    nombres.length > 0 ? halladas : halladas.filter(i => enSuDato(comparables(valores)[i]!, palabras));
+    enteras.length > 0 ? enteras : halladas.filter(i => enSuDato(comparables(valores)[i]!, palabras));
   const unica = suyas.length === 1 ? suyas[0] : undefined;
   const parecida =
     nombres.length === 0 ? (empiezan[0] ?? unica) : empiezan.length === 0 ? resto.flat()[0] : undefined;

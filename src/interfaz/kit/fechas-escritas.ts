@@ -25,3 +25,14 @@ export function abrirCalendario({ target, offsetX }: globalThis.MouseEvent): voi
   if (!(target instanceof HTMLInputElement) || target.type !== "date") return;
   if (offsetX > target.clientWidth - ANCHO_ICONO) target.showPicker();
 }
+
+/** Quien escribe 29/05/26 dice 2026, y el navegador entrega el año 26. En la captura, antes de que otro lo lea. */
+export function completarSiglo(evento: FocusEvent | KeyboardEvent): void {
+  const campo = evento.target;
+  if (!(campo instanceof HTMLInputElement) || campo.type !== "date" || !campo.value.startsWith("00")) return;
+  if ("key" in evento && evento.key !== "Enter") return;
+  // La página solo se entera de lo que se pone por la vía del propio campo.
+  const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!;
+  set!.call(campo, `20${campo.value.slice(2)}`);
+  campo.dispatchEvent(new Event("input", { bubbles: true }));
+}

@@ -7,7 +7,7 @@ import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";
 import { hayAsistente } from "../kit/BotonIa";
 import { VeloDialogo } from "../kit/dialogos";
-import { abrirCalendario } from "../kit/fechas-escritas";
+import { abrirCalendario, completarSiglo } from "../kit/fechas-escritas";
 import { cuidarFoco } from "../kit/foco";
 import { EstadoVacio } from "../kit/Insignia";
 import { ListaAvisos } from "../kit/ListaAvisos";
@@ -71,6 +71,8 @@ function useArranque(): boolean {
     window.addEventListener("keydown", atenderAtajo);
     window.addEventListener("paste", separarCeldas);
     window.addEventListener("click", abrirCalendario);
+    window.addEventListener("focusout", completarSiglo, true);
+    window.addEventListener("keydown", completarSiglo, true);
     window.addEventListener("beforeunload", protegerSalida);
     const terminan = [terminar, cuidarFoco(), vigilarPresencia()];
     return () => {
@@ -78,6 +80,8 @@ function useArranque(): boolean {
       window.removeEventListener("keydown", atenderAtajo);
       window.removeEventListener("paste", separarCeldas);
       window.removeEventListener("click", abrirCalendario);
+      window.removeEventListener("focusout", completarSiglo, true);
+      window.removeEventListener("keydown", completarSiglo, true);
       window.removeEventListener("beforeunload", protegerSalida);
       if (pagina.__vantrelVaciarPendientes === vaciarPendientes) delete pagina.__vantrelVaciarPendientes;
     };

@@ -160,7 +160,8 @@ function guardarEn<T extends TablaG>(
   const id = texto(datos, "id", { opcional: true }) || idNuevo;
   const previo = deId<{ readonly id: string }>(g[tabla], id) as RegistroG<T> | undefined;
   regla?.admitir?.(g, datos, previo);
-  const nuevo = registro(g, tabla, { ...previo, ...datos }, id);
+  // Una actividad nueva va al final: el número de las demás no cambia.
+  const nuevo = registro(g, tabla, { ...(previo ?? { orden: g[tabla].length }), ...datos }, id);
   if (previo) regla?.conservar?.(g, previo, nuevo, contexto);
   poner(g, tabla, nuevo);
   if (previo) regla?.arrastrar?.(g, previo, nuevo);

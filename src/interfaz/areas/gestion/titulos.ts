@@ -79,7 +79,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   semanas: "plan semanal cerrar comprometer reabrir",
   partes: "parte y avance diario producción tareo cuadrilla",
   ppc_cnc: "cumplimiento causas",
-  existencias: "kárdex stock inventario saldos almacén balance de materiales",
+  existencias: "kárdex stock inventario saldos almacén balance de materiales consumo usado previsto",
   movimientos:
     "kárdex vale guía de remisión salida ingreso recepción merma traslado transferencia devolución reversión anular inventario inicial",
   requerimientos: "pedido de materiales",
