@@ -107,7 +107,7 @@ async function conElPresupuestoAlDia(
 // ——— Cerrar ———
 
 const MSG_YA_CERRADO = (per: number | null, quien: string, nota: string): string =>
-  `${quien} cerró el período ${per} antes que usted. Ya está en este equipo, con los importes de ese cierre.${nota && ` Su nota no se guardó: «${nota}».`}`;
+  `${quien} cerró el período ${per} antes que usted. Ya está en este equipo, con los importes de ese cierre.${nota && ` Su nota quedó en Nube → Conflictos: «${nota}».`}`;
 
 async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos): Promise<Respuesta> {
   const { v, s, motor } = obra;
@@ -116,11 +116,18 @@ async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos)
   const previo = await sincronizar(app, obra);
   exigirMismaObra(obra);
   if (previo.estado === "cambios") {
-    app.notificarObra(v);
     const deOtro = cerrados().find(({ per }) => !antes.includes(per));
+    const nota = soloTexto(datos.obs);
+    const sello = deOtro ? s.db.hlcDe("cierres", deOtro.id) : null;
+    if (deOtro && nota) {
+      const { id, per, obs } = deOtro;
+      const motivo = "Otra persona cerró el período antes que usted.";
+      s.db.registrarConflicto("cierres", id, { per, obs }, { per, obs: nota }, sello, null, motivo);
+    }
+    app.notificarObra(v);
     if (deOtro) {
-      const quien = quienEscribio(s.db, s.db.hlcDe("cierres", deOtro.id)) ?? "Otra persona";
-      throw new ErrorUsuario(MSG_YA_CERRADO(deOtro.per, quien, soloTexto(datos.obs)), "sincronizado");
+      const quien = quienEscribio(s.db, sello) ?? "Otra persona";
+      throw new ErrorUsuario(MSG_YA_CERRADO(deOtro.per, quien, nota), "sincronizado");
     }
     throw new ErrorUsuario(MSG_CIERRE_CON_CAMBIOS(previo.tablas), "sincronizado");
   }

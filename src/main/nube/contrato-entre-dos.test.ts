@@ -616,7 +616,7 @@ it.each<[que: string, deAna: (p: Persona) => unknown, deBeto: (p: Persona) => un
   },
 );
 
-it("quien llama a su documento de modificación como el que otro registró a la vez lo lee: se aprobarían juntos", async () => {
+it("quienes llaman igual a su documento de modificación lo leen los dos, una vez: se aprobarían juntos", async () => {
   const { ana, beto, luego } = await dosPersonas(llenarObra);
   const registrar = ({ sesion }: Persona, num: string, par: string) =>
     luego(() =>
@@ -625,12 +625,17 @@ it("quien llama a su documento de modificación como el que otro registró a la 
   registrar(ana, "1", "A");
   registrar(beto, "2", "B");
   await luego(ana.subir);
-  const avisos = avisosAlSincronizar(beto.sesion);
-  expect(avisos(await luego(beto.subir), undefined)).toEqual([
-    [expect.stringContaining("Otra persona también registró partidas en el documento MM-02")],
-  ]);
-  const despues = avisosAlSincronizar(beto.sesion);
-  expect(despues(await luego(beto.subir), undefined)).toEqual([]);
+  const leen = async ({ sesion, subir }: Persona) =>
+    avisosAlSincronizar(sesion)(await luego(subir), undefined).map(([aviso]) => aviso);
+  for (const [persona, par] of [
+    [beto, "B"],
+    [ana, "A"],
+  ] as const) {
+    expect(await leen(persona)).toEqual([
+      expect.stringMatching(`también registró partidas en el documento MM-02.* en la fila de ${par} y no`),
+    ]);
+    expect(await leen(persona)).toEqual([]);
+  }
 });
 
 it("el paso a la versión 2 del cálculo, que corre los índices un mes, no deja en otro el que alguien corrige a la vez", async () => {

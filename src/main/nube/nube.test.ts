@@ -843,6 +843,24 @@ it("al cerrar la ventana, los demás pueden usar la pantalla que tenía", async 
   await expect.poll(tomados).toEqual([]);
 });
 
+it("quien cierra el mes después que otro conserva en Conflictos la nota que escribió", async () => {
+  const { otro } = await entreDos(sesion =>
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio: LUNES, plazo: 60, corte: 1 }]),
+  );
+  otro.db.escribir("cierres", { per: 1, estado: "Cerrado", obs: "Sin novedad" });
+  await otro.sincronizar();
+  await expect(p.pedir("ops:cerrarPeriodo", { obs: "Falta el asiento 41" })).rejects.toThrow(
+    "luis cerró el período 1 antes que usted",
+  );
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    {
+      motivo: "luis cerró el período antes que usted.",
+      campos: [{ quedo: "Sin novedad", perdio: "Falta el asiento 41" }],
+      recuperable: false,
+    },
+  ]);
+});
+
 it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita", async () => {
   await conectar();
   const sesion = await p.abrirObra();
