@@ -265,6 +265,8 @@ it("la planilla que se recupera sobre un avance que otro aprobó lo devuelve a b
   expect(dicen.join()).toContain("volvió a Borrador: se había aprobado con 50");
   await alDia();
   expect(ana.sesion.db.obtener("avances", "v")).toMatchObject({ cant: 80, estado: "Borrador" });
+  // Es ella quien tiene que aprobarlo otra vez.
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ accion: "aprobar" }]);
 });
 
 it("lo medido que otro borró vuelve con su planilla, y Ctrl+Z deja los dos como estaban", async () => {
