@@ -14,6 +14,7 @@ import {
   type ApiGrilla,
   type ColumnaGrilla,
   type FilaGrilla,
+  type FilaParcial,
   type GuardarFilas,
   type PropsGrilla,
 } from "../grilla/tipos";
@@ -99,6 +100,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
   const filtros = useFiltrosColumna();
   const [formulario, fijarFormulario] = useState<{ registro?: FilaGrilla } | null>(null);
   const [conCatalogo, fijarConCatalogo] = useState(false);
+  const [reciente, fijarReciente] = useState<{ id: string; tras: unknown } | null>(null);
 
   const api = useRef<ApiGrilla>(null);
   useImperativeHandle(props.apiRef, () => api.current!);
@@ -132,7 +134,16 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
 
   const vacia = guardadas.length === 0;
   const registros = filas.filter(fila => !esSintetica(fila)).length;
-  const idFila = useMemo(() => filaPedida(pedido, filas), [pedido, filas]);
+  const pedida = useMemo(() => filaPedida(pedido, filas), [pedido, filas]);
+  // La que se acaba de registrar, hasta que se pida otra.
+  const idFila = reciente?.tras === pedido ? reciente.id : pedida;
+
+  const guardarAlta = async (fila: FilaParcial, etiqueta: string, yaEsta?: boolean) => {
+    const id = fila.id ?? crypto.randomUUID();
+    const guardada = await guardarEnTabla(tabla, [{ ...fila, id }], etiqueta, yaEsta);
+    if (guardada) fijarReciente({ id, tras: pedido });
+    return guardada;
+  };
 
   return (
     <>
@@ -199,7 +210,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
           opciones={cabecera.listas ?? {}}
           registro={formulario.registro}
           cerrar={() => fijarFormulario(null)}
-          guardar={(fila, estaba) => guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla], estaba)}
+          guardar={(fila, estaba) => guardarAlta(fila, TITULO_ALTA[tabla], estaba)}
         />
       )}
     </>

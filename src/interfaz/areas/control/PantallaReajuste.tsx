@@ -77,7 +77,11 @@ function Reajuste({ datos }: { datos: DatosReajuste }) {
           </>
         )}
         {editable && (
-          <Boton icono="importar" onClick={importarIndices}>
+          <Boton
+            icono="importar"
+            title="De un archivo CSV con área; código; mes; valor; tipo en cada fila. El área es la del departamento de la obra"
+            onClick={importarIndices}
+          >
             Índices desde archivo
           </Boton>
         )}

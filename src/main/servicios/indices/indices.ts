@@ -30,6 +30,8 @@ interface IndiceFaltante {
   per: number;
   /** El código que se buscó. */
   iu: string;
+  /** El número de la suya, que un archivo pudo traer mal. */
+  area: string;
   mes: string;
   /** Su título, si no es la del contrato. */
   formula?: string;
@@ -238,6 +240,7 @@ class LlenadoPeriodo {
       num,
       per: periodo.per,
       iu: cod,
+      area: periodo.plaza.area,
       mes: periodo.rotulo,
       ...(deFormula ? { formula: tituloFormula(deFormula) } : {}),
     });

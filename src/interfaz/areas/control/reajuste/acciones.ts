@@ -10,7 +10,7 @@ interface IndicesCompletados {
   actualizados: number;
   aCuenta: number;
   posiblesACuenta: number;
-  faltantes: readonly { iu: string; mes: string; formula?: string }[];
+  faltantes: readonly { iu: string; area: string; mes: string; formula?: string }[];
   /** Un texto por cada período cerrado que conservó su índice. */
   conservados: readonly string[];
   nube: { descargados: number } | null;
@@ -23,7 +23,7 @@ const plural = (n: number, uno: string, varios: string) => (n === 1 ? uno : vari
 function textoFaltantes(faltantes: IndicesCompletados["faltantes"]): string {
   const primeros = faltantes
     .slice(0, FALTANTES_A_LA_VISTA)
-    .map(({ iu, mes, formula }) => `IU ${iu} ${mes}${formula ? ` (${formula})` : ""}`);
+    .map(({ iu, area, mes, formula }) => `IU ${iu} área ${area} ${mes}${formula ? ` (${formula})` : ""}`);
   const resto = faltantes.length - primeros.length;
   return `Sin valor en la biblioteca: ${primeros.join(", ")}${resto > 0 ? ` y ${resto} más` : ""}`;
 }

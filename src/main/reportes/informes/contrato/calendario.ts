@@ -17,7 +17,7 @@ import { calendarioPorFormula } from "../../../servicios/presupuesto/subpresupue
 import type { CtxDelMes } from "../../contexto";
 import { CELDA_DE_CIFRA, CIFRA, columnas, conAncho, estrecha, Franja, TEXTO } from "../../lista";
 import { esc, n4 } from "../../pagina";
-import { celda, conSigno, num, seccion } from "../../piezas";
+import { celda, conSigno, nota, num, seccion } from "../../piezas";
 import { listaAncha, listaPeriodos } from "../../tabla-ancha";
 import { penAntesIgv } from "../ejecucion/resumen-periodo";
 import { anexoCalendario } from "./caov";
@@ -38,8 +38,13 @@ function porPeriodos(sesion: Lectura, r: ResultadoMotor, np: number, paraLaEntid
     filas: formulas,
   });
   const titulo = "Calendario de avance valorizado por fórmula polinómica (costo directo programado)";
-  return periodos + seccion(titulo, porFormula, "salto");
+  const conCerrados = r.calendario.slice(0, np).some(({ estado }) => estado === "Cerrado");
+  const segun = conCerrados ? nota(DEL_VIGENTE) : "";
+  return periodos + seccion(titulo, porFormula + segun, "salto");
 }
+
+const DEL_VIGENTE =
+  "Según el programa vigente. En la tabla anterior, los períodos cerrados llevan lo que estaba programado al cerrarlos.";
 
 type Clave = keyof FilaCalendario | "bimp";
 type Columna = readonly [clave: Clave, rotulo: string];
