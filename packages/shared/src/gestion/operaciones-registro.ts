@@ -149,6 +149,12 @@ export function motivoSinGuardar(
 export const admiteEdicion = (g: DocumentoGestion, tabla: TablaG, previo: RegistroG): boolean =>
   motivoSinGuardar(g, tabla, {}, previo) === null;
 
+/** Una actividad nueva va tras las que hacen su misma partida, y el número de las demás no cambia. */
+const alFinal = ({ actividades }: DocumentoGestion, partida: unknown): Entrada => ({
+  orden: actividades.length,
+  padre: (partida && actividades.findLast(otra => otra.partida === partida)?.padre) || "",
+});
+
 function guardarEn<T extends TablaG>(
   g: Borrador,
   tabla: T,
@@ -160,8 +166,7 @@ function guardarEn<T extends TablaG>(
   const id = texto(datos, "id", { opcional: true }) || idNuevo;
   const previo = deId<{ readonly id: string }>(g[tabla], id) as RegistroG<T> | undefined;
   regla?.admitir?.(g, datos, previo);
-  // Una actividad nueva va al final: el número de las demás no cambia.
-  const nuevo = registro(g, tabla, { ...(previo ?? { orden: g[tabla].length }), ...datos }, id);
+  const nuevo = registro(g, tabla, { ...(previo ?? alFinal(g, datos.partida)), ...datos }, id);
   if (previo) regla?.conservar?.(g, previo, nuevo, contexto);
   poner(g, tabla, nuevo);
   if (previo) regla?.arrastrar?.(g, previo, nuevo);

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { ordenEDT } from "./cronograma";
 import { GestionDePrueba, LUNES } from "./gestion-de-prueba";
 import { buscar, type DocumentoGestion, planDe } from "./modelo";
 import { inventario, recibido, saldo } from "./modelo-almacen";
@@ -315,6 +316,26 @@ test("un plan semanal en borrador se mueve con sus compromisos", () => {
   // Corregir el día en que empieza no cambia lo que ya cae en ella.
   obra.guardar("semanas", { id: semana, inicio: "2026-03-29" });
   expect(obra.g.compromisos).toMatchObject([{ hasta: "2026-04-04" }]);
+});
+
+test("una actividad nueva va tras las de su partida, o al final, y no cambia el número de las demás", () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const zanja = actividad("A1", { partida: "01.01" });
+  const muro = actividad("A2", { partida: "01.02" });
+  actividad("FIN", { duracion: 0 });
+  const resumen = { ...buscar(obra.g, "actividades", zanja), id: "r", codigo: "R", resumen: true };
+  const actividades = obra.g.actividades.map(a => ([zanja, muro].includes(a.id) ? { ...a, padre: "r" } : a));
+  obra.operar("planificar", { actividades: [{ ...resumen, partida: "" }, ...actividades] });
+  actividad("A3", { partida: "01.01" });
+  actividad("B");
+  expect(ordenEDT(obra.g.actividades).map(({ codigo }) => codigo)).toEqual([
+    "R",
+    "A1",
+    "A2",
+    "A3",
+    "FIN",
+    "B",
+  ]);
 });
 
 test("las predecesoras siguen al código que se cambia", () => {
