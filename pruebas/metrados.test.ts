@@ -115,6 +115,18 @@ it("tras agregar una barra, lo que se escribe va a ella", async () => {
   await hasta("No se deshizo.", () => filas().length === 1);
 });
 
+it("al eliminar un título se muestra el análisis de la partida en que quedó la celda", async () => {
+  await u.ir("Partidas y APU");
+  await u.celda("partidas", "A02", "cod");
+  await u.ve("APU A02");
+  await u.celda("partidas", "ARQUITECTURA", "desc");
+  await u.clic("Eliminar las filas seleccionadas (Supr o clic · Ctrl+Z deshace)");
+  await u.clic("css:#dlg-aceptar");
+  await u.ve("APU A01");
+  await u.teclas("Control+z");
+  await u.ve("ARQUITECTURA");
+});
+
 it("lo que mide una partida eliminada se quita desde la Revisión", async () => {
   await u.ir("Partidas y APU");
   await u.celda("partidas", "A02", "cod");

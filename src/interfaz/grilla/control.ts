@@ -196,6 +196,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       widget.empezarEn(lugar.y);
     }
     if (datos.borradaPorOtro) this.eleccion.eraDe(datos.borradaPorOtro);
+    const elegida = this.eleccion.ultima?.ancla.id;
     this.eleccion.seguir(datos, id => !fueBorrada(id) || datos.props.filas.some(fila => fila.id === id));
     widget.fijarFilas(this.altos(), datos.filaEnCurso !== null);
     widget.encabezado.fijarTotales(
@@ -208,12 +209,10 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.escribirVacio();
     this.escribirContexto();
     const hoy = this.rango;
-    if (lugar) {
-      widget.visor.scrollLeft = lugar.x;
-      if (hoy) this.anunciar(hoy);
-    } else if (hoy && !antes) {
-      widget.mostrar(hoy.ancla);
-    }
+    if (lugar) widget.visor.scrollLeft = lugar.x;
+    else if (hoy && !antes) widget.mostrar(hoy.ancla);
+    // Tras eliminar la fila elegida lo está la que ocupó su lugar.
+    if (hoy && (lugar || this.eleccion.ultima?.ancla.id !== elegida)) this.anunciar(hoy);
     this.revelar();
     if (this.porFiltrar && this.conFiltros) {
       this.porFiltrar = false;

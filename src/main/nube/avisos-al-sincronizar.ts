@@ -45,9 +45,11 @@ const documentosPropios = (sesion: ObraSesion) =>
 /** Dos pueden llamar igual a documentos distintos, y quedarían en uno. */
 function deOtroDocumento(sesion: ObraSesion, propios: ReturnType<typeof documentosPropios>): Aviso[] {
   const ahora = documentosDe(sesion);
-  const compartidos = propios.filter(([doc, suyas]) =>
-    ahora.get(doc)?.some(({ id }) => !suyas.some(suya => suya.id === id)),
-  );
+  const compartidos = propios.filter(([doc, suyas]) => {
+    const esSuya = ({ id }: { id: string }) => suyas.some(suya => suya.id === id);
+    const filas = ahora.get(doc) ?? [];
+    return filas.some(esSuya) && !filas.every(esSuya);
+  });
   return compartidos.map(([, suyas]) => [
     `Otra persona también registró partidas en el documento ${suyas[0]!.doc}, y se aprueban juntas. Si el suyo es otro, escriba su código en Modificaciones, en la fila de ${lista(
       suyas.map(({ par }) => texto(par)),

@@ -238,17 +238,19 @@ it.each<[caso: string, sinSaber: Record<string, number>, termina: string[][]]>([
   },
 );
 
-it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue y lo dice", async () => {
+it("quien perdió sus filas las trae de vuelta en su orden, y la cantidad las sigue y lo dice", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(obra("Borrador", false));
   luego(() => medir(ana, "avance", { muro: 8 }));
-  luego(() => medir(beto, "avance", { losa: 7 }));
+  luego(() => medir(beto, "avance", { losa: 7, piso: 1 }));
   await alDia();
   const ofrecidos = listarConflictos(beto.sesion).filter(({ recuperable }) => recuperable);
-  expect(ofrecidos.map(({ tabla }) => tabla)).toEqual(["Planilla de metrado ejecutado"]);
-  const dicen = luego(() => recuperarConflicto(beto.sesion, conflictoDe(beto.sesion, ofrecidos[0]!.id)));
-  expect(dicen).toEqual([expect.stringContaining("La cantidad pasó de 8.00 a 15.00")]);
+  expect(new Set(ofrecidos.map(({ tabla }) => tabla))).toEqual(new Set(["Planilla de metrado ejecutado"]));
+  const dicen = ofrecidos.flatMap(({ id }) =>
+    luego(() => recuperarConflicto(beto.sesion, conflictoDe(beto.sesion, id))),
+  );
+  expect(dicen.at(-1)).toMatch(/^La cantidad pasó de .* a 16.00/);
   await alDia();
-  expect([ana, beto].map(hoja("avance"))).toEqual(["15 = muro + losa", "15 = muro + losa"]);
+  expect([ana, beto].map(hoja("avance"))).toEqual(Array(2).fill("16 = losa + muro + piso"));
   expect([ana, beto].flatMap(loPerdido)).toEqual([]);
 });
 

@@ -10,6 +10,7 @@ import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import type { ColumnaTramos } from "../../../kit/TablaTramos";
+import { exportarPdf } from "../../../nucleo/peticiones";
 import { CAMPOS_RESERVA, camposMovimiento } from "../campos";
 import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
@@ -104,7 +105,12 @@ export function Existencias({ gestion }: PropsGestion) {
       />
       <div className="banda">
         <span className="banda-nota">
-          Disponible = existencia física − reservas pendientes. Las compras sin recibir no suman stock.
+          Disponible = existencia física − reservas pendientes. Las compras sin recibir no suman stock. Lo
+          usado contra lo previsto está en el{" "}
+          <button type="button" className="enlace" onClick={() => exportarPdf("balance_materiales")}>
+            Balance de materiales
+          </button>
+          .
         </span>
         <Boton
           variante="primario"
