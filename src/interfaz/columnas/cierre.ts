@@ -1,4 +1,4 @@
-// Columnas de las grillas de recepción, constatación y liquidación.
+// Columnas de Recepción, Metrado final, Constatación y Liquidación.
 
 import { columnaSimple, columnasDe, type Distribuciones } from "./base";
 

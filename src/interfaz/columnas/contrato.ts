@@ -1,4 +1,4 @@
-// Columnas de las grillas del contrato y de sus cambios.
+// Columnas de Contrato, Modificaciones, Programación, Garantías, Adelantos, Penalidades y Ampliaciones.
 
 import type { FilaGrilla } from "../grilla/tipos";
 import {

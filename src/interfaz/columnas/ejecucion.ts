@@ -1,4 +1,4 @@
-// Columnas de las grillas de ejecución y control.
+// Columnas de Avances, Costos, Cobros, Bitácora, Controles de calidad, Supervisión, Cierres y Registro.
 
 import { decimalesKDelPeriodo, rotuloKDePeriodos } from "@marevia/shared/indices/ka";
 import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";

@@ -1,4 +1,4 @@
-// Columnas de las grillas del presupuesto.
+// Columnas de Recursos, Partidas, APU, Gastos generales, Mano de obra, Cotizaciones e Insumos.
 
 import { columnaSimple, columnasDe, type Distribuciones } from "./base";
 

@@ -1,4 +1,4 @@
-// La planilla del período bajo los títulos del presupuesto, y lo que cada celda admite.
+// Columnas y filas de la planilla de Avances, bajo los títulos del presupuesto, y lo que cada celda admite.
 
 import { conTitulos, esSintetica, type Titulo } from "@marevia/shared/metrados/agrupar";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
