@@ -293,8 +293,8 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   }
 
   private escribirVacio(): void {
-    const { filas, props } = this.datos;
-    const hayFilas = filas.some(({ id }) => id !== ID_FILA_NUEVA);
+    const { filas, filaEnCurso, props } = this.datos;
+    const hayFilas = filaEnCurso !== null || filas.some(({ id }) => id !== ID_FILA_NUEVA);
     const esconde = props.filas.length > 0 && this.datos.hayFiltro;
     const mensaje = hayFilas ? "" : esconde ? SIN_COINCIDENCIAS : (props.vacio ?? SIN_FILAS);
     escribirTexto(this.vacio, mensaje);

@@ -194,7 +194,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
   ejecucion("avances", "Avances", {
     ia: "avances",
-    palabras: "metrado ejecutado, planilla, aprobar, avance físico",
+    palabras: "registros, metrado ejecutado, planilla, aprobar, avance físico",
   }),
   ejecucion("calidad", "Controles de calidad", {
     perfil: "Empresa",

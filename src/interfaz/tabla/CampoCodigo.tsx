@@ -28,6 +28,8 @@ export function CampoCodigo(props: PropsCampoCodigo) {
   const texto = escrito ?? valor;
   const entrada = useRef<HTMLInputElement>(null);
   const lista = useRef<Sugerencias>(null);
+  /** La señaló el programa: solo otro Enter la toma. */
+  const propuesta = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: se deja de escribir cuando llega el valor.
   useLayoutEffect(() => {
     if (!lista.current) escribir(null);
@@ -64,10 +66,11 @@ export function CampoCodigo(props: PropsCampoCodigo) {
       // La que abre señala la primera; lo ya elegido no cambia por mirar la lista.
       if (abierta || (!codigos.includes(texto) && lista.current?.elegida() === null))
         lista.current?.mover(key === "ArrowDown" ? 1 : -1);
+      propuesta.current = false;
     } else if (lista.current && key === "Enter") {
       // Entre varias, la primera se señala antes de tomarla.
-      const senala = aMedias && lista.current.elegida() === null && lista.current.mover(1);
-      if (!senala) tomar(lista.current.elegida() ?? texto);
+      propuesta.current = aMedias && lista.current.elegida() === null && lista.current.mover(1);
+      if (!propuesta.current) tomar(lista.current.elegida() ?? texto);
     } else if (lista.current && key === "Escape") {
       cerrar();
       escribir(null);
@@ -88,6 +91,7 @@ export function CampoCodigo(props: PropsCampoCodigo) {
         autoComplete="off"
         value={texto}
         onChange={({ target }) => {
+          propuesta.current = false;
           escribir(target.value);
           desplegar(target.value);
         }}
@@ -96,7 +100,7 @@ export function CampoCodigo(props: PropsCampoCodigo) {
           desplegar("");
         }}
         onKeyDown={alTeclear}
-        onBlur={() => tomar(lista.current?.elegida() ?? texto)}
+        onBlur={() => tomar((!propuesta.current && lista.current?.elegida()) || texto)}
       />
       {nombre && <p className="campo-ayuda">{nombre}</p>}
     </>
