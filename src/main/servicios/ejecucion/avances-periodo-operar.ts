@@ -93,15 +93,18 @@ export function fechaEnPeriodo(
 const documentoDe = ({ per }: Pick<HojaAvancesPeriodo, "per">): string =>
   `Planilla de metrados ejecutados, período ${per}`;
 
-/** Un avance que pasa a otro mes se sustenta con la planilla de ese mes, si su documento era la del suyo. */
+/** Lo sustenta la planilla de su mes: al que se registra entero sin documento, y al que pasa a otro mes y la llevaba. */
 export function conSuPlanilla({ db }: ObraSesion, filas: readonly Pedido[]): readonly Pedido[] {
   const inicio = db.obtener("proyecto", "proyecto")?.inicio;
   const periodo = (fecha: unknown) => periodoDeFecha(inicio, fecha);
   return filas.map(fila => {
-    const previa = "fecha" in fila && !("doc" in fila) ? db.obtener("avances", texto(fila.id)) : null;
-    const [antes, per] = [periodo(previa?.fecha), periodo(fila.fecha)];
-    if (antes === null || per === null || previa?.doc !== documentoDe({ per: antes })) return fila;
-    return { ...fila, doc: documentoDe({ per }) };
+    const per = periodo(fila.fecha);
+    if (per === null || texto(fila.doc) !== "") return fila;
+    const previa = db.obtener("avances", texto(fila.id));
+    const antes = periodo(previa?.fecha);
+    const laLlevaba = antes !== null && !("doc" in fila) && previa?.doc === documentoDe({ per: antes });
+    const entero = !previa && texto(fila.par) !== "";
+    return laLlevaba || entero ? { ...fila, doc: documentoDe({ per }) } : fila;
   });
 }
 

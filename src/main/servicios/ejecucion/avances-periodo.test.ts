@@ -106,7 +106,7 @@ it("dos equipos que escriben la misma partida del mes tienen la misma fila, y al
   expect(escriben("B")).toBe("AV-1");
 });
 
-it("el avance que pasa a otro mes se sustenta con la planilla de ese mes, salvo que tenga otro documento", () => {
+it("sin otro documento, un avance se sustenta con la planilla de su mes: el nuevo y el que pasa a otro", () => {
   const { sesion, operar } = obra(["AV-1", "B", 1]);
   const { id } = operar("cantidad", { cod: "A", cant: 5 });
   const fecha = "2026-05-04";
@@ -115,11 +115,13 @@ it("el avance que pasa a otro mes se sustenta con la planilla de ese mes, salvo 
       { id, fecha },
       { id: "AV-1", fecha },
       { id, fecha, doc: "Acta 2" },
+      { id: "nuevo", par: "A", cant: 1, fecha },
     ]),
   ).toEqual([
     { id, fecha, doc: "Planilla de metrados ejecutados, período 3" },
     { id: "AV-1", fecha },
     { id, fecha, doc: "Acta 2" },
+    { id: "nuevo", par: "A", cant: 1, fecha, doc: "Planilla de metrados ejecutados, período 3" },
   ]);
 });
 
