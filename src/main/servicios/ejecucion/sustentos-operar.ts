@@ -268,10 +268,10 @@ export function operarSustento(sesion: ObraSesion, datos: Pedido): Respuesta {
   return OPERACIONES[op as keyof typeof OPERACIONES](planilla, datos);
 }
 
-/** Repone una versión de la fila, o la borra si no hay versión. Dice cómo la siguió la cantidad del registro. */
 export const msgSinAprobar = (aprobada: number | null): string =>
   `El avance volvió a Borrador: se había aprobado con ${cifra(aprobada ?? 0, 0, 4)}. Revíselo y apruébelo otra vez.`;
 
+/** Repone una versión de la fila, o la borra si no hay versión. Dice cómo la siguió la cantidad del registro. */
 export function recuperarFilaSustento(
   sesion: ObraSesion,
   tabla: string,
