@@ -14,11 +14,10 @@ export type PartidaPedida = { readonly partida: string } | { readonly par: strin
 
 /** El árbol llega una vez; al pasar de una partida a otra solo viaja su planilla. */
 export function useMetrados(continua: boolean, pedida: PartidaPedida): MetradosUsados {
-  const obra = useVista("metrados", { planilla: true, filas: false });
+  const obra = useVista("metrados", { planilla: true });
   const abierta = useVista("metrados", {
     planilla: true,
     arbol: false,
-    filas: false,
     ...(continua ? { continua } : pedida),
   });
   const deObra = conPlanillas(obra.datos);

@@ -134,13 +134,9 @@ export const VISTAS_PRESUPUESTO = {
 
   metrados: c => {
     const { sesion, motor, params } = c;
-    const par = textoLleno(params.par);
-    if (params.planilla) {
-      const sinFilas = params.continua || params.filas === false || par;
-      const filas = sinFilas ? [] : unirConPropios(c, "metrados");
-      return { filas, ...vistaMetrados(sesion, motor, params) };
-    }
-    return { filas: unirConPropios(c, "metrados", par) };
+    // Las de cada planilla van en ella.
+    if (params.planilla) return { filas: [], ...vistaMetrados(sesion, motor, params) };
+    return { filas: unirConPropios(c, "metrados", textoLleno(params.par)) };
   },
 
   presupuesto: ({ sesion, r, proyecto }) => {
