@@ -1,12 +1,13 @@
 // Qué se perdió en un conflicto, y si todavía falta.
 
-import { texto } from "@marevia/shared/base/leer";
+import { clave, texto } from "@marevia/shared/base/leer";
 import type { FilaObra } from "@marevia/shared/base/tipos";
 import { isTableName } from "@marevia/shared/catalogo";
 import { claveUnicaFila } from "@marevia/shared/catalogo/claves-unicas";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
 import { UNICA } from "@marevia/shared/sync/tablas";
+import { agrupadas } from "../db/edicion/seguir-codigos";
 import type { ObraDb } from "../db/filas/obra-db";
 import { planillaDe } from "../db/filas/planilla-del-mes";
 import { DECIDIDO, type FilaConflicto } from "../db/filas/remotas";
@@ -44,9 +45,14 @@ function laDeSuMes(db: ObraDb, { tbl, row_id }: FilaConflicto, pierde: DatosSync
 
 /** La que otro creó después con la misma clave: no puede haber dos. */
 function laDeSuLugar(db: ObraDb, tbl: string, pierde: DatosSync): FilaObra | null {
-  const clave = claveUnicaFila(tbl, pierde);
-  const filas = clave === null ? [] : (db.listado(tbl) as readonly FilaObra[]);
-  return filas.find(fila => claveUnicaFila(tbl, fila) === clave) ?? null;
+  // Con el mismo recurso dos veces, la partida no tendría precio.
+  if (tbl === "apu")
+    return (
+      (agrupadas(db, tbl, "rec").get(clave(pierde.rec)) ?? []).find(({ par }) => par === pierde.par) ?? null
+    );
+  const unica = claveUnicaFila(tbl, pierde);
+  const filas = unica === null ? [] : (db.listado(tbl) as readonly FilaObra[]);
+  return filas.find(fila => claveUnicaFila(tbl, fila) === unica) ?? null;
 }
 
 /** Las columnas que su autor escribió y perdió otra vez: de cada una se ofrece lo último. */

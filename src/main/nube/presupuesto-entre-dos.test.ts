@@ -16,6 +16,8 @@ import { contextoDe } from "../servicios/metrados/metrados-operar";
 import { crearPartida, mover } from "../servicios/metrados/metrados-operar-partidas";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { agregarPartida, calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
+import { conflictoDe, recuperarConflicto } from "./recuperar-conflicto";
 
 type Quien = "ana" | "beto";
 type Paso = readonly [quien: Quien, tabla: string, cod: string, fila: FilaParcial | null];
@@ -552,6 +554,19 @@ it.each<[que: string, tabla: "partidas" | "contrato", ana: Parte, beto: Parte, q
       .map(({ item }) => item)
       .join(" ");
   expect(await comoTermina(obra, ver)).toEqual([quedan]);
+});
+
+it("recuperar la línea de un recurso que otro también puso cambia la que quedó, y el otro lo lee", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(dosPartidas);
+  luego(() => hacer(ana, ["ana", "apu", "", linea("C-1", "R-A-1", 1)]));
+  luego(() => hacer(beto, ["beto", "apu", "", linea("C-1", "R-A-1", 3)]));
+  await alDia();
+  expect(precios(beto)).toBe("A-1 50, C-1 150");
+  const [perdida] = listarConflictos(beto.sesion);
+  luego(() => recuperarConflicto(beto.sesion, conflictoDe(beto.sesion, perdida!.id)));
+  await alDia();
+  expect([ana, beto].map(precios)).toEqual(Array(2).fill("A-1 50, C-1 250"));
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "3", perdio: "1" }] }]);
 });
 
 it("lo que se escribe mientras la partida toma otro código sigue siendo de ella", async () => {

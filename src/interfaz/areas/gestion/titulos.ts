@@ -81,7 +81,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   ppc_cnc: "cumplimiento causas",
   existencias: "kárdex stock inventario saldos almacén balance de materiales consumo usado previsto",
   movimientos:
-    "kárdex vale guía de remisión salida ingreso recepción merma traslado transferencia devolución reversión anular inventario inicial",
+    "kárdex vale herramienta préstamo prestar guía de remisión salida ingreso recepción merma traslado transferencia devolución reversión anular inventario inicial",
   requerimientos: "pedido de materiales",
   cotizaciones: "proveedores",
   comparativo: "cuadro comparativo cotizaciones",
