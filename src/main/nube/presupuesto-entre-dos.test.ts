@@ -569,6 +569,22 @@ it("recuperar la línea de un recurso que otro también puso cambia la que qued�
   expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "3", perdio: "1" }] }]);
 });
 
+it("quien estrenó un recurso con el código de otro lee cuál es ahora el suyo, y quién puso el que queda", async () => {
+  const { ana, beto, luego } = await dosPersonas(dosPartidas);
+  for (const [quien, persona, desc] of [
+    ["ana", ana, "Bolsa"],
+    ["beto", beto, "Lona"],
+  ] as const) {
+    luego(() => hacer(persona, [quien, "recursos", "", { ...PEON, desc }]));
+    luego(() => hacer(persona, [quien, "apu", "", linea("C-1", "MO", 1)]));
+  }
+  await ana.subir();
+  expect((await luego(beto.subir)).renumeradas).toEqual(["Recursos: MO → MO-2"]);
+  expect(listarConflictos(beto.sesion)).toMatchObject([
+    { motivo: expect.stringMatching(/^ana puso en esa partida un recurso con el código MO, /) },
+  ]);
+});
+
 it("lo que se escribe mientras la partida toma otro código sigue siendo de ella", async () => {
   const { ana, beto, luego, alDia } = await dosPersonas(dosPartidas);
   luego(() => hacer(ana, ["ana", "partidas", "", partida("P0001", "Muro alto")]));

@@ -80,7 +80,7 @@ function crear(
     cae(clave, MOTIVO_BORRADA);
   else if (seBorro && clase === "nueva" && en.llegaron.has(clave)) revividas.add(clave);
   else if (medidaPorOtro && sustentadaPor(tbl)) cae(clave, MOTIVO_PLANILLA);
-  return { tbl, id, normal: ahora };
+  return { tbl, id, normal: { ...ahora } };
 }
 
 function juntar(

@@ -69,19 +69,22 @@ function renombrar(
   return { tbl, columna, de: String(previo), a: String(nombre) };
 }
 
-const MOTIVO_INSUMO = "Otra persona puso en esa partida un recurso con el mismo código.";
-
 /** Dos que agregan a la misma partida el mismo recurso, o uno que estrenan con el mismo código: con los dos, costaría el doble. */
 export function sinInsumosDobles(en: Encuentro, quedan: Quedan, cae: Caer): void {
   for (const [cual, { tbl, normal }] of quedan) {
     const suya = tbl === "apu" && normal ? en.suyas.get(cual) : undefined;
     if (!suya || suya.base) continue;
     const iguales = agrupadas(en.db, tbl, "rec").get(clave(suya.mia.data?.rec)) ?? [];
-    const laPusoOtro = ({ id }: { id: string }) => {
+    const deOtro = iguales.find(({ id }) => {
       const otra = claveFila({ tbl, id });
       return !quedan.has(otra) && !en.era(otra) && en.normal(tbl, id)?.par === normal!.par;
-    };
-    if (iguales.some(laPusoOtro)) cae(cual, MOTIVO_INSUMO);
+    });
+    if (!deOtro) continue;
+    en.ganan.set(cual, en.enNube(tbl, deOtro.id)!.hlc);
+    cae(
+      cual,
+      `Otra persona puso en esa partida un recurso con el código ${texto(suya.mia.data?.rec)}, el que usted escribió.`,
+    );
   }
 }
 

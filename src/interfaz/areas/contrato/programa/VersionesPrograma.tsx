@@ -1,5 +1,6 @@
 // Las versiones congeladas del programa y el avance frente a la vigente.
 
+import { actualizaElPrograma } from "@marevia/shared/cierres/versiones-programa";
 import { useEffect, useRef, useState } from "react";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { Acciones } from "../../../kit/Acciones";
@@ -114,7 +115,9 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
       </p>
       {datos.cambiosSinAprobar && (
         <NotasAviso
-          avisos={[`${datos.cambiosSinAprobar}. Guárdelo y apruébelo aquí, o restaure el aprobado.`]}
+          avisos={[
+            `${datos.cambiosSinAprobar}. ${datos.versiones.some(actualizaElPrograma) ? "Apruébelo" : "Guárdelo y apruébelo"} aquí, o restaure el aprobado.`,
+          ]}
         />
       )}
       <GrillaTabla
