@@ -149,6 +149,11 @@ it("la planilla de un avance nuevo se llena sin volver al ratón", async () => {
     await u.escribir(medida);
     await u.teclas("Tab");
   }
+  // Con la celda siguiente abierta, la fila ya dice lo que mide.
+  await u.teclas("F2");
+  const suFila = () => u.leer(`document.querySelector("[data-grid^=sust-] .gr-fila-nueva").innerText`);
+  await expect.poll(suFila).toContain("15.00");
+  await u.teclas("Escape");
   const avances = () => u.ventana.sesion!.db.listado("avances").map(({ par, cant }) => [par, cant]);
   await expect.poll(avances).toEqual([["A01", 15]]);
 });

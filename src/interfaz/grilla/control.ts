@@ -181,9 +181,15 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.porRetomar = revelarFila ? null : (recordado ?? ultimas);
   }
 
-  /** Con un editor abierto espera a que termine. */
+  /** Con un editor abierto solo cambian los valores: lo demás espera a que termine. */
   refrescar(): void {
-    if (!this.viva || this.editor) return;
+    if (!this.viva) return;
+    if (this.editor) {
+      this.datos.traerRecalculadas();
+      this.widget.dibujar();
+      this.escribirAlrededor();
+      return;
+    }
     const { datos, widget } = this;
     this.quieta = !this.hayOtrasFilas() && datos.escribiendo;
     datos.componer(this.quieta);
@@ -199,15 +205,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     const elegida = this.eleccion.ultima?.ancla.id;
     this.eleccion.seguir(datos, id => !fueBorrada(id) || datos.props.filas.some(fila => fila.id === id));
     widget.fijarFilas(this.altos(), datos.filaEnCurso !== null);
-    widget.encabezado.fijarTotales(
-      datos.columnas.map((columna, i) =>
-        columna.total
-          ? this.enSuAncho(columna, textoTotal(columna.campo, datos.filas, columna.dec), i)
-          : { texto: "" },
-      ),
-    );
-    this.escribirVacio();
-    this.escribirContexto();
+    this.escribirAlrededor();
     const hoy = this.rango;
     if (lugar) widget.visor.scrollLeft = lugar.x;
     else if (hoy && !antes) widget.mostrar(hoy.ancla);
@@ -290,6 +288,19 @@ export class ControlGrilla implements Modelo, ApiGrilla {
         alto,
       ),
     );
+  }
+
+  private escribirAlrededor(): void {
+    const { filas, columnas } = this.datos;
+    this.widget.encabezado.fijarTotales(
+      columnas.map((columna, i) =>
+        columna.total
+          ? this.enSuAncho(columna, textoTotal(columna.campo, filas, columna.dec), i)
+          : { texto: "" },
+      ),
+    );
+    this.escribirVacio();
+    this.escribirContexto();
   }
 
   private escribirVacio(): void {

@@ -130,6 +130,20 @@ export class DatosGrilla {
     if (linea) this.filas.push(linea);
   }
 
+  /** Mientras se escribe en una celda las filas siguen en su lugar, con lo que ya se recalculó. */
+  traerRecalculadas(): void {
+    const ahora = Date.now();
+    const porId = new Map(
+      conValoresEnCurso(this.props.filas, this.enCurso, ahora).map(fila => [fila.id, fila]),
+    );
+    const enCurso = this.nuevas.enCurso();
+    this.filas = this.filas.map(fila => {
+      if (fila.id !== ID_FILA_NUEVA) return porId.get(fila.id) ?? fila;
+      const creada = enCurso && porId.get(enCurso.cola.id);
+      return creada ? this.comoLinea(enCurso, creada, ahora) : fila;
+    });
+  }
+
   /** La fila guardada que muestra una de la grilla; null si todavía no existe. */
   filaReal(fila: FilaGrilla): FilaGrilla | null {
     if (fila.id !== ID_FILA_NUEVA) return fila;
@@ -375,6 +389,11 @@ export class DatosGrilla {
       if (enCurso.vista === movimientosHistorial() && !fueBorrada(cola.id)) this.borradaPorOtro = cola.id;
       return { id: ID_FILA_NUEVA };
     }
+    return this.comoLinea(enCurso, creada, ahora);
+  }
+
+  private comoLinea(enCurso: FilaEnCurso, creada: FilaGrilla | undefined, ahora: number): FilaGrilla {
+    const { cola } = enCurso;
     return {
       ...creada,
       ...this.nuevas.valoresVisibles(enCurso, creada, ahora),
