@@ -16,7 +16,7 @@ import { PuenteMotor } from "../puente/puente";
 import { construirVista, type Vistas } from "../puente/vistas/index";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
-import { balanceMateriales } from "../servicios/gestion/balance-materiales";
+import { balanceDelMes } from "../servicios/gestion/balance-materiales";
 import { anotarSiRecibio, ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { armar } from "./armar-de-prueba";
@@ -241,7 +241,7 @@ it("el balance de materiales de un mes cerrado sin conexión cuenta lo que otros
   anotarSiRecibio(obra, false);
   const { sesion, puente } = cerrarMeses(obra, 1);
   const saldos = () =>
-    balanceMateriales(sesion, puente.resultadoCon(1), leerGestion(sesion)).map(({ saldo }) => saldo);
+    balanceDelMes(sesion, puente.resultadoCon(1), leerGestion(sesion)).lineas.map(({ saldo }) => saldo);
   mover(antes, "Merma", 3);
   expect(saldos()).toEqual([37]);
   mover(despues, "Merma", 5);

@@ -74,8 +74,6 @@ const horizonteDe = (r: ResultadoMotor): number =>
   topeHorizonte(r, r.config.np, topeHorizonte(r, Number.MAX_VALUE, 1));
 /** Una obra atrasada sigue después de lo programado. */
 const corteDe = (r: ResultadoMotor): number => numero(r.config.corte) ?? horizonteDe(r);
-/** El último día cuyos movimientos cuenta: se comparan con lo programado hasta entonces. */
-export const finDelBalance = (r: ResultadoMotor): string => texto(r.calendario[corteDe(r) - 1]?.fin);
 
 /** Sin lo que se registró después de ese momento: cada registro lleva el id de la operación que lo creó. */
 function hasta(g: DocumentoGestion, momento: string): DocumentoGestion {
@@ -88,19 +86,32 @@ function hasta(g: DocumentoGestion, momento: string): DocumentoGestion {
     necesidades: deEntonces(g.necesidades),
     compras: deEntonces(g.compras),
     movimientos: deEntonces(g.movimientos),
+    // Lo que se reservó después pudo no haber llegado todavía.
+    reservas: [],
   };
 }
 
+/** El del mes que se mira: cerrado, como estaba ese día. */
+export function balanceDelMes(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  g: DocumentoGestion,
+): { lineas: readonly LineaBalanceMaterial[]; cerrado?: string } {
+  const cierre = cierresCerrados(sesion).get(corteDe(r));
+  const guardado = cierre && leerBase(cierre, "~materiales");
+  if (!guardado) return { lineas: balanceMateriales(sesion, r, g) };
+  const lineas = Array.isArray(guardado)
+    ? (guardado as LineaBalanceMaterial[])
+    : balanceMateriales(sesion, r, hasta(g, String(guardado)));
+  return { lineas, cerrado: texto(cierre.fecha).slice(0, 10) };
+}
+
+/** Lo que hay en el almacén y lo que se usó hasta hoy, contra lo programado al corte. */
 export function balanceMateriales(
   sesion: Lectura,
   r: ResultadoMotor,
-  deHoy: DocumentoGestion,
+  g: DocumentoGestion,
 ): LineaBalanceMaterial[] {
-  const corte = corteDe(r);
-  const cierre = cierresCerrados(sesion).get(corte);
-  const guardado = cierre && leerBase(cierre, "~materiales");
-  if (Array.isArray(guardado)) return guardado as LineaBalanceMaterial[];
-  const g = typeof guardado === "string" ? hasta(deHoy, guardado) : deHoy;
   const deMaterial = calendarioAdquisicion(sesion, r, horizonteDe(r)).filter(
     ({ tipo }) => tipo === "Material",
   );
@@ -115,18 +126,15 @@ export function balanceMateriales(
     }));
   const cantidadDe = ({ cantidad }: { readonly cantidad: unknown }): number => Number(cantidad) || 0;
   const [requerido, comprado] = [totalizar(g.necesidades, cantidadDe), totalizar(compras, cantidadDe)];
-  const fin = finDelBalance(r);
-  const movimientos = fin ? g.movimientos.filter(({ fecha }) => fecha <= fin) : g.movimientos;
-  const { recibido, consumido } = movidos(movimientos);
-  // Lo que se reservó después pudo no haber llegado todavía.
-  const existencias = inventario({ movimientos, reservas: [] });
+  const { recibido, consumido } = movidos(g.movimientos);
+  const existencias = inventario(g);
   const saldos = totalizar(existencias, ({ cantidad }) => cantidad);
   const valores = totalizar(existencias, ({ valor }) => valor);
   return g.materiales.map(({ id, codigo, nombre, unidad }) => {
     const recurso = recursos.get(id);
     const linea = recurso === undefined ? undefined : programados.get(recurso);
     const programado = linea
-      ? importeVisible((linea.exactos ?? linea.meses).slice(0, corte).reduce((suma, x) => suma + x, 0))
+      ? importeVisible((linea.exactos ?? linea.meses).slice(0, corteDe(r)).reduce((suma, x) => suma + x, 0))
       : null;
     const usado = consumido.get(id) ?? 0;
     return {

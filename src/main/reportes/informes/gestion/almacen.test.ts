@@ -81,42 +81,16 @@ it("el balance no cuenta lo revertido ni lo que pasó a otro almacén", () => {
   expect(linea()?.recurso).toBe(true);
 });
 
-it("el balance de un mes no cuenta lo que se recibió o se usó después", () => {
+it("el balance cuenta lo que hay en el almacén, también lo que llegó después del mes que se mira", () => {
   const s = obraVacia();
-  llenarObra(s, { recursos: [{ cod: "CEM", desc: "Cemento", tipo: "Material", und: "bol", precio: 5 }] });
-  const deMarzo: Paso[] = [
+  llenarObra(s, { proyecto: [{ corte: 1 }] });
+  const pasos: Paso[] = [
     ["Recepción", 7, 2333, "2024-03-31"],
-    ["Salida", 5, 1666, "2024-03-31"],
+    ["Salida", 5, 1666, "2024-04-02"],
   ];
-  const despues: Paso[] = [
-    ["Recepción", 3, 900, "2024-04-01"],
-    ["Salida", 4, 1200, "2024-04-02"],
-  ];
-  const balance = (pasos: readonly Paso[], corte: number) => {
-    escribir(s, "proyecto", { id: "proyecto", corte });
-    return balanceMateriales(s, calcular(s), almacenConMovimientos(pasos));
-  };
-  expect(balance([...deMarzo, ...despues], 1)).toEqual(balance(deMarzo, 1));
-  expect(balance([...deMarzo, ...despues], 2)).toMatchObject([{ recibido: 10, consumido: 9, saldo: 1 }]);
-});
-
-it("el de un mes posterior al plazo, sí", () => {
-  const s = obraVacia();
-  llenarObra(s, { proyecto: [{ plazo: 31, plazo_orig: 31, obra_atrasada: "Sí", corte: 2 }] });
-  const pasos: Paso[] = [["Recepción", 3, 900, "2024-04-01"]];
-  expect(balanceMateriales(s, calcular(s), almacenConMovimientos(pasos))).toMatchObject([{ recibido: 3 }]);
-});
-
-it("y se imprime aunque después se reserve más de lo que había", () => {
-  const s = obraVacia();
-  llenarObra(s);
-  const { obra, almacen, material, actividad } = GestionDePrueba.conBase();
-  const tarea = actividad("A");
-  obra.hoy = "2024-05-02";
-  const entrada = { tipo: "Inicial", precio: 5, documento: "Guía 1", fecha: "2024-04-10" };
-  obra.operar("movimiento", { ...entrada, material, almacen, cantidad: 10 });
-  obra.operar("reservar", { material, almacen, actividad: tarea, cantidad: 4 });
-  expect(balanceMateriales(s, calcular(s), obra.g)).toMatchObject([{ recibido: 0, saldo: 0 }]);
+  expect(balanceMateriales(s, calcular(s), almacenConMovimientos(pasos))).toMatchObject([
+    { recibido: 7, consumido: 5, saldo: 2, valor: 6.67 },
+  ]);
 });
 
 it("un insumo que cambia de código sigue siendo el mismo material", () => {

@@ -8,7 +8,11 @@ import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { nombreMoneda, SOLES, simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, proyectoDe, texto } from "../../../servicios/filas";
-import { balanceMateriales, cuatro, finDelBalance } from "../../../servicios/gestion/balance-materiales";
+import {
+  balanceDelMes,
+  cuatro,
+  type LineaBalanceMaterial,
+} from "../../../servicios/gestion/balance-materiales";
 import { cifraCon, columnas, JUNTO, lista, pie, TEXTO } from "../../lista";
 import { fecha2 } from "../../pagina";
 import { nota } from "../../piezas";
@@ -101,12 +105,10 @@ export function pdfKardex(g: DocumentoGestion, simbolo = SOLES): string {
 
 // ——— El balance ———
 
-type LineaBalance = ReturnType<typeof balanceMateriales>[number];
-
 export function pdfBalanceMateriales(sesion: Lectura, r: ResultadoMotor, g: DocumentoGestion): string {
   const proyecto = proyectoDe(sesion);
-  const lineas = balanceMateriales(sesion, r, g);
-  const titulos = columnas<LineaBalance>(
+  const { lineas, cerrado } = balanceDelMes(sesion, r, g);
+  const titulos = columnas<LineaBalanceMaterial>(
     ["Código", l => l.codigo, JUNTO],
     ["Material", l => l.nombre + (l.recurso ? "" : " (no está en Recursos)"), TEXTO],
     ["Und.", l => l.unidad, TEXTO],
@@ -121,12 +123,11 @@ export function pdfBalanceMateriales(sesion: Lectura, r: ResultadoMotor, g: Docu
     ["Desviación", l => (l.desviacion === null ? "—" : `${f2(l.desviacion * 100)} %`), String],
   );
   const sinLineas = pie("No hay materiales en el almacén. Use «Crear catálogo desde Insumos».", []);
-  const fin = finDelBalance(r);
-  const hasta = fin ? `Recibido, consumido y saldo: hasta el ${fechaPe(fin)}. ` : "";
+  const deEntonces = cerrado ? `Como estaba al cerrar el mes, el ${fechaPe(cerrado)}. ` : "";
   return (
     lista(titulos, lineas.length > 0 ? lineas : [sinLineas], { deFila: l => (l.recurso ? "" : "rev") }) +
     nota(
-      `Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). ${hasta}Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
+      `${deEntonces}Contrato vigente y programado: aporte del APU × metrado (calendario de adquisición). Desviación: (consumido − programado) ÷ programado. Valores en ${nombreMoneda(proyecto)} con el costo promedio.`,
     )
   );
 }
