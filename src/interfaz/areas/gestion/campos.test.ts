@@ -137,6 +137,20 @@ test("se dice el primer campo que falta, en su orden", () => {
   }
 });
 
+test("un precio que nadie escribió no es cero; el que se escribe, sí", () => {
+  const { g } = GestionDePrueba.conBase().obra;
+  const { cotizaciones, subcontratos } = CAMPOS_COLECCION;
+  for (const todos of [cotizaciones, subcontratos, camposMovimiento("Inicial", g)]) {
+    const campos = todos.filter(({ k }) => k === "precio");
+    const valores = valoresIniciales(
+      { campos, datos: {}, accion: "guardar" },
+      { hoy: LUNES, inicioObra: "" },
+    );
+    expect(validarFormularioRegistro(campos, valores)?.mensaje).toMatch("Ingrese un valor numérico en «");
+    expect(validarFormularioRegistro(campos, { precio: 0 })).toBeNull();
+  }
+});
+
 test("una cantidad en cero se responde en su campo, salvo en un parte sin producción", () => {
   const responde = ({ actividades, compras, partes }: typeof CAMPOS_COLECCION) =>
     [actividades, compras, partes].map(

@@ -28,6 +28,8 @@ export interface CampoRegistro {
   opcional?: boolean;
   /** Lo que se responde a un cero, donde no dice nada. */
   sinCero?: string;
+  /** Suele ser cero y nace así; otra cifra que nadie escribió no lo es. */
+  desdeCero?: true;
   /** Lo que guarda una casilla marcada. */
   valor?: string;
 }
@@ -39,6 +41,7 @@ const texto = campoRegistro;
 const opcional = (k: string, l: string) => campoRegistro(k, l, { opcional: true });
 const largo = (k: string, l: string) => campoRegistro(k, l, { t: "textarea" });
 const cifra = (k: string, l: string) => campoRegistro(k, l, { t: "number" });
+const desdeCero = (k: string, l: string) => campoRegistro(k, l, { t: "number", desdeCero: true });
 const dia = (k: string, l: string) => campoRegistro(k, l, { t: "date" });
 const de = (ref: TablaG, k: string, l: string, resto: Partial<CampoRegistro> = {}) =>
   campoRegistro(k, l, { ref, ...resto });
@@ -131,7 +134,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     texto("codigo", "Código de recurso"),
     texto("nombre", "Material"),
     texto("unidad", "Unidad base"),
-    cifra("minimo", "Existencia mínima de referencia"),
+    desdeCero("minimo", "Existencia mínima de referencia"),
   ],
   almacenes: [CODIGO, texto("nombre", "Almacén"), opcional("ubicacion", "Ubicación")],
   necesidades: CAMPOS_NECESIDAD,
@@ -149,9 +152,9 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     COMPROMISO_ABIERTO,
     dia("fecha", "Fecha de ejecución"),
     cifra("cantidad", "Cantidad"),
-    cifra("horas", "Horas-persona totales"),
+    desdeCero("horas", "Horas-persona totales"),
     de("equipos", "equipo", "Equipo utilizado", { opcional: true }),
-    cifra("horasEquipo", "Horas de equipo"),
+    desdeCero("horasEquipo", "Horas de equipo"),
     CAMPO_RESPONSABLE,
     largo("evidencia", "Sustento / observaciones de campo"),
   ],
@@ -178,8 +181,8 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     UNIDAD,
     CAMPO_CANTIDAD,
     cifra("precio", "Precio contractual sin IGV"),
-    cifra("avance", "Cantidad con conformidad"),
-    cifra("pagado", "Monto pagado sin IGV"),
+    desdeCero("avance", "Cantidad con conformidad"),
+    desdeCero("pagado", "Monto pagado sin IGV"),
     campoRegistro("retencionPct", "% Retención de garantía", { t: "number", opcional: true }),
     CAMPO_DOCUMENTO,
   ],
@@ -249,7 +252,8 @@ export function valoresIniciales(
   { hoy, inicioObra }: Momento,
 ): ValoresRegistro {
   const fecha = !esDeHoy(accion, tabla) && inicioObra > hoy ? inicioObra : hoy;
-  const inicial = ({ t, op }: CampoRegistro) => (t === "date" ? fecha : t === "number" ? 0 : (op?.[0] ?? ""));
+  const inicial = ({ t, op, desdeCero: cero }: CampoRegistro) =>
+    t === "date" ? fecha : cero ? 0 : (op?.[0] ?? "");
   return { ...Object.fromEntries(campos.map(campo => [campo.k, inicial(campo)])), ...datos };
 }
 
@@ -315,9 +319,10 @@ export function problema(campo: CampoRegistro, dado: unknown): string {
   if (t === "checkbox") return dado === valor ? "" : `Confirme la casilla «${l}» para continuar.`;
   if (ref || op || opciones) return vacio(dado) ? `Seleccione una opción en «${l}».` : "";
   if (t === "number") {
+    // De un texto vacío sale también un cero.
+    if (sinCero && Number(dado ?? "") === 0) return sinCero;
     if (vacio(dado) || !Number.isFinite(Number(dado))) return `Ingrese un valor numérico en «${l}».`;
-    if (Number(dado) < 0) return `«${l}» no puede ser negativo.`;
-    return Number(dado) === 0 ? sinCero : "";
+    return Number(dado) < 0 ? `«${l}» no puede ser negativo.` : "";
   }
   return vacio(dado) ? `Complete el campo obligatorio «${l}».` : "";
 }
