@@ -25,6 +25,8 @@ async function anotarParte(actividad: string, cantidad: string, fecha = ""): Pro
   await u.clic("css:.ges-formulario [name=cantidad]");
   await u.teclas("Control+a");
   await u.escribir(cantidad);
+  await u.teclas("Tab");
+  await u.escribir("8");
   if (fecha) {
     await u.leer(`document.querySelector(".ges-formulario [name=fecha]").focus()`);
     await u.escribir(fecha);
@@ -107,6 +109,8 @@ it("un parte a medias no se guarda ni se pierde; guardado, se confirma con tres 
   await u.clic("css:.ges-formulario [name=cantidad]");
   await u.teclas("Control+a");
   await u.escribir("2,5");
+  await u.teclas("Tab");
+  await u.escribir("8");
   // Viene con el de la actividad: se escribe encima.
   await u.clic("css:.ges-formulario [name=responsable]");
   await u.escribir("Almac");

@@ -88,14 +88,20 @@ export const saldo = (g: Almacenes, material: string, almacen: string): SaldoInv
     promedio: 0,
   };
 
+const devoluciones = memorizar((movimientos: readonly MovimientoAlmacen[]): ReadonlyMap<string, number> => {
+  const porSalida = new Map<string, number>();
+  for (const { tipo, referencia, cantidad } of movimientos) {
+    if (tipo === "Devolución")
+      porSalida.set(referencia, redondear((porSalida.get(referencia) ?? 0) + cantidad));
+  }
+  return porSalida;
+});
+
 /** Lo que todavía puede volver de una salida. */
 export const porDevolver = (
   { movimientos }: Pick<DocumentoGestion, "movimientos">,
   { id, cantidad }: MovimientoAlmacen,
-): number =>
-  movimientos
-    .filter(m => m.tipo === "Devolución" && m.referencia === id)
-    .reduce((queda, m) => redondear(queda - m.cantidad), cantidad);
+): number => redondear(cantidad - (devoluciones(movimientos).get(id) ?? 0));
 
 const recepciones = memorizar((movimientos: readonly MovimientoAlmacen[]): ReadonlyMap<string, number> => {
   const revertidas = new Set(movimientos.filter(m => m.tipo === "Reversión").map(m => m.referencia));

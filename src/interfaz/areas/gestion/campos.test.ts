@@ -177,6 +177,7 @@ test("solo se ofrece corregir un movimiento que lo admite, y todo registro ofrec
   const salida = mover("Salida", { cantidad: 30 });
   const devuelta = mover("Salida", { cantidad: 10 });
   mover("Devolución", { cantidad: 4, referencia: devuelta });
+  mover("Devolución", { cantidad: 5, referencia: mover("Salida", { cantidad: 5 }) });
   const ofrecidos = (tipo: "Devolución" | "Reversión") =>
     camposMovimiento(tipo, obra.g)[0]!.opciones!.map(({ v }) => v);
   expect(ofrecidos("Devolución")).toEqual([devuelta, salida]);

@@ -152,7 +152,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     COMPROMISO_ABIERTO,
     dia("fecha", "Fecha de ejecución"),
     cifra("cantidad", "Cantidad"),
-    desdeCero("horas", "Horas-persona totales"),
+    cifra("horas", "Horas-persona totales"),
     de("equipos", "equipo", "Equipo utilizado", { opcional: true }),
     desdeCero("horasEquipo", "Horas de equipo"),
     CAMPO_RESPONSABLE,

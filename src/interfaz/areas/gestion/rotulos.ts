@@ -5,6 +5,7 @@ import {
   porId,
   type TipoMovimiento,
 } from "@marevia/shared/gestion/modelo";
+import { porDevolver } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
@@ -97,10 +98,10 @@ const REVERSIBLES: ReadonlySet<TipoMovimiento> = new Set(["Inicial", "Recepción
 /** Lo que una devolución o una reversión puede corregir, lo último primero. */
 export function opcionesMovimiento(g: DocumentoGestion, corrige: TipoMovimiento): readonly Opcion[] {
   const referidos = new Map(g.movimientos.map(({ referencia, tipo }) => [referencia, tipo]));
-  const admite = ({ id, tipo }: MovimientoAlmacen) =>
+  const admite = (m: MovimientoAlmacen) =>
     corrige === "Devolución"
-      ? tipo === "Salida" && referidos.get(id) !== "Reversión"
-      : REVERSIBLES.has(tipo) && !referidos.has(id);
+      ? m.tipo === "Salida" && referidos.get(m.id) !== "Reversión" && porDevolver(g, m) > 0
+      : REVERSIBLES.has(m.tipo) && !referidos.has(m.id);
   return g.movimientos
     .flatMap((m, lugar) =>
       admite(m)

@@ -33,6 +33,9 @@ const REINTENTO_MS = 10_000;
 const SIN_DESHACER =
   "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
+const NOTA_REVERSION =
+  "Se revierte una entrada, una salida o una merma que ningún otro movimiento corrija. Un traslado se corrige con otro de vuelta.";
+
 export function useGestion(seccion: Seccion) {
   const { vista, error: errorLectura, leer, comprobar, poner } = useVistaGestion();
   const admite = usePermisoEdicion();
@@ -215,6 +218,7 @@ export function useGestion(seccion: Seccion) {
           campos: camposMovimiento(tipo, g),
           datos: { ...datos, tipo },
           accion: "movimiento",
+          ...(tipo === "Reversión" && { nota: NOTA_REVERSION }),
         });
       },
     };
