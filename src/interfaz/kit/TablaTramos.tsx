@@ -14,7 +14,7 @@ import {
   useState,
 } from "react";
 import { formatoNumero, formatoPorcentaje } from "../nucleo/formato";
-import { medir, medirMayor } from "../nucleo/medir";
+import { medirMayor } from "../nucleo/medir";
 import { recuerdoDeObra } from "../nucleo/recuerdo";
 import { type ColumnaLectura, claveColumna, contenidoCelda, esCifra } from "./columnas-lectura";
 
@@ -74,10 +74,14 @@ const MARGENES = 15;
 export const anchoTitulo = (titulo: string): number =>
   Math.ceil(medirMayor(titulo.split(" ")) * LETRA_TITULO) + MARGENES;
 
+/** Con él, tampoco sus datos. */
+export const anchoDatos = (titulo: string, datos: readonly string[]): number =>
+  Math.max(Math.ceil(medirMayor(datos) * LETRA) + MARGENES, anchoTitulo(titulo));
+
 /** El ancho que piden los datos de una columna, o 0 si no tiene ninguno que mostrar. */
 function medirColumna<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
   const { campo, titulo, formato, dec = 2, celda, texto, ancho } = columna;
-  const anchoDe = (dato: string) => Math.max(Math.ceil(medir(dato) * LETRA) + MARGENES, anchoTitulo(titulo));
+  const anchoDe = (dato: string) => anchoDatos(titulo, [dato]);
   if (texto) {
     const largo = filas.reduce(
       (mayor, fila) => (texto(fila).length > mayor.length ? texto(fila) : mayor),

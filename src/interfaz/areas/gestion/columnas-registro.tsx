@@ -5,6 +5,7 @@ import { faltantes } from "@marevia/shared/gestion/modelo-lean";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { Insignia } from "../../kit/Insignia";
+import { anchoDatos } from "../../kit/TablaTramos";
 import { fechaCorta } from "../../nucleo/formato";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
@@ -17,6 +18,7 @@ const ANCHO_PRINCIPAL = 280;
 const ANCHO_COMPARTIDO = 240;
 const ANCHO_ANGOSTO = 222;
 const ANCHO_REFERENCIA = 140;
+const ANCHO_CODIGO = 90;
 /** «Semana del 25/05/2026», entera; a la de un compromiso la sigue su actividad. */
 const ANCHOS_REFERENCIA: { readonly [T in TablaG]?: number } = { semanas: 172, compromisos: 200 };
 /** Un título de varias palabras, en dos líneas. */
@@ -74,21 +76,28 @@ const TONOS: readonly (readonly [RegExp, string])[] = [
 export const tonoEstado = (texto: string): string | undefined =>
   TONOS.find(([forma]) => forma.test(texto))?.[1];
 
-function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): ColumnaVentana<RegistroG> {
+function columnaCampo(
+  gestion: Pick<Gestion, "g">,
+  campo: CampoRegistro,
+  registros: readonly RegistroG[],
+): ColumnaVentana<RegistroG> {
   const { k, l, t = "text", ref } = campo;
   const titulo = l.replace(/:.*| \(.*| \/ .*/, "");
+  const celda = (registro: RegistroG) => textoCampo(gestion, registro, campo);
   const ancho = ref
     ? (ANCHOS_REFERENCIA[ref] ?? ANCHO_REFERENCIA)
-    : k === "codigo" || k === "unidad"
-      ? 90
-      : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);
+    : k === "codigo"
+      ? Math.min(ANCHO_ANGOSTO, Math.max(ANCHO_CODIGO, anchoDatos(titulo, registros.map(celda))))
+      : k === "unidad"
+        ? ANCHO_CODIGO
+        : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);
   return {
     titulo,
     ayuda: l,
     ancho,
     crecer: t === "textarea" || k === "observacion",
     num: t === "number",
-    celda: registro => textoCampo(gestion, registro, campo),
+    celda,
   };
 }
 
@@ -103,8 +112,11 @@ function principalesDe(campos: readonly CampoRegistro[]): readonly CampoRegistro
 
 function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaVentana<RegistroG>[] {
   const registros: readonly RegistroG[] = gestion.g[tabla];
+  // Sin ver su columna, nadie sabe que a un material se le fija un mínimo.
   const usados = CAMPOS_COLECCION[tabla].filter(
-    (campo, i) => campo.k !== "estado" && (i === 0 || registros.some(registro => valorDe(registro, campo))),
+    (campo, i) =>
+      campo.k !== "estado" &&
+      (i === 0 || campo.k === "minimo" || registros.some(registro => valorDe(registro, campo))),
   );
   const principales = principalesDe(usados);
   // Las cifras van antes que los textos: en una ventana angosta, el estado taparía la mitad de un número.
@@ -116,7 +128,7 @@ function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaVentan
   const campos = [...usados.filter(campo => !alFinal(campo)), ...usados.filter(alFinal)];
   const ancho = principales.length > 1 ? ANCHO_COMPARTIDO : ANCHO_PRINCIPAL;
   return campos.map(campo => {
-    const columna = columnaCampo(gestion, campo);
+    const columna = columnaCampo(gestion, campo, registros);
     return principales.includes(campo)
       ? { ...columna, ancho, angosto: ANCHO_ANGOSTO, crecer: true }
       : columna;

@@ -79,9 +79,10 @@ const PALABRAS: Readonly<Record<string, string>> = {
   semanas: "plan semanal cerrar comprometer reabrir",
   partes: "parte y avance diario producción tareo cuadrilla",
   ppc_cnc: "cumplimiento causas",
-  existencias: "kárdex stock inventario saldos almacén balance de materiales consumo usado previsto",
+  existencias:
+    "kárdex stock inventario saldos almacén balance de materiales consumo usado previsto bajo mínimo agotarse reponer conteo",
   movimientos:
-    "kárdex vale herramienta préstamo prestar guía de remisión salida ingreso recepción merma traslado transferencia devolución reversión anular inventario inicial",
+    "kárdex vale entregar entrega herramienta préstamo prestar prestada devolver consumo combustible petróleo diésel gasolina guía de remisión salida ingreso recepción merma traslado transferencia devolución reversión anular inventario inicial",
   requerimientos: "pedido de materiales",
   cotizaciones: "proveedores",
   comparativo: "cuadro comparativo cotizaciones",

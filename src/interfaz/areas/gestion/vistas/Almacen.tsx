@@ -9,44 +9,63 @@ import { useMemo } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
-import type { ColumnaTramos } from "../../../kit/TablaTramos";
+import { anchoDatos } from "../../../kit/TablaTramos";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { CAMPOS_RESERVA, camposMovimiento } from "../campos";
 import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
 import { AvisoFalta, faltaAntes, IrALoPrimero, permisoPara } from "../lo-primero";
 import { cantidadGestion, montoAlmacen, montoGestion, referenciaCorrelativa } from "../rotulos";
-import { TablaVentana } from "../TablaVentana";
+import { type ColumnaVentana, TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
 import { Tarjetas } from "./piezas";
 
 const VACIO = <p className="ges-sin-filas">Aún no hay datos en esta vista.</p>;
 
-type ConMaterial = { material: string; almacen: string };
+type ConMaterial = { material: string; almacen: string; destino?: string };
 const columnaRegistro = <F,>(
   g: Gestion["g"],
   titulo: string,
   tabla: TablaG,
   idDe: (fila: F) => string,
   ancho: number,
-): ColumnaTramos<F> => ({
+): ColumnaVentana<F> => ({
   titulo,
   ancho,
   crecer: true,
   celda: fila => rotuloRegistro(g, tabla, idDe(fila)),
 });
-const columnasMaterial = <F extends ConMaterial>(g: Gestion["g"]): ColumnaTramos<F>[] => [
+/** Toma lo que piden sus datos, hasta un tope; el ancho que sobra es del material. */
+function medida<F>(
+  titulo: string,
+  filas: readonly F[],
+  celda: (fila: F) => string,
+  { angosto = Infinity, ancho = Infinity } = {},
+): ColumnaVentana<F> {
+  const suyo = anchoDatos(titulo, filas.map(celda));
+  return { titulo, celda, angosto: Math.min(suyo, angosto), ancho: Math.min(suyo, ancho) };
+}
+const columnasMaterial = <F extends ConMaterial>(
+  g: Gestion["g"],
+  filas: readonly F[],
+): ColumnaVentana<F>[] => [
   columnaRegistro(g, "Material", "materiales", ({ material }) => material, 200),
-  columnaRegistro(g, "Almacén", "almacenes", ({ almacen }) => almacen, 120),
+  medida(
+    "Almacén",
+    filas,
+    ({ almacen, destino }) =>
+      destino
+        ? [almacen, destino].map(id => porId(g.almacenes).get(id)?.codigo).join(" → ")
+        : rotuloRegistro(g, "almacenes", almacen),
+    { angosto: 110, ancho: 200 },
+  ),
 ];
 /** La cantidad en la unidad de su material. */
 const cantidadDe = (g: Gestion["g"], material: string, cantidad: number): string =>
   `${cantidadGestion(cantidad)} ${porId(g.materiales).get(material)?.unidad ?? ""}`.trimEnd();
-const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): ColumnaTramos<F> => ({
-  titulo,
-  ancho,
+const cifra = <F,>(titulo: string, filas: readonly F[], valor: (fila: F) => string): ColumnaVentana<F> => ({
+  ...medida(titulo, filas, valor),
   num: true,
-  celda: valor,
 });
 
 const camposInicial = (g: Gestion["g"]) => camposMovimiento("Inicial", g);
@@ -72,13 +91,13 @@ export function Existencias({ gestion }: PropsGestion) {
     });
   }, [g, inventario]);
   const columnas = useMemo(
-    (): ColumnaTramos<Existencia>[] => [
-      ...columnasMaterial<Existencia>(g),
-      cifra("Existencia", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
-      cifra("Reservado", ({ material, reservado }) => cantidadDe(g, material, reservado)),
-      cifra("Disponible", ({ material, disponible }) => cantidadDe(g, material, disponible)),
-      cifra("Costo promedio", ({ promedio }) => montoGestion(promedio), 120),
-      cifra("Valor", ({ valor }) => montoAlmacen(valor), 120),
+    (): ColumnaVentana<Existencia>[] => [
+      ...columnasMaterial<Existencia>(g, filas),
+      cifra("Existencia", filas, ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
+      cifra("Reservado", filas, ({ material, reservado }) => cantidadDe(g, material, reservado)),
+      cifra("Disponible", filas, ({ material, disponible }) => cantidadDe(g, material, disponible)),
+      cifra("Costo promedio", filas, ({ promedio }) => montoGestion(promedio)),
+      cifra("Valor", filas, ({ valor }) => montoAlmacen(valor)),
       {
         titulo: "Estado",
         ancho: 110,
@@ -87,7 +106,7 @@ export function Existencias({ gestion }: PropsGestion) {
         ),
       },
     ],
-    [g],
+    [g, filas],
   );
   return (
     <>
@@ -147,7 +166,7 @@ const MOVIMIENTOS: readonly (readonly [TipoMovimiento, string])[] = [
 const recientes = <R extends object>(prefijo: string, lista: readonly R[]) =>
   lista.map((registro, lugar) => ({ ...registro, ref: referenciaCorrelativa(prefijo, lugar) })).reverse();
 
-const columnaReferencia = <F extends { id: string; ref: string }>(): ColumnaTramos<F> => ({
+const columnaReferencia = <F extends { id: string; ref: string }>(): ColumnaVentana<F> => ({
   titulo: "Referencia",
   ancho: 88,
   celda: ({ id, ref }) => <span title={id}>{ref}</span>,
@@ -170,25 +189,19 @@ export function Movimientos({ gestion }: PropsGestion) {
   const banda = useFocoInicial();
   const filas = useMemo(() => recientes("MOV", g.movimientos), [g.movimientos]);
   const columnas = useMemo(
-    (): ColumnaTramos<Movimiento>[] => [
+    (): ColumnaVentana<Movimiento>[] => [
       columnaReferencia(),
       { titulo: "Fecha", ancho: 100, campo: "fecha", formato: "fecha" },
-      { titulo: "Tipo", ancho: 154, celda: textoTipo(filas) },
-      columnaRegistro(g, "Material", "materiales", ({ material }) => material, 190),
-      {
-        titulo: "Almacén",
-        ancho: 106,
-        crecer: true,
-        celda: ({ almacen, destino }) =>
-          destino
-            ? [almacen, destino].map(id => porId(g.almacenes).get(id)?.codigo).join(" → ")
-            : rotuloRegistro(g, "almacenes", almacen),
-      },
+      medida("Tipo", filas, textoTipo(filas)),
+      ...columnasMaterial<Movimiento>(g, filas),
       // Si entró o salió lo dice su tipo.
-      cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, Math.abs(cantidad))),
-      cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
-      { titulo: "Documento", ancho: 124, crecer: true, campo: "documento" },
-      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 106),
+      cifra("Cantidad", filas, ({ material, cantidad }) => cantidadDe(g, material, Math.abs(cantidad))),
+      cifra("Valor", filas, ({ valor }) => montoAlmacen(valor)),
+      medida("Documento", filas, ({ documento }) => documento, { angosto: 124, ancho: 240 }),
+      medida("Actividad", filas, ({ actividad }) => rotuloRegistro(g, "actividades", actividad), {
+        angosto: 106,
+        ancho: 240,
+      }),
     ],
     [g, filas],
   );
@@ -229,14 +242,14 @@ export function Movimientos({ gestion }: PropsGestion) {
 export function Reservas({ gestion }: PropsGestion) {
   const { g, permite, operar, abrirEditor } = gestion;
   const filas = useMemo(() => recientes("RES", g.reservas).reverse(), [g.reservas]);
-  const columnas = useMemo((): ColumnaTramos<ReservaMaterial & { ref: string }>[] => {
+  const columnas = useMemo((): ColumnaVentana<ReservaMaterial & { ref: string }>[] => {
     const { disabled, title } = permite("liberar_reserva");
     return [
       columnaReferencia(),
       columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 170),
-      ...columnasMaterial<ReservaMaterial & { ref: string }>(g),
-      cifra("Reservada", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
-      cifra("Utilizada", ({ material, usada }) => cantidadDe(g, material, usada)),
+      ...columnasMaterial<ReservaMaterial & { ref: string }>(g, filas),
+      cifra("Reservada", filas, ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
+      cifra("Utilizada", filas, ({ material, usada }) => cantidadDe(g, material, usada)),
       {
         titulo: "Estado",
         ancho: 92,
@@ -260,7 +273,7 @@ export function Reservas({ gestion }: PropsGestion) {
         ),
       },
     ];
-  }, [g, permite, operar]);
+  }, [g, filas, permite, operar]);
   const nueva = () =>
     abrirEditor({ titulo: "Reservar material", accion: "reservar", campos: CAMPOS_RESERVA, datos: {} });
   return (
