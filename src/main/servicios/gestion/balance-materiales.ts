@@ -91,19 +91,19 @@ function hasta(g: DocumentoGestion, momento: string): DocumentoGestion {
   };
 }
 
-/** El del mes que se mira: cerrado, como estaba ese día. */
+/** El del mes que se mira: cerrado, como estaba al cerrarlo. */
 export function balanceDelMes(
   sesion: Lectura,
   r: ResultadoMotor,
   g: DocumentoGestion,
-): { lineas: readonly LineaBalanceMaterial[]; cerrado?: string } {
+): { lineas: readonly LineaBalanceMaterial[]; cerrado: boolean } {
   const cierre = cierresCerrados(sesion).get(corteDe(r));
   const guardado = cierre && leerBase(cierre, "~materiales");
-  if (!guardado) return { lineas: balanceMateriales(sesion, r, g) };
+  if (!guardado) return { lineas: balanceMateriales(sesion, r, g), cerrado: false };
   const lineas = Array.isArray(guardado)
     ? (guardado as LineaBalanceMaterial[])
     : balanceMateriales(sesion, r, hasta(g, String(guardado)));
-  return { lineas, cerrado: texto(cierre.fecha).slice(0, 10) };
+  return { lineas, cerrado: true };
 }
 
 /** Lo que hay en el almacén y lo que se usó hasta hoy, contra lo programado al corte. */

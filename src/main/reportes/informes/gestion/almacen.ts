@@ -4,7 +4,6 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "@marevia/shared/base/centimos";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
-import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { nombreMoneda, SOLES, simboloMoneda } from "@marevia/shared/texto/moneda";
 import { type Lectura, proyectoDe, texto } from "../../../servicios/filas";
@@ -123,7 +122,7 @@ export function pdfBalanceMateriales(sesion: Lectura, r: ResultadoMotor, g: Docu
     ["Desviación", l => (l.desviacion === null ? "—" : `${f2(l.desviacion * 100)} %`), String],
   );
   const sinLineas = pie("No hay materiales en el almacén. Use «Crear catálogo desde Insumos».", []);
-  const deEntonces = cerrado ? `Como estaba al cerrar el mes, el ${fechaPe(cerrado)}. ` : "";
+  const deEntonces = cerrado ? "El almacén, como estaba al cerrar el mes. " : "";
   return (
     lista(titulos, lineas.length > 0 ? lineas : [sinLineas], { deFila: l => (l.recurso ? "" : "rev") }) +
     nota(
