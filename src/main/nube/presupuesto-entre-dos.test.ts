@@ -101,6 +101,16 @@ it.each<[caso: string, pasos: Paso[], termina: string[][]]>([
     ],
   ],
   [
+    "si son recursos que no se parecen, la partida lleva los dos",
+    [
+      ["ana", "recursos", "", { ...PEON, desc: "Aditivo impermeabilizante", und: "kg", precio: 30 }],
+      ["ana", "apu", "", linea("C-1", "MO", 1)],
+      ["beto", "recursos", "", { ...PEON, desc: "Curador de concreto", und: "kg", precio: 20 }],
+      ["beto", "apu", "", linea("C-1", "MO", 1)],
+    ],
+    [["A-1 50, C-1 150"]],
+  ],
+  [
     "una da a un recurso el código que el otro estrena: siguen siendo dos",
     [
       ["ana", "recursos", "R-A-1", { cod: "MO" }],
@@ -573,7 +583,7 @@ it("quien estrenó un recurso con el código de otro lee cuál es ahora el suyo,
   const { ana, beto, luego } = await dosPersonas(dosPartidas);
   for (const [quien, persona, desc] of [
     ["ana", ana, "Bolsa"],
-    ["beto", beto, "Lona"],
+    ["beto", beto, "Bolsa de yute"],
   ] as const) {
     luego(() => hacer(persona, [quien, "recursos", "", { ...PEON, desc }]));
     luego(() => hacer(persona, [quien, "apu", "", linea("C-1", "MO", 1)]));
