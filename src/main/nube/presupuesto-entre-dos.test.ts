@@ -579,6 +579,27 @@ it("recuperar la línea de un recurso que otro también puso cambia la que qued�
   expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "3", perdio: "1" }] }]);
 });
 
+it("la partida que otro borró se recupera bajo su título, en su subpresupuesto", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    const filas = ["01", "01.01", "01.02", "02", "02.01"].map(item => ({
+      ...{ item, subp: "001", cod: item.includes(".") ? item : null, desc: item },
+      tipo: item.includes(".") ? "Partida" : "Título",
+    }));
+    sesion.guardarFilas("partidas", filas);
+  });
+  luego(() => hacer(beto, ["beto", "partidas", "01.02", null]));
+  luego(() => hacer(ana, ["ana", "partidas", "01.02", { metd: 5 }]));
+  await beto.subir();
+  await luego(ana.subir);
+  const [perdida] = listarConflictos(ana.sesion);
+  luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdida!.id)));
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.listado("partidas").map(({ item, subp }) => `${subp} ${item}`)).toEqual(
+      ["01", "01.01", "01.02", "02", "02.01"].map(item => `001 ${item}`),
+    );
+});
+
 it("quien estrenó un recurso con el código de otro lee cuál es ahora el suyo, y quién puso el que queda", async () => {
   const { ana, beto, luego } = await dosPersonas(dosPartidas);
   for (const [quien, persona, desc] of [

@@ -186,8 +186,8 @@ function porReponer(db: ObraDb, perdida: Perdida): FilaParcial | null {
   if (pierde.borrada) return null;
   const campos = {
     ...Object.fromEntries(difieren.map(columna => [columna, pierde[columna] ?? null])),
-    // En una planilla vuelve a su lugar, se recupere antes o después que las demás.
-    ...(!hoy && sustentadaPor(tabla) && pierde.ord != null && { ord: pierde.ord }),
+    // Vuelve a su lugar, se recupere antes o después que las demás.
+    ...(!hoy && pierde.ord != null && { ord: pierde.ord }),
     ...(sinAprobar(db, perdida) && { estado: "Borrador" }),
   };
   // Una respuesta vuelve entre las que hay hoy.
