@@ -339,6 +339,18 @@ const libro = (partidas: number, semilla: number) =>
       `/x/Libro ${semilla}.xlsx`,
     ),
   );
+it("lo que el otro corrigió queda, y lo demás que se escribió se deshace", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(dosPartidas);
+  for (const cod of ["A-1", "C-1"]) luego(() => hacer(ana, ["ana", "partidas", cod, { metd: 7 }]));
+  await alDia();
+  luego(() => hacer(beto, ["beto", "partidas", "C-1", { metd: 9 }]));
+  await alDia();
+  expect(ana.sesion.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1, total: 1 });
+  ana.sesion.deshacer();
+  const metrados = ana.sesion.db.listado("partidas").map(({ cod, metd }) => `${cod} ${metd}`);
+  expect(metrados).toEqual(["C-1 9", "A-1 8"]);
+});
+
 it("el presupuesto que se importa mientras otro corrige el anterior queda como se importó, y sigue solo la partida corregida", async () => {
   const corregidas = await segunQuienSube(
     sesion => aplicarS10EnSesion(sesion, libro(5, 1)),
