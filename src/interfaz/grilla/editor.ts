@@ -75,7 +75,15 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
           },
         )
       : null;
-  const leer = () => pedido.leer(lista?.elegida() ?? entrada.value);
+  const leer = (): ResultadoValidacion => {
+    const leido = pedido.leer(lista?.elegida() ?? entrada.value);
+    // De un nombre que llevan varios códigos no se sabe cuál es.
+    if ((leido.ok && !leido.aviso) || !escribio || !pedido.nombres || !lista?.porElegir()) return leido;
+    return {
+      ok: false,
+      mensaje: `Hay varias opciones con "${entrada.value.trim()}". Elija una de la lista.`,
+    };
+  };
 
   function explicar(resultado: ResultadoValidacion) {
     mensaje.hidden = resultado.ok;
@@ -158,8 +166,8 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
     marco.style.translate = `${x}px ${y}px`;
     const caja = entrada.getBoundingClientRect();
     mensaje.style.left = `${caja.left}px`;
-    mensaje.style.top = `${caja.bottom + 2}px`;
-    lista?.colocar(caja);
+    const listaDebajo = lista?.colocar(caja);
+    mensaje.style.top = `${listaDebajo ? caja.top - mensaje.offsetHeight - 2 : caja.bottom + 2}px`;
   }
 
   function alTeclear(evento: KeyboardEvent) {

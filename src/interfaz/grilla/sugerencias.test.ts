@@ -30,6 +30,15 @@ const VALES = {
   cerrada: true,
 };
 
+const OFERTAS = {
+  valores: [
+    "Cemento Portland · S/ 28.00 · Cementos de la Demo",
+    "Cemento Portland · S/ 29.68 · Ferretería",
+    "Ladrillo · S/ 1.15 · Ferretería",
+  ],
+  cerrada: true,
+};
+
 it.each([
   ["por el nombre, sin tildes ni mayúsculas", RECURSOS, "PEON", "MO-PEO", "MO-PEO"],
   ["por palabras sueltas", RECURSOS, "concreto 210", "MT-CON", "MT-CON"],
@@ -44,6 +53,17 @@ it.each([
   ["el código escrito entero se toma", RECURSOS, "mt-con", "MT-CON", "MT-CON"],
   ["medio código no toma el que se le parece", RECURSOS, "MT-CO", "MT-CON MT-CO2", undefined],
   ["un índice sin su cero es el suyo", INDICES, "3", "03 30 39", "03"],
+  ["medio nombre no elige entre dos recursos", RECURSOS, "con", "MT-CON MT-CO2", undefined],
+  ["ni su comienzo entre dos precios", OFERTAS, "cemento", OFERTAS.valores.slice(0, 2).join(" "), undefined],
+  [
+    "ni el nombre entero, si los dos lo llevan",
+    OFERTAS,
+    "cemento portland",
+    OFERTAS.valores.slice(0, 2).join(" "),
+    undefined,
+  ],
+  ["ni medio código entre dos actividades", ACTIVIDADES, "e", ACTIVIDADES.valores.join(" "), undefined],
+  ["una letra toma la única con una palabra que empieza así", TIPOS, "o", "Mano de obra", "Mano de obra"],
   ["una lista corta queda en su orden y basta su comienzo", TIPOS, "man", "Mano de obra", "Mano de obra"],
   ["y de las que llevan la palabra, se toma si es la única", TIPOS, "obra", "Mano de obra", "Mano de obra"],
   [

@@ -14,7 +14,10 @@ export interface Sugerencias {
   mover(pasos: number): boolean;
   /** La resaltada, que es la que se toma al confirmar. */
   elegida(): string | null;
-  colocar(caja: DOMRect): void;
+  /** Lo escrito está en varias y ninguna está resaltada. */
+  porElegir(): boolean;
+  /** Cierto si se ve debajo de la caja. */
+  colocar(caja: DOMRect): boolean;
   retirar(): void;
 }
 
@@ -38,6 +41,31 @@ const enSuDato = (opcion: string, palabras: readonly string[]): boolean =>
     return opcion.split(" · ").some(dato => dato.includes(previa) && dato.includes(palabra));
   });
 
+const separado = (texto: string): string => ` ${texto.replace(/[^\p{L}\p{N}]+/gu, " ")}`;
+
+/**
+ * La que se escribió entera o, si no, la única que coincide: entre varias, elige el usuario.
+ * Con «e» coincide Equipo, que empieza así, y no Material.
+ */
+function laDicha(
+  buscado: string,
+  halladas: readonly number[],
+  dato: (i: number) => string,
+): number | undefined {
+  const palabras = buscado.split(/\s+/);
+  const pruebas = [
+    (i: number) => dato(i).split(" · ").includes(buscado),
+    (i: number) => palabras.every(palabra => separado(dato(i)).includes(separado(palabra))),
+    () => true,
+  ];
+  for (const prueba of pruebas) {
+    const suyas = halladas.filter(prueba);
+    if (suyas.length > 0)
+      return suyas.length === 1 && enSuDato(dato(suyas[0]!), palabras) ? suyas[0] : undefined;
+  }
+  return undefined;
+}
+
 /** Las que llevan todas las palabras. Primero el código escrito, los que empiezan así, el nombre escrito y los que empiezan así. */
 export function ordenarOpciones(
   { valores, nombres = SIN_NOMBRES }: Opciones,
@@ -58,20 +86,20 @@ export function ordenarOpciones(
     // Tras el nombre entero viene, si acaso, su unidad.
     else puestos[/^( ·|$)/.test(nombre.slice(buscado.length)) ? 2 : 3]!.push(i);
   });
-  const [exactas, empiezan, ...resto] = puestos as [number[], number[], number[], number[]];
+  const [exactas, empiezan] = puestos as [number[], number[]];
   // Una lista sin nombres es corta y se lee en su orden.
   const halladas = nombres.length > 0 ? puestos.flat() : puestos.flat().sort((a, b) => a - b);
   const visibles = halladas.slice(0, MAX_VISIBLES);
-  // Medio código no elige al que se le parece: sería otro recurso con otro precio. Un nombre, sí.
-  const enteras = halladas.filter(i => comparables(valores)[i]!.split(" · ").includes(buscado));
-  const suyas =
-    enteras.length > 0 ? enteras : halladas.filter(i => enSuDato(comparables(valores)[i]!, palabras));
-  const unica = suyas.length === 1 ? suyas[0] : undefined;
-  const parecida =
-    nombres.length === 0 ? (empiezan[0] ?? unica) : empiezan.length === 0 ? resto.flat()[0] : undefined;
-  const mejor = exactas[0] ?? parecida;
+  // Medio código no elige al que se le parece: sería otro recurso con otro precio.
+  const medioCodigo = nombres.length > 0 && empiezan.length > 0;
+  const dato = (i: number) => `${comparables(valores)[i]} · ${dichos[i] ?? ""}`;
+  const mejor = exactas[0] ?? (medioCodigo ? undefined : laDicha(buscado, halladas, dato));
   return { visibles, mejor: buscado && mejor !== undefined ? visibles.indexOf(mejor) : -1 };
 }
+
+/** Entre cuántas hay que elegir. */
+export const parecidas = (texto: string, valores: readonly string[], nombres?: readonly string[]): number =>
+  ordenarOpciones({ valores, nombres, cerrada: true }, texto).visibles.length;
 
 export function abrirSugerencias(
   entrada: HTMLElement,
@@ -132,12 +160,14 @@ export function abrirSugerencias(
       return ultima >= 0;
     },
     elegida: () => visibles[elegida] ?? null,
+    porElegir: () => elegida < 0 && visibles.length > 1,
     colocar({ left, top, bottom, width }) {
       if (!lista.isConnected) document.body.append(lista);
       const cabeAbajo = window.innerHeight - bottom >= Math.min(lista.scrollHeight, lista.offsetHeight) + 4;
       lista.style.minWidth = `${width}px`;
       lista.style.left = `${Math.min(left, window.innerWidth - lista.offsetWidth - 4)}px`;
       lista.style.top = `${cabeAbajo ? bottom + 1 : top - lista.offsetHeight - 1}px`;
+      return cabeAbajo && !lista.hidden;
     },
     retirar: () => lista.remove(),
   };

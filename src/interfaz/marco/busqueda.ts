@@ -28,26 +28,33 @@ export function seOfrece(
 const alcanzable = (ficha: FichaPantalla, contexto: Contexto): boolean =>
   siempre(ficha) || ((contexto.obra.abierta || ficha.sinObra === true) && seOfrece(ficha, contexto));
 
-/** Primero lo que se llama así; después, lo que solo lo menciona en su ayuda. */
-export function porSuNombre<T extends { titulo: string }>(consulta: string, halladas: readonly T[]): T[] {
-  const buscado = normaliza(consulta);
-  const empieza = ({ titulo }: T) => normaliza(titulo).startsWith(buscado);
-  return [...halladas.filter(empieza), ...halladas.filter(hallada => !empieza(hallada))];
-}
-
 /** La raíz de una palabra: «orden» halla «Órdenes». */
 const raiz = (palabra: string): string => (palabra.length > 4 ? palabra.replace(/(?:es|s)$/, "") : palabra);
-const VACIAS: ReadonlySet<string> = new Set("de del la el los las y en por para".split(" "));
+/** Todo es de la obra: decirlo no busca nada más. */
+const VACIAS: ReadonlySet<string> = new Set("de del la el los las y en por para a al no obra".split(" "));
 
-const palabrasDe = (consulta: string): string[] =>
-  normaliza(consulta)
-    .split(/\s+/)
-    .filter(palabra => palabra && !VACIAS.has(palabra));
+function palabrasDe(consulta: string): string[] {
+  const escritas = normaliza(consulta).split(/\s+/).filter(Boolean);
+  const utiles = escritas.filter(palabra => !VACIAS.has(palabra));
+  return utiles.length > 0 ? utiles : escritas;
+}
 
 /** Si un texto dice una palabra, en singular o en plural. */
 function diceEn(texto: string): (palabra: string) => boolean {
   const dichas = normaliza(texto).split(/[^\p{L}\d]+/u);
   return palabra => dichas.some(dicha => dicha.startsWith(raiz(palabra)));
+}
+
+/** Primero lo que se llama así, después lo que más se le parece y al final lo que solo lo menciona en su ayuda. */
+export function porSuNombre<T extends { titulo: string }>(consulta: string, halladas: readonly T[]): T[] {
+  const buscado = normaliza(consulta);
+  const escritas = palabrasDe(consulta);
+  const parecido = ({ titulo }: T) =>
+    normaliza(titulo).startsWith(buscado) ? Infinity : escritas.filter(diceEn(titulo)).length;
+  const puestas = halladas.map(hallada => ({ hallada, parecido: parecido(hallada) }));
+  return puestas
+    .sort((a, b) => (a.parecido === b.parecido ? 0 : b.parecido - a.parecido))
+    .map(({ hallada }) => hallada);
 }
 
 const bloquesDe = ({ bloques = {} }: FichaPantalla): string[] =>

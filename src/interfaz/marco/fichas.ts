@@ -167,7 +167,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     basica: true,
     ayuda: "Secuencia constructiva CPM, ruta crítica y líneas base (Gantt)",
-    palabras: "hitos, MS Project",
+    palabras: "hitos, importar MS Project",
   }),
   contrato("programa", "Programación valorizada", {
     perfil: "Presupuesto",
@@ -199,7 +199,8 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   ejecucion("calidad", "Controles de calidad", {
     perfil: "Empresa",
     pdf: "calidad",
-    palabras: "ensayos, no conformidades, protocolos, probetas, rotura, concreto, laboratorio, certificados",
+    palabras:
+      "ensayos, no conforme, protocolos, probetas, rotura, slump, concreto, laboratorio, certificados",
   }),
   ejecucion("bitacora", "Bitácora y cuaderno", {
     ia: "bitacora",
@@ -212,7 +213,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "cuaderno",
     palabras: "asientos del cuaderno de obra",
   }),
-  ejecucion("galeria", "Galería de fotos", { perfil: "Presupuesto" }),
+  ejecucion("galeria", "Galería de fotos", { perfil: "Presupuesto", palabras: "panel fotográfico" }),
 
   control("calendario", "Curva S y calendario", {
     perfil: "Presupuesto",

@@ -83,6 +83,14 @@ it("la pestaña que se llama así va antes que la pantalla que solo la menciona"
   expect(porSuNombre("historial", halladas)[0]).toMatchObject({ pestana: "auditoria" });
 });
 
+it.each([
+  ["informe mensual", "informe"],
+  ["avances de obra", "avances"],
+])("«%s»: lo que se llama parecido va antes que lo que solo lo menciona", (consulta, pantalla) => {
+  const [primera] = porSuNombre(consulta, buscarPantallas(consulta, contexto(true)));
+  expect(primera!.id).toBe(pantalla);
+});
+
 it("halla las pantallas por lo escrito y no ofrece lo que no se puede abrir", () => {
   expect(buscarPantallas("costo", contexto(true)).map(({ id }) => id)).toEqual(["equipos_hm", "costos"]);
   expect(buscarPantallas("", contexto(false)).map(({ id }) => id)).toEqual([
@@ -100,7 +108,6 @@ it("halla las pantallas por lo escrito y no ofrece lo que no se puede abrir", ()
 it.each([
   ["cuaderno de obra", "bitacora"],
   ["Ampliación de plazo", "ampliaciones"],
-  ["no conformidad", "calidad"],
   ["adelantos", "garantias"],
   ["adelanto para materiales", "garantias"],
 ])("«%s» lleva a su pantalla", (consulta, pantalla) => {
@@ -113,6 +120,8 @@ it.each([
   ["plan semanal", "semana"],
   ["Feriados", "calendario"],
   ["partes", "partes"],
+  ["no conformidad", "incidencias"],
+  ["causas de no cumplimiento", "ppc_cnc"],
 ])("«%s» lleva a su pestaña", (consulta, pestana) => {
   expect(buscarPestanas(consulta, contexto(true))[0]).toMatchObject({ pestana });
   expect(buscarPestanas(consulta, contexto(false))).toEqual([]);

@@ -20,7 +20,7 @@ import {
   reordenarFotos,
 } from "../puente/informe-residente/fotos";
 import { armarInforme } from "../puente/informe-residente/modelo";
-import { estaPorCompletar } from "../puente/informe-residente/secciones/index";
+import { conCorchetes, estaPorCompletar } from "../puente/informe-residente/secciones/index";
 import { uriJpeg } from "../reportes/fotos-pdf";
 import { CSS_DOC, cuerpoInforme } from "../reportes/informe-residente/documento";
 import { fotosDe, pdfInforme } from "../reportes/informe-residente/pdf";
@@ -88,14 +88,17 @@ async function exportar({ app, dirRenderer, v, s, motor, datos }: Pedido) {
   const formato = datos.formato === "docx" ? "docx" : "pdf";
   if (datos.revisar === true) {
     const { secciones } = armarInforme(s, motor, per, { hoy: motor.hoyIso(), conBytes: false });
-    const porCompletar = secciones.filter(estaPorCompletar).map(({ clave, num, titulo }) => ({
-      clave,
-      num,
-      titulo:
-        clave === "fotos"
-          ? `${titulo}: este equipo no tiene fotos del período (las de una obra compartida están en el que las agregó)`
-          : titulo,
-    }));
+    const porCompletar = secciones.flatMap(seccion => {
+      const { clave, num, titulo } = seccion;
+      const vacia = estaPorCompletar(seccion);
+      if (!vacia && !conCorchetes(seccion)) return [];
+      const nota = !vacia
+        ? ": tiene datos entre corchetes, sin llenar"
+        : clave === "fotos"
+          ? ": este equipo no tiene fotos del período (las de una obra compartida están en el que las agregó)"
+          : "";
+      return [{ clave, num, titulo: titulo + nota }];
+    });
     if (porCompletar.length > 0) return { porCompletar };
   }
   // La obra puede cambiar o cerrarse mientras se elige el lugar: antes de esperar ya se leyó todo.

@@ -309,7 +309,7 @@ it.each<[caso: string, guion: string, termina: string[]]>([
       "5, cierre 1 con 5, cobrado 5",
       "Beto lee Avances P: Cantidad 7",
       "Beto lee Cierres Período 1: El período Abierto",
-      "Beto lee Cierres Período 1: Neto a pagar 7",
+      "Beto lee Cierres Período 1: Neto a pagar 7.00",
     ],
   ],
   [
@@ -338,7 +338,7 @@ it.each<[caso: string, guion: string, termina: string[]]>([
     "Beto escribe 7, Beto cierra 1, Beto sube, Ana cierra 1, Ana presenta 2",
     [
       "7, cierre 1 con 7",
-      "Ana lee Cierres Período 1: Neto a pagar 5",
+      "Ana lee Cierres Período 1: Neto a pagar 5.00",
       "Ana lee Trámite de las valorizaciones Período 1: La fila, Período 1, Presentación 02/04/2026",
     ],
   ],
@@ -376,7 +376,7 @@ it.each<[caso: string, guion: string, termina: string[]]>([
     [
       "7, cierre 1 con 7",
       "Ana lee Avances P: Cantidad 5",
-      "Ana lee Cierres Período 1: Neto a pagar 5",
+      "Ana lee Cierres Período 1: Neto a pagar 5.00",
       "Ana lee Trámite de las valorizaciones Período 1: La fila, Período 1, Presentación 02/04/2026",
     ],
   ],

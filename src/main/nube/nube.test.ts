@@ -413,7 +413,7 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
   await otro.entregar();
   expect(await p.pedir("sync:conflictos")).toMatchObject([
     {
-      campos: [{ campo: "Neto a pagar", quedo: "1,300", perdio: "1,234.50" }],
+      campos: [{ campo: "Neto a pagar", quedo: "1,300.00", perdio: "1,234.50" }],
       motivo: "luis registró cambios que ese cierre no incluye.",
     },
   ]);

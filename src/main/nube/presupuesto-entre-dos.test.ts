@@ -101,6 +101,16 @@ it.each<[caso: string, pasos: Paso[], termina: string[][]]>([
     ],
   ],
   [
+    "si son recursos que no se parecen, la partida lleva los dos",
+    [
+      ["ana", "recursos", "", { ...PEON, desc: "Aditivo impermeabilizante", und: "kg", precio: 30 }],
+      ["ana", "apu", "", linea("C-1", "MO", 1)],
+      ["beto", "recursos", "", { ...PEON, desc: "Curador de concreto", und: "kg", precio: 20 }],
+      ["beto", "apu", "", linea("C-1", "MO", 1)],
+    ],
+    [["A-1 50, C-1 150"]],
+  ],
+  [
     "una da a un recurso el código que el otro estrena: siguen siendo dos",
     [
       ["ana", "recursos", "R-A-1", { cod: "MO" }],
@@ -329,6 +339,18 @@ const libro = (partidas: number, semilla: number) =>
       `/x/Libro ${semilla}.xlsx`,
     ),
   );
+it("lo que el otro corrigió queda, y lo demás que se escribió se deshace", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(dosPartidas);
+  for (const cod of ["A-1", "C-1"]) luego(() => hacer(ana, ["ana", "partidas", cod, { metd: 7 }]));
+  await alDia();
+  luego(() => hacer(beto, ["beto", "partidas", "C-1", { metd: 9 }]));
+  await alDia();
+  expect(ana.sesion.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1, total: 1 });
+  ana.sesion.deshacer();
+  const metrados = ana.sesion.db.listado("partidas").map(({ cod, metd }) => `${cod} ${metd}`);
+  expect(metrados).toEqual(["C-1 9", "A-1 8"]);
+});
+
 it("el presupuesto que se importa mientras otro corrige el anterior queda como se importó, y sigue solo la partida corregida", async () => {
   const corregidas = await segunQuienSube(
     sesion => aplicarS10EnSesion(sesion, libro(5, 1)),
@@ -569,11 +591,32 @@ it("recuperar la línea de un recurso que otro también puso cambia la que qued�
   expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "3", perdio: "1" }] }]);
 });
 
+it("la partida que otro borró se recupera bajo su título, en su subpresupuesto", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    const filas = ["01", "01.01", "01.02", "02", "02.01"].map(item => ({
+      ...{ item, subp: "001", cod: item.includes(".") ? item : null, desc: item },
+      tipo: item.includes(".") ? "Partida" : "Título",
+    }));
+    sesion.guardarFilas("partidas", filas);
+  });
+  luego(() => hacer(beto, ["beto", "partidas", "01.02", null]));
+  luego(() => hacer(ana, ["ana", "partidas", "01.02", { metd: 5 }]));
+  await beto.subir();
+  await luego(ana.subir);
+  const [perdida] = listarConflictos(ana.sesion);
+  luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdida!.id)));
+  await alDia();
+  for (const { sesion } of [ana, beto])
+    expect(sesion.db.listado("partidas").map(({ item, subp }) => `${subp} ${item}`)).toEqual(
+      ["01", "01.01", "01.02", "02", "02.01"].map(item => `001 ${item}`),
+    );
+});
+
 it("quien estrenó un recurso con el código de otro lee cuál es ahora el suyo, y quién puso el que queda", async () => {
   const { ana, beto, luego } = await dosPersonas(dosPartidas);
   for (const [quien, persona, desc] of [
     ["ana", ana, "Bolsa"],
-    ["beto", beto, "Lona"],
+    ["beto", beto, "Bolsa de yute"],
   ] as const) {
     luego(() => hacer(persona, [quien, "recursos", "", { ...PEON, desc }]));
     luego(() => hacer(persona, [quien, "apu", "", linea("C-1", "MO", 1)]));

@@ -1,7 +1,7 @@
 // El formulario para agregar o corregir un registro de la gestión de obra, con sus listas y sus errores.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
-import { ordenarOpciones } from "../../grilla/sugerencias";
+import { parecidas } from "../../grilla/sugerencias";
 import { Boton } from "../../kit/Boton";
 import { CampoCifra } from "../../kit/CampoCifra";
 import { Modal } from "../../kit/Modal";
@@ -68,12 +68,12 @@ function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
       placeholder="Escriba parte del nombre"
       // El aviso se quita al corregir: si se quitara al salir, el botón se movería bajo el clic.
       onInput={() => escritoFuera(valor) && alCambiar("")}
-      alCambiar={escrito => {
-        const parecidas = ordenarOpciones({ valores: rotulos, cerrada: true }, escrito).visibles.length;
+      alCambiar={escrito =>
         alCambiar(
-          opciones.find(({ l }) => l === escrito)?.v ?? (escrito.trim() && fueraDeLista(escrito, parecidas)),
-        );
-      }}
+          opciones.find(({ l }) => l === escrito)?.v ??
+            (escrito.trim() && fueraDeLista(escrito, parecidas(escrito, rotulos))),
+        )
+      }
     />
   );
 }

@@ -2,6 +2,7 @@
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { useMemo } from "react";
+import { parecidas } from "../../grilla/sugerencias";
 import { fueraDeLista, problema, type ValoresRegistro } from "./campos";
 import { type MetaPartida, useMetas } from "./metas";
 import { cantidadGestion } from "./rotulos";
@@ -76,8 +77,14 @@ export function conPartida(
     const aMano = valor && valor !== limpios[k] && valor !== previa?.[dato];
     return !aMano && { [k]: elegida ? elegida[dato] : limpios[k] };
   };
+  const otras = () =>
+    parecidas(
+      codigo,
+      partidas.map(({ cod }) => cod),
+      partidas.map(({ desc }) => desc),
+    );
   return {
-    partida: elegida || !codigo || partidas.length === 0 ? codigo : fueraDeLista(codigo),
+    partida: elegida || !codigo || partidas.length === 0 ? codigo : fueraDeLista(codigo, otras()),
     ...(elegida ? { unidad: elegida.und } : traer("unidad", "und")),
     ...(!yaEstaba(limpios) && { ...traer("nombre", "desc"), ...traer("cantidad", "metrado") }),
   };

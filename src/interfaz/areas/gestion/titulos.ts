@@ -90,7 +90,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   equipos: "maquinaria horas máquina",
   productividad_ip: "horas hombre hh",
   incidencias:
-    "consultas rfi observaciones incidentes accidentes seguridad epp charlas capacitación no conformidades",
+    "consultas al supervisor rfi observaciones incidentes accidentes seguridad ssoma epp charlas capacitación no conformidades",
   subcontratos: "subcontratistas",
   auditoria: "quién cambió",
 };

@@ -53,7 +53,7 @@ const consentirVacias = (secciones: readonly { clave: string; num: number; titul
   pedirConfirmacion(
     "Secciones por completar",
     <>
-      <p>Estas secciones están vacías y saldrán como «Por completar»:</p>
+      <p>A estas secciones les falta algo. Las vacías saldrán como «Por completar»:</p>
       <ul>
         {secciones.map(({ clave, num, titulo }) => (
           <li key={clave}>

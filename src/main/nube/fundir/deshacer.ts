@@ -22,6 +22,8 @@ function nombresDe(tbl: string, fila: FilaObra | null): string[] {
   return tbl === "partidas" && fila.item ? [...suyos, `lugar ${clave(fila.subp)} ${fila.item}`] : suyos;
 }
 
+export type TocaLoDeOtro = (cambios: readonly CambioFila[]) => boolean;
+
 /** Lo que cambió por otros, y aquí quizá se quiera deshacer. */
 export interface DeOtros {
   /** Las filas que aquí ya no son como eran. */
@@ -49,12 +51,19 @@ export function deOtros(en: Encuentro, filas: ReadonlySet<string>): DeOtros {
   return { filas, nombradas: new Set(nombradas), nombres: new Set(nombres), tablas };
 }
 
-/** Deshacer ese cambio, o rehacerlo, tocaría lo de otro. `aqui`, los nombres de antes de juntar. */
+/** Pasó a ser otra: se agregó o se quitó, o cambió de nombre o de lugar. */
+const esOtra = ({ tbl, antes, despues }: CambioFila): boolean =>
+  !antes ||
+  !despues ||
+  nombresDe(tbl, antes).join() !== nombresDe(tbl, despues).join() ||
+  antes.tipo !== despues.tipo;
+
+/** Deshacer ese paso, o rehacerlo, tocaría lo de otro. `aqui`, los nombres de antes de juntar. */
 export function tocaLoDeOtro(
   db: ObraDb,
   aqui: Nombres,
   { filas: otras, nombradas, nombres, tablas }: DeOtros,
-): (cambio: CambioFila) => boolean {
+): TocaLoDeOtro {
   /** Lo que nombraba no está, o se llama de otra manera. */
   const seQuedoSolo = (tbl: string, fila: FilaObra) =>
     Object.entries(aqui.normal(tbl, filaAJson(fila))).some(([columna, valor]) => {
@@ -68,19 +77,28 @@ export function tocaLoDeOtro(
           : clave(suya.subp) !== clave(fila.subp);
       return clave(suya[comoSeLlama(cita.tabla)!]) !== clave(fila[columna]);
     });
-  return ({ tbl, id, antes, despues }) => {
+  const toca = (cambio: CambioFila, soloDatos: boolean): boolean => {
+    const { tbl, id, antes, despues } = cambio;
     const dueno = sustentadaPor(tbl);
-    if (tablas.has("cierres") || otras.has(`${tbl} ${id}`)) return true;
+    if (tablas.has("cierres") || (!soloDatos && otras.has(`${tbl} ${id}`))) return true;
     if (dueno && otras.has(`${dueno} ${(despues ?? antes)!.reg}`)) return true;
-    const [previos, nuevos] = [antes, despues].map(fila => nombresDe(tbl, fila)) as [string[], string[]];
-    const esOtra = !antes || !despues || previos.join() !== nuevos.join() || antes.tipo !== despues.tipo;
     // Las de otro se pusieron en la lista como está ahora.
     if (tablas.has("partidas") && tbl === "partidas" && antes?.ord !== despues?.ord) return true;
-    if (!esOtra) return false;
+    if (!esOtra(cambio)) return false;
     if (nombradas.has(`${tbl} ${id}`)) return true;
     const hoy = db.obtener(tbl, id) as FilaObra | null;
     const suyos = nombresDe(tbl, hoy);
-    if ([...previos, ...nuevos].some(nombre => nombres.has(nombre) && !suyos.includes(nombre))) return true;
+    if (
+      [antes, despues]
+        .flatMap(fila => nombresDe(tbl, fila))
+        .some(nombre => nombres.has(nombre) && !suyos.includes(nombre))
+    )
+      return true;
     return !hoy && seQuedoSolo(tbl, (antes ?? despues)!);
+  };
+  return cambios => {
+    // De lo escrito en una hoja se deshace cada dato que el otro no cambió; una operación, entera o nada.
+    const soloDatos = cambios.every(cambio => cambio.tbl === cambios[0]!.tbl && !esOtra(cambio));
+    return cambios.some(cambio => toca(cambio, soloDatos));
   };
 }

@@ -183,6 +183,8 @@ function conCitas(pierde: DatosSync, normal: DatosSync): DatosSync {
     const cita = leerCita(valor);
     // Un período se nombra igual aunque se cierre otra vez.
     const seLlama = cita && cita.tabla !== "cierres" && comoSeLlama(cita.tabla);
+    // El subpresupuesto de una partida es el de su título, y no se llama como él.
+    if (columna === "subp" && cita?.tabla === "partidas") return [];
     return cita && seLlama && cita.resto === "" ? [[columna, [cita.tabla, cita.id]]] : [];
   });
   return citas.length > 0 ? { ...pierde, [CITAS]: JSON.stringify(Object.fromEntries(citas)) } : pierde;

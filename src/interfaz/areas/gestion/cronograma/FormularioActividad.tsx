@@ -42,7 +42,10 @@ export function FormularioActividad(props: PropsFormulario) {
   const enviar = (evento: FormEvent) => {
     evento.preventDefault();
     const completa = conSuFin(comoHito(editada, fila), fila);
-    if (libre) fijarError(problemaActividad(campos, completa) || revisar(cambiosActividad(fila, completa)));
+    if (!libre) return;
+    const cambios = cambiosActividad(fila, completa);
+    const sinCambios = Object.keys(cambios).length === 0 ? "No hay cambios por revisar." : "";
+    fijarError(problemaActividad(campos, completa) || sinCambios || revisar(cambios));
   };
   return (
     <Modal

@@ -6,6 +6,7 @@ import type { FormEvent } from "react";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";
+import { igualJson } from "../../../nucleo/pendientes";
 import { useRecordado } from "../../../nucleo/recordado";
 import { escritoPorOtro } from "../campos";
 import { DeOtro } from "../DeOtro";
@@ -49,6 +50,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
     <DeOtro valor={escritoPorOtro(g, mostrado, conDias(valores), clave)} tipo={tipo} />
   );
 
+  const sinAplicar = !igualJson(conDias({ ...valores, feriados }), conDias(vigentes));
   const aplicar = async (evento: FormEvent) => {
     evento.preventDefault();
     const { fechas, errores } = leerListaFechas(feriados);
@@ -123,6 +125,11 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
       <button type="submit" className="btn primario" {...configurar}>
         Aplicar calendario
       </button>
+      {sinAplicar && (
+        <p className="crono-aviso" role="status">
+          Hay cambios sin aplicar: el cronograma sigue con el calendario anterior.
+        </p>
+      )}
     </form>
   );
 }

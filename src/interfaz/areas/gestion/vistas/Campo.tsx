@@ -82,7 +82,7 @@ export function TiraCampo({ gestion }: PropsGestion) {
         {
           etq: "Calidad y Seguridad",
           valor: textoConteo(abiertas, "abierta", "abiertas"),
-          sub: `${cerradas} liberadas · ${documentos.length} planos/docs`,
+          sub: `${textoConteo(cerradas, "liberada", "liberadas")} · ${documentos.length} planos/docs`,
           alerta: abiertas > 0,
           pestana: "incidencias",
         },

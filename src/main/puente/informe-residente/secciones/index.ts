@@ -176,5 +176,14 @@ export function bloquesDe(c: Contexto, clave: ClaveSeccion, conBytes: boolean): 
   return bloques.length === 0 && vacia ? [{ tipo: "nota", texto: vacia(c) }] : bloques;
 }
 
-export const estaPorCompletar = ({ bloques }: { readonly bloques: readonly BloqueInforme[] }): boolean =>
+interface ConBloques {
+  readonly bloques: readonly BloqueInforme[];
+}
+export const estaPorCompletar = ({ bloques }: ConBloques): boolean =>
   bloques.some(bloque => bloque.tipo === "nota" && bloque.texto === POR_COMPLETAR);
+
+/** Un asiento hecho con una plantilla lleva entre corchetes lo que nadie llenó: «[mes]». */
+export const conCorchetes = ({ bloques }: ConBloques): boolean =>
+  bloques.some(
+    bloque => bloque.tipo === "tabla" && bloque.filas.flat().some(celda => /\[[^\]]+\]/.test(`${celda}`)),
+  );
