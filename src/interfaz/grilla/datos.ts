@@ -259,11 +259,17 @@ export class DatosGrilla {
     const envio = nueva
       ? this.seguir(this.guardarTras(nueva, filas, etiqueta))
       : this.guardar(filas, etiqueta);
+    const { valoresNuevaFila } = this.props;
     for (const [i, { id, ...escrita }] of filas.entries()) {
       if (!id) continue;
-      if (!cambios[i]!.id) this.mostrarPegada(id, envio);
+      const nace = !cambios[i]!.id;
+      if (nace) this.mostrarPegada(id, envio);
       if (id === nueva?.cola.id) Object.assign(nueva.escrito, escrita);
-      const escritos = Object.entries(escrita).map(([campo, valor]) => {
+      // Lo que una fila trae al nacer puede cambiar con lo pegado: se espera a lo guardado.
+      const pegados = Object.entries(escrita).filter(
+        ([campo, valor]) => !nace || valor !== valoresNuevaFila?.[campo],
+      );
+      const escritos = pegados.map(([campo, valor]) => {
         const definicion = this.props.tabla && fieldOf(this.props.tabla, campo);
         return [campo, { campo, valor: definicion ? opcionVisible(definicion, valor) : valor }];
       });
