@@ -59,7 +59,7 @@ export const COLUMNAS_CALENDARIO: readonly ColumnaGrilla[] = [
   importe("igv", 95, { total: true }),
   importe("tot", 105, { total: true }),
   importe("ret", 95, { total: true }),
-  importe("neto", 110, { total: true }),
+  importe("neto", 110, { total: true, aLaVista: true }),
   importe("cr", 100, { total: true }),
   columnaNumero("cra", "Costo real acumulado", 105),
   titulada("spi", "mix", 58),
@@ -67,7 +67,7 @@ export const COLUMNAS_CALENDARIO: readonly ColumnaGrilla[] = [
   manual("adirm", 110),
   manual("amatm", 110),
   manual("rregm", 105),
-  titulada("val", "estado", 190),
+  titulada("val", "estado", 190, { aLaVista: true }),
   columnaNumero("rsug", "Regularización sugerida (índices vigentes)", 120),
   columna("kvig", "K vigente (Reajuste)", "mix", 80, { dec: 3 }),
 ];
@@ -90,7 +90,7 @@ export const COLUMNAS_AJUSTES_V2_MANUALES: readonly ColumnaGrilla[] = [
 /** Van tras el neto a pagar. */
 export const COLUMNAS_DETRACCION: readonly ColumnaGrilla[] = [
   columnaNumero("detr", "Detracción (Banco de la Nación)", 105, { total: true }),
-  columnaNumero("abono", "Neto a abonar en cuenta", 110, { total: true }),
+  columnaNumero("abono", "Neto a abonar en cuenta", 110, { total: true, aLaVista: true }),
 ];
 
 export const COLUMNAS_POLINOMICA: readonly ColumnaGrilla[] = [

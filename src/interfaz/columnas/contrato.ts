@@ -129,7 +129,7 @@ export const COLUMNAS_CONTRATO = {
     c("renueva", 12),
     c("estado", 10),
     c("sust", 18),
-    columnaSimple("est", "Estado del control", "estado", 22, { aLaVista: true }),
+    columnaSimple("est", "Estado del control", "estado", 22),
   ]),
   garantia_renov: columnasDe("garantia_renov", c => [
     c("garantia", 14),

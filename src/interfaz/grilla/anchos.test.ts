@@ -68,12 +68,15 @@ it("si la hoja se desplaza, lo que se ve al abrirla termina en una columna enter
 vi.stubGlobal("document", {
   createElement: () => ({ getContext: () => ({ measureText: (t: string) => ({ width: t.length * 60 }) }) }),
 });
-it("a la vista queda lo que la pantalla pide, o si no los últimos totales", () => {
+it("a la vista queda lo que la pantalla pide, o si no el estado y los últimos totales", () => {
   const columna = { total: false, aLaVista: undefined };
   const totales = [1, 2, 3, 4].map(() => ({ ...columna, total: true }));
+  const estado = { ...columna, resumido: 70 };
   expect(columnasDeBorde(totales)).toEqual([2, 3]);
   expect(columnasDeBorde([...totales.slice(1), { total: true, aLaVista: false }])).toEqual([1, 2]);
-  expect(columnasDeBorde([columna, { ...columna, aLaVista: true }, ...totales])).toEqual([1]);
+  expect(columnasDeBorde([...totales, estado, columna])).toEqual([3, 4]);
+  expect(columnasDeBorde([columna, estado, ...totales])).toEqual([1, 5]);
+  expect(columnasDeBorde([columna, { ...columna, aLaVista: true }, ...totales, estado])).toEqual([1]);
 });
 
 it("una columna espera en el borde derecho hasta que la hoja llega a su lugar", () => {

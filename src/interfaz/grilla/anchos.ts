@@ -135,16 +135,20 @@ export function repartirAncho(
 export const MAX_BORDE = 2;
 const PARTE_BORDE = 0.4;
 
-/** Las columnas que, si la hoja no cabe, se quedan en su borde derecho. La primera ya está siempre a la vista. */
+/**
+ * Las columnas que, si la hoja no cabe, se quedan en su borde derecho. La primera ya está siempre a la vista. Si la
+ * pantalla no pide ninguna, el estado, que dice qué le falta a la fila, y los últimos totales.
+ */
 export function columnasDeBorde(
-  columnas: readonly Pick<ColumnaDibujada, "aLaVista" | "total">[],
+  columnas: readonly Pick<ColumnaDibujada, "aLaVista" | "total" | "resumido">[],
 ): readonly number[] {
   const cuales = (elige: (columna: (typeof columnas)[number]) => boolean | undefined) =>
     columnas.flatMap((columna, i) => (i > 0 && elige(columna) ? [i] : []));
   const pedidas = cuales(({ aLaVista }) => aLaVista);
-  return (pedidas.length > 0 ? pedidas : cuales(({ total, aLaVista }) => total && aLaVista !== false)).slice(
-    -MAX_BORDE,
-  );
+  if (pedidas.length > 0) return pedidas.slice(-MAX_BORDE);
+  const estado = cuales(({ resumido, aLaVista }) => resumido !== undefined && aLaVista !== false).slice(-1);
+  const totales = cuales(({ total, aLaVista }) => total && aLaVista !== false);
+  return [...totales.slice(estado.length - MAX_BORDE), ...estado].sort((a, b) => a - b);
 }
 
 /** Si taparían casi toda la hoja, se desplazan como las demás. */

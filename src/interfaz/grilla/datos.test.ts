@@ -258,7 +258,7 @@ describe("DatosGrilla", () => {
   });
 
   it("busca en el texto que se ve; la línea nueva siempre queda, y se avisa si esconde lo recién creado", async () => {
-    datos.buscar(" CEMENTO ");
+    datos.buscar(" CEMÉNTO ");
     datos.componer();
     expect(datos.filas.map(({ id }) => id)).toEqual(["a", "__nueva__"]);
 

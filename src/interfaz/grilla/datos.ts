@@ -1,6 +1,7 @@
 // Las filas y columnas a la vista: los datos de la pantalla, más lo que se acaba de escribir y
 // todavía no vuelve recalculado, menos lo que esconden la búsqueda y los filtros.
 
+import { normaliza } from "@marevia/shared/base/leer";
 import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { tieneClaveUnica } from "@marevia/shared/catalogo/claves-unicas";
 import { mostrarAviso } from "../nucleo/avisos";
@@ -11,7 +12,7 @@ import { trasLeer } from "../nucleo/reemplazo";
 import { ultimoRecalculo } from "../nucleo/vistas";
 import { campoDeColumna } from "./campos";
 import { campoGuardado, opcionVisible, rotuloOpcion } from "./celda";
-import { buscadorDeFilas, camposSinDatos, conValoresEnCurso, textoBuscado } from "./filas";
+import { buscadorDeFilas, camposSinDatos, conValoresEnCurso } from "./filas";
 import {
   anotarValores,
   colaFila,
@@ -190,11 +191,11 @@ export class DatosGrilla {
   }
 
   buscar(texto: string): void {
-    this.busqueda = textoBuscado(texto);
+    this.busqueda = normaliza(texto);
   }
 
   filtrarColumna(columna: number, texto: string): void {
-    const buscado = textoBuscado(texto);
+    const buscado = normaliza(texto);
     if (buscado) this.filtros.set(columna, buscado);
     else this.filtros.delete(columna);
   }
@@ -258,11 +259,17 @@ export class DatosGrilla {
     const envio = nueva
       ? this.seguir(this.guardarTras(nueva, filas, etiqueta))
       : this.guardar(filas, etiqueta);
+    const { valoresNuevaFila } = this.props;
     for (const [i, { id, ...escrita }] of filas.entries()) {
       if (!id) continue;
-      if (!cambios[i]!.id) this.mostrarPegada(id, envio);
+      const nace = !cambios[i]!.id;
+      if (nace) this.mostrarPegada(id, envio);
       if (id === nueva?.cola.id) Object.assign(nueva.escrito, escrita);
-      const escritos = Object.entries(escrita).map(([campo, valor]) => {
+      // Lo que una fila trae al nacer puede cambiar con lo pegado: se espera a lo guardado.
+      const pegados = Object.entries(escrita).filter(
+        ([campo, valor]) => !nace || valor !== valoresNuevaFila?.[campo],
+      );
+      const escritos = pegados.map(([campo, valor]) => {
         const definicion = this.props.tabla && fieldOf(this.props.tabla, campo);
         return [campo, { campo, valor: definicion ? opcionVisible(definicion, valor) : valor }];
       });

@@ -1,5 +1,6 @@
 // Qué filas y columnas se ven, y en qué orden.
 
+import { normaliza } from "@marevia/shared/base/leer";
 import { roundHalfAwayFromZero } from "@marevia/shared/base/round";
 import { esSintetica } from "@marevia/shared/metrados/agrupar";
 import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, motivoFila } from "@marevia/shared/texto/valor-motivo";
@@ -36,13 +37,13 @@ export function conValoresEnCurso(
   });
 }
 
-/** Decide si una fila pasa la búsqueda y los filtros; recuerda el texto de cada fila entre teclas. */
+/** Decide si una fila pasa la búsqueda y los filtros, que llegan normalizados; recuerda el texto de cada fila entre teclas. */
 export function buscadorDeFilas(columnas: readonly ColumnaGrilla[], regimen: string) {
   const textos = new WeakMap<FilaGrilla, string[]>();
   const textosDe = (fila: FilaGrilla) => {
     let hechos = textos.get(fila);
     if (!hechos) {
-      hechos = columnas.map(columna => textoCelda(columna, fila, regimen).toLocaleLowerCase("es"));
+      hechos = columnas.map(columna => normaliza(textoCelda(columna, fila, regimen)));
       textos.set(fila, hechos);
     }
     return hechos;
@@ -56,9 +57,6 @@ export function buscadorDeFilas(columnas: readonly ColumnaGrilla[], regimen: str
     return true;
   };
 }
-
-/** Lo que se compara: sin espacios alrededor ni mayúsculas. */
-export const textoBuscado = (texto: string): string => texto.trim().toLocaleLowerCase("es");
 
 /** Suma de lo que muestra una columna; los títulos y grupos ya traen la suya y no cuentan. */
 export const sumarColumna = (campo: string, filas: readonly FilaGrilla[], dec = 2): number =>

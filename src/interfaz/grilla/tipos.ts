@@ -39,8 +39,8 @@ export interface ColumnaGrilla {
   /** Su texto se corre según el nivel de la fila. */
   corrida?: boolean;
   /**
-   * Lo que se viene a ver: si la hoja no cabe, se queda en su borde derecho. Donde ninguna lo dice, los
-   * últimos totales.
+   * Lo que se viene a ver: si la hoja no cabe, se queda en su borde derecho. Donde ninguna lo dice, el estado
+   * y los últimos totales.
    */
   aLaVista?: boolean;
   total?: boolean;

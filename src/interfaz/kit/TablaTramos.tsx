@@ -27,6 +27,8 @@ export interface ColumnaTramos<F> extends ColumnaLectura<F> {
   ancho: number;
   /** Toma el ancho que sobra. */
   crecer?: boolean;
+  /** Hasta dónde se estrecha si así cabe toda la tabla. */
+  minimo?: number;
   /** Lo que muestra en cada fila, para medirla: con `ancho` como máximo, y si no dice nada no se ve. */
   texto?: (fila: F) => string;
   /** Título que comparte con las columnas de al lado. */
@@ -297,14 +299,17 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
 
   const ultima = columnas.length - 1;
   const anchoFijas = columnas.slice(0, fijas).reduce((suma, { ancho }) => suma + ancho, 0);
+  const entera = columnas.reduce((suma, { ancho }) => suma + ancho, 0);
+  const justa = columnas.reduce((suma, { ancho, minimo = ancho }) => suma + minimo, 0);
   const estilo = {
     "--tramos-columnas": columnas
-      .map(({ ancho, crecer }, i) => {
-        if (crecer) return `minmax(${ancho}px, 1fr)`;
+      .map(({ ancho, crecer, minimo = ancho }, i) => {
+        if (crecer) return `minmax(${minimo}px, 1fr)`;
         return i === ultima ? `calc(${ancho}px + var(--tramos-sobra, 0px))` : `${ancho}px`;
       })
       .join(" "),
-    minWidth: `calc(${columnas.reduce((suma, { ancho }) => suma + ancho, 0)}px + var(--tramos-sobra, 0px))`,
+    // Si ni estrechándose cabe, toma su ancho entero y se desplaza.
+    minWidth: `calc(min(${entera}px, ${justa}px + max(0px, ${justa}px - 100%) * ${entera}) + var(--tramos-sobra, 0px))`,
   } as CSSProperties;
   const interactiva = alElegir && { role: "grid", onClick: elegir, onKeyDown: alTeclear };
 

@@ -42,6 +42,7 @@ export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
   {
     titulo: "Descripción",
     ancho: 250,
+    minimo: 180,
     crecer: true,
     celda: ({ desc, _nivel = 1 }) => (
       <div

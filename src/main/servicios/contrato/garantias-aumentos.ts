@@ -17,7 +17,7 @@ export interface AumentoGarantia {
   fecha: string;
   /** Del contrato, con IGV. */
   aumento: number;
-  /** El 10 % del aumento, y el del contrato con todos hasta este. */
+  /** El 10 % del aumento, y el del contrato con todos hasta este; nunca más de lo que hoy se debe cubrir. */
   garantia: number;
   exigido: number;
   limite: string;
@@ -55,19 +55,19 @@ export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor, hoy: string
     .sort((a, b) => (`${a.fecha}|${a.doc}` < `${b.fecha}|${b.doc}` ? -1 : 1));
 
   const cubierto = sumaDeGarantias(fianzasDeFiel(sesion, hoy));
-  // Recibida la obra se debe menos de lo que pidió cada aumento.
+  // Con una reducción aprobada, o la obra recibida, se debe menos de lo que pidió cada aumento.
   const debido = fielExigido(sesion, r) ?? Number.POSITIVE_INFINITY;
   let acumulado = original;
   return aumentos.map(documento => {
     acumulado = centimos(acumulado + documento.aumento);
-    const exigido = centimos(acumulado * 0.1);
+    const exigido = Math.min(centimos(acumulado * 0.1), debido);
     return {
       ...documento,
       garantia: centimos(documento.aumento * 0.1),
       exigido,
       limite: habiles.sumar(documento.fecha, dias),
       dias,
-      cumplido: cubre(cubierto, Math.min(exigido, debido)),
+      cumplido: cubre(cubierto, exigido),
       cita: cita(proyecto, "RLGCP 117.1 y 117.4", "RLCE 205.15"),
     };
   });

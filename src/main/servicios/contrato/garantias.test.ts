@@ -258,8 +258,12 @@ it("cada adicional aprobado aumenta la garantía, menos su deductivo", () => {
       doc("AD-02", "Adicional", 5000, ""),
     ],
   } as never);
-  const aumentos = (proyecto: Campos) =>
-    aumentosGarantia(obra(proyecto), resultado(), HOY).map(a => [a.doc, a.garantia, a.exigido, a.limite]);
+  const aumentos = (proyecto: Campos, vigente = 1_040_000) =>
+    aumentosGarantia(
+      obra(proyecto, { modificaciones: [{ estado: "Aprobado" }] }),
+      resultado(1_000_000, vigente),
+      HOY,
+    ).map(a => [a.doc, a.garantia, a.exigido, a.limite]);
   // Con el Jueves y el Viernes Santo.
   expect(aumentos({})).toEqual([
     ["AD-01", 3000, 103_000, "2026-04-17"],
@@ -267,6 +271,8 @@ it("cada adicional aprobado aumenta la garantía, menos su deductivo", () => {
   ]);
   expect(aumentos({ regimen: "Ley 30225" })).toEqual([["AD-01", 3000, 103_000, "2026-04-15"]]);
   expect(aumentos({ sistema: "Suma alzada" })).toHaveLength(1);
+  // Una reducción posterior: se pide lo mismo que a la garantía.
+  expect(aumentos({}, 1_035_000).map(([, , exigido]) => exigido)).toEqual([103_000, 103_500]);
   vi.restoreAllMocks();
 });
 

@@ -1,5 +1,6 @@
 // Qué muestra el árbol de títulos y partidas, y quién es vecino de quién.
 
+import { normaliza } from "@marevia/shared/base/leer";
 import type { NodoMetrados } from "../datos";
 
 export interface FiltrosArbol {
@@ -19,7 +20,7 @@ export const textoNodo = ({ item, cod, desc }: NodoMetrados): string => `${item}
 
 /** Los que pasan los filtros, en su orden: un título buscado se ve si debajo hay una partida que coincide. */
 export function nodosVisibles(nodos: readonly NodoMetrados[], filtros: FiltrosArbol): NodoMetrados[] {
-  const buscado = filtros.texto.trim().toLowerCase();
+  const buscado = normaliza(filtros.texto);
   const pasa = ({ esp, subp = "" }: NodoMetrados) =>
     (filtros.esp === "" || esp === filtros.esp) && (filtros.subp === "" || subp === filtros.subp);
   const visibles: NodoMetrados[] = [];
@@ -35,7 +36,7 @@ export function nodosVisibles(nodos: readonly NodoMetrados[], filtros: FiltrosAr
       abiertos.push({ titulo: nodo, oculto, puesto });
       continue;
     }
-    if (!textoNodo(nodo).toLowerCase().includes(buscado)) continue;
+    if (!normaliza(textoNodo(nodo)).includes(buscado)) continue;
     for (const abierto of abiertos) {
       if (!abierto.puesto && !abierto.oculto && pasa(abierto.titulo)) visibles.push(abierto.titulo);
       abierto.puesto = true;

@@ -1,4 +1,5 @@
 // Vincular una fila de metrado a otra partida: copia su total, multiplicado por un factor.
+import { normaliza } from "@marevia/shared/base/leer";
 import { useId, useMemo, useState } from "react";
 import { abrirDialogo } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
@@ -39,8 +40,8 @@ function ElegirPartida({ candidatas, vinculo }: { candidatas: readonly NodoMetra
   const [elegida, elegir] = useState(vinculo.cod);
   const idFactor = useId();
   const listadas = useMemo(() => {
-    const buscado = texto.trim().toLowerCase();
-    return candidatas.filter(nodo => textoNodo(nodo).toLowerCase().includes(buscado)).slice(0, MAX_LISTADAS);
+    const buscado = normaliza(texto);
+    return candidatas.filter(nodo => normaliza(textoNodo(nodo)).includes(buscado)).slice(0, MAX_LISTADAS);
   }, [candidatas, texto]);
   const marcar = (cod: string | null) => {
     vinculo.cod = cod;

@@ -1,5 +1,6 @@
 // El detalle del presupuesto bajo sus subpresupuestos, y la búsqueda en él.
 
+import { normaliza } from "@marevia/shared/base/leer";
 import type { FilaDetalle, FilaSubpresupuesto } from "./datos";
 
 export interface GrupoDetalle {
@@ -48,9 +49,7 @@ export function agruparPorSubpresupuesto(
 
 /** Los grupos quedan siempre: dicen dónde está lo hallado. */
 export function buscarEnDetalle(lineas: readonly LineaDetalle[], texto: string): readonly LineaDetalle[] {
-  const buscado = texto.trim().toLocaleLowerCase("es");
+  const buscado = normaliza(texto);
   if (!buscado) return lineas;
-  return lineas.filter(
-    linea => esGrupo(linea) || `${linea.item} ${linea.desc}`.toLocaleLowerCase("es").includes(buscado),
-  );
+  return lineas.filter(linea => esGrupo(linea) || normaliza(`${linea.item} ${linea.desc}`).includes(buscado));
 }
