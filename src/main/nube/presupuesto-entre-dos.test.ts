@@ -85,23 +85,7 @@ it.each<[caso: string, pasos: Paso[], termina: string[][]]>([
     [["A-1 70, C-1 125"]],
   ],
   [
-    "los dos estrenan un recurso con el mismo código en la misma partida: no cuesta el doble",
-    [
-      ["ana", "recursos", "", { ...PEON, desc: "Volquete", precio: 30 }],
-      ["ana", "apu", "", linea("C-1", "MO", 1)],
-      ["beto", "recursos", "", { ...PEON, desc: "Servicio de volquete", precio: 20 }],
-      ["beto", "apu", "", linea("C-1", "MO", 1)],
-    ],
-    [
-      [
-        "A-1 50, C-1 130",
-        "Beto lee APU C-1, MO-2 Servicio de volquete: La fila, Método Cantidad, Cantidad 1",
-      ],
-      ["A-1 50, C-1 120", "Ana lee APU C-1, MO-2 Volquete: La fila, Método Cantidad, Cantidad 1"],
-    ],
-  ],
-  [
-    "si son recursos que no se parecen, la partida lleva los dos",
+    "los dos estrenan con el mismo código, y en la misma partida, recursos distintos: lleva los dos",
     [
       ["ana", "recursos", "", { ...PEON, desc: "Aditivo impermeabilizante", und: "kg", precio: 30 }],
       ["ana", "apu", "", linea("C-1", "MO", 1)],
@@ -612,20 +596,17 @@ it("la partida que otro borró se recupera bajo su título, en su subpresupuesto
     );
 });
 
-it("quien estrenó un recurso con el código de otro lee cuál es ahora el suyo, y quién puso el que queda", async () => {
+it("quien estrenó un recurso con el código de otro lee cuál es ahora el suyo, y dónde están los dos", async () => {
   const { ana, beto, luego } = await dosPersonas(dosPartidas);
   for (const [quien, persona, desc] of [
-    ["ana", ana, "Bolsa"],
-    ["beto", beto, "Bolsa de yute"],
+    ["ana", ana, "Volquete"],
+    ["beto", beto, "Servicio de volquete"],
   ] as const) {
     luego(() => hacer(persona, [quien, "recursos", "", { ...PEON, desc }]));
     luego(() => hacer(persona, [quien, "apu", "", linea("C-1", "MO", 1)]));
   }
   await ana.subir();
-  expect((await luego(beto.subir)).renumeradas).toEqual(["Recursos: MO → MO-2"]);
-  expect(listarConflictos(beto.sesion)).toMatchObject([
-    { motivo: expect.stringMatching(/^ana puso en esa partida un recurso con el código MO, /) },
-  ]);
+  expect((await luego(beto.subir)).renumeradas).toEqual(["Recursos: MO → MO-2 (C-1 lleva los dos)"]);
 });
 
 it("lo que se escribe mientras la partida toma otro código sigue siendo de ella", async () => {

@@ -5,7 +5,6 @@ import { sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
 import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
-import type { SelloHlc } from "@marevia/shared/sync/hlc";
 import type { Pendiente } from "../../db/filas/cola";
 import type { ObraDb } from "../../db/filas/obra-db";
 import { enPlanilla } from "../../db/filas/remotas";
@@ -63,8 +62,6 @@ export class Encuentro {
   readonly reafirmadas = new Set<string>();
   /** Lo de aquí que no entra, y por qué. */
   readonly fuera = new Map<string, string>();
-  /** La de otro que queda en lugar de una de aquí, si es otra fila. */
-  readonly ganan = new Map<string, SelloHlc>();
   /** Lo de los meses cerrados que aquí se guardó y no subió. */
   readonly historia: readonly Guardada[];
   /** Qué nombra cada código aquí, y en el servidor. */

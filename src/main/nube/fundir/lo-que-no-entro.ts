@@ -59,7 +59,7 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     if (vive && !mia.deleted && cambiadas(hay.data, mia.data).every(columna => columna === "ord")) continue;
     const gana = vive ? hay.data : mia.deleted ? mia.data : { ...mia.data, borrada: 1 };
     const pierde = mia.deleted ? { ...gana, borrada: 1 } : loEscrito(mia, antes, vive ? hay.data : null);
-    anotar(en, { ...mia, id }, gana, conCitas(pierde, ahora), hay?.hlc ?? en.ganan.get(cual) ?? null, motivo);
+    anotar(en, { ...mia, id }, gana, conCitas(pierde, ahora), hay?.hlc ?? null, motivo);
   }
   anotarMedidos(en);
 }

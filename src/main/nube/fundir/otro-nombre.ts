@@ -1,7 +1,6 @@
 // El código, el número o el ítem que otro usó a la vez: lo de aquí toma el que sigue.
 import { clave, texto } from "@marevia/shared/base/leer";
 import { marcasDe, quienesNombran } from "@marevia/shared/catalogo";
-import { normalizarDesc } from "@marevia/shared/metrados/metrados-importar-destinos";
 import { claveFila } from "@marevia/shared/nube/formato";
 import { type DatosSync, mismoValor } from "@marevia/shared/sync/filas";
 import { CodigosLibres } from "../../db/edicion/codigos-libres";
@@ -70,42 +69,18 @@ function renombrar(
   return { tbl, columna, de: String(previo), a: String(nombre) };
 }
 
-/** Puede ser uno solo que cada persona llamó a su manera; lo que se mide distinto, o no comparte una palabra, son dos. */
-function puedeSerElMismo(una: DatosSync | null, otra: DatosSync | null): boolean {
-  if (!una || !otra) return true;
-  const palabras = normalizarDesc(otra.desc).split(" ");
-  return (
-    clave(una.und) === clave(otra.und) &&
-    normalizarDesc(una.desc)
-      .split(" ")
-      .some(palabra => palabras.includes(palabra))
-  );
-}
-
-/** Dos que agregan a la misma partida el mismo recurso, o uno que estrenan con el mismo código: con los dos, costaría el doble. */
+/** Dos que agregan a la misma partida el mismo recurso: con los dos, costaría el doble. */
 export function sinInsumosDobles(en: Encuentro, quedan: Quedan, cae: Caer): void {
+  const dice = (normal: Readonly<DatosSync>) => `${normal.par} ${normal.rec}`;
+  const deOtros = new Set(
+    [...en.llegaron].flatMap(([cual, { tbl, id }]) => {
+      const normal = tbl === "apu" && !quedan.has(cual) && !en.era(cual) ? en.normal(tbl, id) : null;
+      return normal ? dice(normal) : [];
+    }),
+  );
   for (const [cual, { tbl, normal }] of quedan) {
-    const suya = tbl === "apu" && normal ? en.suyas.get(cual) : undefined;
-    if (!suya || suya.base) continue;
-    const recurso = (valor: unknown) => {
-      const id = leerCita(valor)?.id;
-      return id
-        ? (quedan.get(claveFila({ tbl: "recursos", id }))?.normal ?? en.normal("recursos", id))
-        : null;
-    };
-    const iguales = agrupadas(en.db, tbl, "rec").get(clave(suya.mia.data?.rec)) ?? [];
-    const deOtro = iguales.find(({ id }) => {
-      const otra = claveFila({ tbl, id });
-      if (quedan.has(otra) || en.era(otra)) return false;
-      const suNormal = en.normal(tbl, id);
-      return suNormal?.par === normal!.par && puedeSerElMismo(recurso(suNormal!.rec), recurso(normal!.rec));
-    });
-    if (!deOtro) continue;
-    en.ganan.set(cual, en.enNube(tbl, deOtro.id)!.hlc);
-    cae(
-      cual,
-      `Otra persona puso en esa partida un recurso con el código ${texto(suya.mia.data?.rec)}, el que usted escribió.`,
-    );
+    if (tbl === "apu" && normal && !en.suyas.get(cual)?.base && deOtros.has(dice(normal)))
+      cae(cual, "Otra persona puso en esa partida el mismo recurso.");
   }
 }
 
