@@ -34,7 +34,9 @@ import {
 const iguales = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((valor, i) => valor === b[i]);
 
-type FilaPorLlegar = Pick<FilaEnCurso, "clave" | "valores" | "cola"> & Partial<Pick<FilaEnCurso, "ctx">>;
+interface FilaPorLlegar extends Pick<FilaEnCurso, "clave" | "valores" | "cola"> {
+  ctx: Pick<FilaEnCurso["ctx"], "valoresNuevaFila">;
+}
 
 export class DatosGrilla {
   filas: FilaGrilla[] = [];
@@ -265,7 +267,7 @@ export class DatosGrilla {
       const nace = !cambios[i]!.id;
       if (nace) this.mostrarPegada(id, envio);
       if (id === nueva?.cola.id) Object.assign(nueva.escrito, escrita);
-      // Lo que una fila trae al nacer puede cambiar con lo pegado: se espera a lo guardado.
+      // Lo que una fila trae al nacer puede cambiar con lo pegado: se muestra solo hasta que llega.
       const pegados = Object.entries(escrita).filter(
         ([campo, valor]) => !nace || valor !== valoresNuevaFila?.[campo],
       );
@@ -281,11 +283,12 @@ export class DatosGrilla {
 
   /** Lo que se corrija en ella antes de que llegue se guarda después de ella. */
   private mostrarPegada(id: string, envio: Promise<boolean>): void {
-    const { onGuardar } = this.props;
+    const { onGuardar, valoresNuevaFila = {} } = this.props;
     const corregir = async (fila: FilaParcial) =>
       (await envio) && this.guardar([fila], this.etiquetaEditar, onGuardar);
     const cola = colaFila(id, corregir, () => ({}));
-    this.terminadas.set(id, { clave: this.clave, valores: this.valoresDe(id), cola });
+    const ctx = { valoresNuevaFila };
+    this.terminadas.set(id, { clave: this.clave, valores: this.valoresDe(id), cola, ctx });
     void envio.then(guardada => guardada && this.porRevelar.add(id));
   }
 
@@ -375,7 +378,7 @@ export class DatosGrilla {
       const llego = llegadas.has(id);
       const visibles = llego ? null : valoresPorMostrar(fila.valores, undefined, ahora);
       if (visibles && fila.valores.size > 0) {
-        filas.push({ ...fila.ctx?.valoresNuevaFila, ...visibles, id });
+        filas.push({ ...fila.ctx.valoresNuevaFila, ...visibles, id });
       } else {
         this.terminadas.delete(id);
         if (!llego) this.enCurso.delete(id);
