@@ -10,7 +10,14 @@ import { Modal } from "../kit/Modal";
 import { fijarVistaCompacta, useVistaCompacta } from "../nucleo/densidad";
 import { useEstado } from "../nucleo/estado";
 import { navegarConVaciado } from "../nucleo/navegar";
-import { buscarPantallas, buscarPestanas, leyendaPantalla, parametrosDe, porSuNombre } from "./busqueda";
+import {
+  buscarPantallas,
+  buscarPestanas,
+  type Cuantas,
+  leyendaPantalla,
+  parametrosDe,
+  porSuNombre,
+} from "./busqueda";
 import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
 import { moverFocoConFlechas } from "./foco-lista";
 
@@ -72,8 +79,8 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
   const modoInternacional = useEstado(e => e.modoInternacional);
   const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
   const contexto = { obra, modoInternacional, internacionalObraCompleta };
-  const halladas = porSuNombre(consulta, [
-    ...buscarPantallas(consulta, contexto).map(ficha => ({
+  const hallar = (cuantas: Cuantas) => [
+    ...buscarPantallas(consulta, contexto, cuantas).map(ficha => ({
       clave: ficha.id,
       pantalla: ficha.id,
       icono: iconoFicha(ficha),
@@ -81,7 +88,7 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
       leyenda: leyendaPantalla(ficha),
       params: parametrosDe(ficha, consulta),
     })),
-    ...buscarPestanas(consulta, contexto).map(({ pantalla, pestana, titulo, seccion }) => ({
+    ...buscarPestanas(consulta, contexto, cuantas).map(({ pantalla, pestana, titulo, seccion }) => ({
       clave: `${pantalla}:${pestana}`,
       pantalla,
       icono: ICONO_PANTALLA[pantalla]!,
@@ -89,7 +96,9 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
       leyenda: seccion,
       params: { pestana },
     })),
-  ]);
+  ];
+  const todas = hallar("every");
+  const halladas = porSuNombre(consulta, todas.length > 0 ? todas : hallar("some"));
 
   const elegir = (destino: (typeof halladas)[number] | undefined) => {
     if (!destino) return;

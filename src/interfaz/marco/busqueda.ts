@@ -60,21 +60,32 @@ export function porSuNombre<T extends { titulo: string }>(consulta: string, hall
 const bloquesDe = ({ bloques = {} }: FichaPantalla): string[] =>
   Object.entries(bloques).map(b => b.join(" "));
 
+/** Cuántas de las palabras escritas hay que hallar: si nada las tiene todas, sirve lo que diga alguna. */
+export type Cuantas = "every" | "some";
+
 /** En el orden del registro. */
-export function buscarPantallas(consulta: string, contexto: Contexto): FichaPantalla[] {
+export function buscarPantallas(
+  consulta: string,
+  contexto: Contexto,
+  cuantas: Cuantas = "every",
+): FichaPantalla[] {
   const buscado = normaliza(consulta);
   const escritas = palabrasDe(consulta);
   return FICHAS_PANTALLA.filter(ficha => {
     const { id, titulo, ayuda = "", palabras = "" } = ficha;
     const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${bloquesDe(ficha).join(" ")} ${id}`;
     const habla =
-      normaliza(texto).includes(buscado) || (escritas.length > 0 && escritas.every(diceEn(texto)));
+      normaliza(texto).includes(buscado) || (escritas.length > 0 && escritas[cuantas](diceEn(texto)));
     return habla && alcanzable(ficha, contexto);
   });
 }
 
 /** Las pestañas que hablan de lo escrito, en cualquier orden de palabras. */
-export function buscarPestanas(consulta: string, contexto: Contexto): PestanaBuscable[] {
+export function buscarPestanas(
+  consulta: string,
+  contexto: Contexto,
+  cuantas: Cuantas = "every",
+): PestanaBuscable[] {
   const escritas = palabrasDe(consulta);
   if (escritas.length === 0) return [];
   return PESTANAS_BUSCABLES.filter(({ pantalla, titulo, seccion, palabras }) => {
@@ -82,7 +93,7 @@ export function buscarPestanas(consulta: string, contexto: Contexto): PestanaBus
     // La que se llama como su pantalla ya está entre las pantallas.
     if (!ficha || ficha.titulo === titulo || !alcanzable(ficha, contexto)) return false;
     const propias = `${titulo} ${palabras}`;
-    return escritas.every(diceEn(`${propias} ${seccion}`)) && escritas.some(diceEn(propias));
+    return escritas[cuantas](diceEn(`${propias} ${seccion}`)) && escritas.some(diceEn(propias));
   });
 }
 

@@ -127,6 +127,12 @@ it.each([
   expect(buscarPestanas(consulta, contexto(false))).toEqual([]);
 });
 
+it("una palabra que ninguna pestaña dice no esconde la que dice las demás", () => {
+  const hallar = (...cuantas: ["some"?]) =>
+    buscarPestanas("devolver el taladro", contexto(true), ...cuantas).map(({ pestana }) => pestana);
+  expect([hallar(), hallar("some")]).toEqual([[], ["movimientos"]]);
+});
+
 it.each([
   ["informe del supervisor", "valorizacion", "Informe del supervisor"],
   ["caov", "programa", "Versiones del programa"],
