@@ -298,7 +298,7 @@ it.each<[caso: string, guion: string, termina: string[]]>([
     "Ana cierra 1, Ana sube, Beto sube, Ana presenta 2, Ana sube, Beto reabre 1, Beto escribe 7",
     [
       "5, cierre 1 con 5, presentado el 2",
-      "Beto lee Avances P: Cantidad 7",
+      "Beto lee Avances P: Cantidad 7.00",
       "Beto lee Cierres Período 1: El período Abierto",
     ],
   ],
@@ -307,7 +307,7 @@ it.each<[caso: string, guion: string, termina: string[]]>([
     "Ana cierra 1, Ana sube, Beto sube, Ana cobra 5, Ana sube, Beto reabre 1, Beto escribe 7, Beto cierra 1",
     [
       "5, cierre 1 con 5, cobrado 5",
-      "Beto lee Avances P: Cantidad 7",
+      "Beto lee Avances P: Cantidad 7.00",
       "Beto lee Cierres Período 1: El período Abierto",
       "Beto lee Cierres Período 1: Neto a pagar 7.00",
     ],
@@ -348,7 +348,7 @@ it.each<[caso: string, guion: string, termina: string[]]>([
     "Beto gasta 850, Ana cierra 1, Ana sube",
     [
       "5, cierre 1 con 5",
-      "Beto lee Costos CO-1: La fila, Fecha 20/03/2026, Tipo Material, Importe (sin IGV) 850",
+      "Beto lee Costos CO-1: La fila, Fecha 20/03/2026, Tipo Material, Importe (sin IGV) 850.00",
     ],
   ],
   [
@@ -368,14 +368,14 @@ it.each<[caso: string, guion: string, termina: string[]]>([
   [
     "el que se presentó sigue, aunque el servidor lo olvide y otro escriba antes en él",
     "Servidor respalda, Ana cierra 1, Ana presenta 2, Ana sube, Servidor vuelve, Beto escribe 7, Beto sube",
-    ["5, cierre 1 con 5, presentado el 2", "Beto lee Avances P: Cantidad 7"],
+    ["5, cierre 1 con 5, presentado el 2", "Beto lee Avances P: Cantidad 7.00"],
   ],
   [
     "también si otro lo cierra antes con otra cantidad",
     "Servidor respalda, Ana cierra 1, Ana presenta 2, Ana sube, Servidor vuelve, Beto escribe 7, Beto cierra 1, Beto sube",
     [
       "7, cierre 1 con 7",
-      "Ana lee Avances P: Cantidad 5",
+      "Ana lee Avances P: Cantidad 5.00",
       "Ana lee Cierres Período 1: Neto a pagar 5.00",
       "Ana lee Trámite de las valorizaciones Período 1: La fila, Período 1, Presentación 02/04/2026",
     ],
@@ -405,7 +405,7 @@ it.each<[caso: string, guion: string, termina: string[]]>([
     "Ana cierra 1, Ana presenta 2, Ana sube, Beto sube, Ana corrige todo, Ana reabre 1, Ana escribe 7, Beto presenta 3, Beto sube",
     [
       "5, cierre 1 con 5, presentado el 3",
-      "Ana lee Avances P: Cantidad 7",
+      "Ana lee Avances P: Cantidad 7.00",
       "Ana lee Cierres Período 1: El período Abierto",
     ],
   ],

@@ -137,8 +137,8 @@ export function visible(valor: unknown, campo?: DefCampo): string {
   if (esFecha(valor)) return fechaPe(valor);
   if (typeof valor === "number") {
     if (campo?.kind === "pct") return porcentaje(valor, 0, 4);
-    if (campo?.key === "neto") return cifra(valor);
-    return campo?.kind === "int" ? String(valor) : cifra(valor, Number.isInteger(valor) ? 0 : 2, 6);
+    if (campo?.kind === "int") return String(valor);
+    return cifra(valor, campo?.dec === 2 || !Number.isInteger(valor) ? 2 : 0, 6);
   }
   // Un texto largo se lee entero: lo que cambió puede estar al final.
   return sinJson(refAvanceVisible(valor)) || valorRegistro(null);

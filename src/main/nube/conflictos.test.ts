@@ -99,7 +99,7 @@ it("quien aprobó lo que otro cambió a la vez lee con qué lo aprobó, y al apr
   const [leido, ...mas] = listarConflictos(ana.sesion);
   expect(mas).toEqual([]);
   expect(leido!.campos).toEqual([
-    { campo: "Cantidad", quedo: "20", perdio: "12" },
+    { campo: "Cantidad", quedo: "20.00", perdio: "12.00" },
     { campo: "Estado", quedo: "Borrador", perdio: "Aprobado" },
   ]);
   recuperar(ana);
@@ -177,12 +177,12 @@ it("de lo que se perdió de una vez no se lee lo que ya está otra vez", async (
   await alDia();
   escribir(beto, { doc: "F-1" });
   await alDia();
-  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "70", perdio: "60" }] }]);
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "70.00", perdio: "60.00" }] }]);
   // Al deshacer lo recuperado se pierde otra vez.
   recuperar(ana);
   expect(listarConflictos(ana.sesion)).toEqual([]);
   luego(() => ana.sesion.deshacer());
-  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "70", perdio: "60" }] }]);
+  expect(listarConflictos(ana.sesion)).toMatchObject([{ campos: [{ quedo: "70.00", perdio: "60.00" }] }]);
   luego(() => ana.sesion.rehacer());
   expect(ana.sesion.db.conflictos()).toEqual([]);
 });
@@ -198,18 +198,18 @@ it("lo que se perdió deja la lista cuando su autor escribe otra cosa en su luga
   const visto = beto.sesion.db.version;
   await alDia();
   beto.sesion.db.sinVer.viendo(visto, () => escribir(beto, { importe: 150 }));
-  expect(perdido()).toEqual([["130", "F-1"]]);
+  expect(perdido()).toEqual([["130.00", "F-1"]]);
   escribir(beto, { importe: 31, doc: "F-3" });
   expect(perdido()).toEqual([]);
   luego(() => beto.sesion.deshacer());
-  expect(perdido()).toEqual([["130", "F-1"]]);
+  expect(perdido()).toEqual([["130.00", "F-1"]]);
   luego(() => beto.sesion.rehacer());
   expect(perdido()).toEqual([]);
   luego(() => beto.sesion.deshacer());
   luego(() => beto.sesion.borrarFilas("costos", ["c"]));
   expect(perdido()).toEqual([]);
   luego(() => beto.sesion.deshacer());
-  expect(perdido()).toEqual([["130", "F-1"]]);
+  expect(perdido()).toEqual([["130.00", "F-1"]]);
 });
 
 it("a quien quitaron de la obra cada conflicto le dice por qué se perdió, y no que ya no participa", async () => {
@@ -235,7 +235,7 @@ it("quien trajo de vuelta una fila y ya no puede escribir lee lo que volvió con
   await alDia();
   luego(() => ana.sesion.guardarFilas("costos", [{ id: "c", importe: 70 }]));
   await alDia();
-  const campos = [{ campo: "Importe (sin IGV)", quedo: "70", perdio: "50" }];
+  const campos = [{ campo: "Importe (sin IGV)", quedo: "70.00", perdio: "50.00" }];
   expect(listarConflictos(beto.sesion)).toMatchObject([{ campos }]);
 });
 

@@ -84,11 +84,11 @@ it.each<[caso: string, hacer: (obra: DosPersonas) => unknown, termina: string[][
     [
       [
         "Muro 3 de 100 a 25",
-        "Beto lee Avances AV-001 AD-02 Muro: La fila, Fecha 31/03/2026, Cantidad 7, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
+        "Beto lee Avances AV-001 AD-02 Muro: La fila, Fecha 31/03/2026, Cantidad 7.00, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
       ],
       [
         "Muro 7 de 100 a 25",
-        "Ana lee Avances AV-001 AD-02 Muro: La fila, Fecha 31/03/2026, Cantidad 3, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
+        "Ana lee Avances AV-001 AD-02 Muro: La fila, Fecha 31/03/2026, Cantidad 3.00, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
       ],
     ],
   ],
@@ -117,7 +117,7 @@ it.each<[caso: string, hacer: (obra: DosPersonas) => unknown, termina: string[][
       luego(() => medir(ana, "AD-02", 5));
       luego(() => medir(beto, "AD-02", 7));
     },
-    [["Muro 7 de 100 a 25", "Ana lee Avances AV-001 AD-02 Muro: Cantidad 5"]],
+    [["Muro 7 de 100 a 25", "Ana lee Avances AV-001 AD-02 Muro: Cantidad 5.00"]],
   ],
   [
     "la que uno quita con su modificación, y el otro mide",
@@ -132,7 +132,7 @@ it.each<[caso: string, hacer: (obra: DosPersonas) => unknown, termina: string[][
     [
       [
         "",
-        "Beto lee Avances AV-001 AD-02: La fila, Fecha 31/03/2026, Cantidad 7, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
+        "Beto lee Avances AV-001 AD-02: La fila, Fecha 31/03/2026, Cantidad 7.00, Estado Aprobado, Documento / planilla Planilla de metrados ejecutados, período 1",
       ],
       [
         "Muro 7 de 100 a 25",

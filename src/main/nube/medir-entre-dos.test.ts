@@ -91,8 +91,8 @@ it.each<
     midio({ muro: 5, losa: 3 }),
     midio({ todo: 7 }),
     [
-      ["8 = muro + losa", "Beto lee todo 7"],
-      ["7 = todo", "Ana lee losa 3", "Ana lee muro 5"],
+      ["8 = muro + losa", "Beto lee todo 7.00"],
+      ["7 = todo", "Ana lee losa 3.00", "Ana lee muro 5.00"],
     ],
   ],
   [
@@ -101,8 +101,8 @@ it.each<
     midio({ "eje 3": 4 }),
     midio({ "eje C": 6 }),
     [
-      ["34 = eje 1 + eje 2 + eje 3", "Beto lee eje C 6"],
-      ["36 = eje 1 + eje 2 + eje C", "Ana lee eje 3 4"],
+      ["34 = eje 1 + eje 2 + eje 3", "Beto lee eje C 6.00"],
+      ["36 = eje 1 + eje 2 + eje C", "Ana lee eje 3 4.00"],
     ],
   ],
   [
@@ -124,7 +124,7 @@ it.each<
     obra(),
     midio({ "eje 1": 11 }),
     midio({ "eje 1": 12 }),
-    [["32 = eje 1 + eje 2", "Ana lee 11"]],
+    [["32 = eje 1 + eje 2", "Ana lee 11.00"]],
   ],
   [
     "los dos corrigen una planilla aprobada: nadie aprobó la suma",
@@ -132,8 +132,8 @@ it.each<
     midio({ "eje 1": 11 }),
     midio({ "eje 2": 22 }),
     [
-      ["31 = eje 1 + eje 2", "Beto lee 22"],
-      ["32 = eje 1 + eje 2", "Ana lee 11"],
+      ["31 = eje 1 + eje 2", "Beto lee 22.00"],
+      ["32 = eje 1 + eje 2", "Ana lee 11.00"],
     ],
   ],
   [
@@ -142,8 +142,8 @@ it.each<
     midio({ muro: 8 }),
     escribio({ cant: 7 }),
     [
-      ["8 = muro", "Beto lee 7"],
-      ["7 = ", "Ana lee muro 8"],
+      ["8 = muro", "Beto lee 7.00"],
+      ["7 = ", "Ana lee muro 8.00"],
     ],
   ],
   [
@@ -152,8 +152,8 @@ it.each<
     quito("eje 1"),
     quito("eje 2"),
     [
-      ["20 = eje 2", "Beto lee 10", "Beto lee borrarla"],
-      ["10 = eje 1", "Ana lee 20", "Ana lee borrarla"],
+      ["20 = eje 2", "Beto lee 10.00", "Beto lee borrarla"],
+      ["10 = eje 1", "Ana lee 20.00", "Ana lee borrarla"],
     ],
   ],
   [
@@ -162,7 +162,7 @@ it.each<
     borro,
     midio({ "eje 3": 5 }),
     [
-      ["no está", "Beto lee 10/03/2026 35", "Beto lee eje 3 5"],
+      ["no está", "Beto lee 10/03/2026 35.00", "Beto lee eje 3 5.00"],
       ["35 = eje 1 + eje 2 + eje 3", "Ana lee borrarla"],
     ],
   ],
@@ -176,7 +176,7 @@ it.each<
         filas: [{ id: "eje 1", elem: "eje A", cdir: 10 }],
       }),
     [
-      ["no está", "Beto lee 10/03/2026 30", "Beto lee eje A 10"],
+      ["no está", "Beto lee 10/03/2026 30.00", "Beto lee eje A 10.00"],
       ["30 = eje A + eje 2", "Ana lee borrarla"],
     ],
   ],
@@ -186,7 +186,7 @@ it.each<
     borro,
     escribio({ doc: "RD 2" }),
     [
-      ["no está", "Beto lee 10/03/2026 30"],
+      ["no está", "Beto lee 10/03/2026 30.00"],
       ["30 = eje 1 + eje 2", "Ana lee borrarla"],
     ],
   ],
@@ -210,7 +210,7 @@ it.each<[caso: string, sinSaber: Record<string, number>, termina: string[][]]>([
     "mide una fila más",
     { "eje 3": 4 },
     [
-      ["mes 2: 30 = eje 1 + eje 2", "Beto lee eje 3 4"],
+      ["mes 2: 30 = eje 1 + eje 2", "Beto lee eje 3 4.00"],
       ["mes 1: 34 = eje 1 + eje 2 + eje 3", "Ana lee 10/04/2026"],
     ],
   ],
@@ -218,7 +218,7 @@ it.each<[caso: string, sinSaber: Record<string, number>, termina: string[][]]>([
     "corrige una de sus filas",
     { "eje 1": 14 },
     [
-      ["mes 2: 30 = eje 1 + eje 2", "Beto lee 14"],
+      ["mes 2: 30 = eje 1 + eje 2", "Beto lee 14.00"],
       ["mes 1: 34 = eje 1 + eje 2", "Ana lee 10/04/2026"],
     ],
   ],
@@ -370,7 +370,7 @@ it.each([
       {
         motivo: expect.stringMatching(/^Su aprobación no llegó/),
         accion: "aprobar",
-        campos: [{ quedo: "5" }, { quedo: "Borrador", perdio: "Aprobado" }],
+        campos: [{ quedo: "5.00" }, { quedo: "Borrador", perdio: "Aprobado" }],
       },
       [],
     ]);

@@ -455,7 +455,7 @@ it("un avance que llega después del cierre de su mes se lee en Conflictos, para
   const leidos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
   const perdido = leidos.find(({ id }) => id === conflictos[1]!.id);
   expect(perdido).toMatchObject({
-    campos: [{ campo: "Cantidad", quedo: "3", perdio: "7.50" }],
+    campos: [{ campo: "Cantidad", quedo: "3.00", perdio: "7.50" }],
     recuperable: true,
   });
   await p.pedir("sync:recuperarConflicto", { id: perdido!.id });
@@ -489,7 +489,7 @@ it("un servidor restaurado no culpa a quien aprobó lo que ya no tiene, y la apr
   expect(avisos.mock.lastCall![2]).toContain("de antes de cerrar el período 1. Aquí se ve abierto hasta que");
   expect(await p.pedir("sync:conflictos")).toMatchObject([
     {
-      campos: [{ quedo: "3" }, { quedo: "Borrador", perdio: "Aprobado" }],
+      campos: [{ quedo: "3.00" }, { quedo: "Borrador", perdio: "Aprobado" }],
       motivo: expect.stringMatching(/^Su aprobación no llegó a la nube/),
     },
   ]);
@@ -517,7 +517,7 @@ it("lo que se escribió en otra copia del archivo compartido, y se perdió, se l
   await p.app.abrirObra(p.ventana, copia);
   await p.pedir("sync:ahora");
   expect(p.ventana.sesion!.db.listado("costos")).toMatchObject([{ importe: 2 }]);
-  expect(await p.pedir("sync:conflictos")).toMatchObject([{ campos: [{ quedo: "2", perdio: "1" }] }]);
+  expect(await p.pedir("sync:conflictos")).toMatchObject([{ campos: [{ quedo: "2.00", perdio: "1.00" }] }]);
 });
 
 it.each(["GET /cambios", "GET /gestion"])(

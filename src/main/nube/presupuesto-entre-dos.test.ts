@@ -70,8 +70,8 @@ it.each<[caso: string, pasos: Paso[], termina: string[][]]>([
       ["beto", "apu", "", linea("A-1", "MO", 1)],
     ],
     [
-      ["A-1 75, C-1 125", "Beto lee Recursos MO Peón: Precio (sin IGV) 20"],
-      ["A-1 70, C-1 120", "Ana lee Recursos MO Peón: Precio (sin IGV) 25"],
+      ["A-1 75, C-1 125", "Beto lee Recursos MO Peón: Precio (sin IGV) 20.00"],
+      ["A-1 70, C-1 120", "Ana lee Recursos MO Peón: Precio (sin IGV) 25.00"],
     ],
   ],
   [
