@@ -97,7 +97,7 @@ const ALCANZABLES = `elementos => elementos.flatMap(e => {
     const encima = document.elementFromPoint(x, y);
     return e.contains(encima) || encima?.closest("button, label")?.contains(e);
   };
-  if (!libre(centro())) e.scrollIntoView({ block: "center", inline: "nearest" });
+  if (!libre(centro())) e.scrollIntoView({ block: "center", inline: "center" });
   return libre(centro()) ? [centro()] : [];
 })`;
 
