@@ -113,11 +113,13 @@ function principalesDe(campos: readonly CampoRegistro[]): readonly CampoRegistro
 
 function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaVentana<RegistroG>[] {
   const registros: readonly RegistroG[] = gestion.g[tabla];
-  // Sin ver su columna, nadie sabe que a un material se le fija un mínimo.
+  // Sin ver su columna, nadie sabe que a un material se le fija un mínimo, ni que a una oferta le falta el precio.
   const usados = CAMPOS_COLECCION[tabla].filter(
     (campo, i) =>
       campo.k !== "estado" &&
-      (i === 0 || campo.k === "minimo" || registros.some(registro => valorDe(registro, campo))),
+      (i === 0 ||
+        ["minimo", "precio"].includes(campo.k) ||
+        registros.some(registro => valorDe(registro, campo))),
   );
   const principales = principalesDe(usados);
   // Las cifras van antes que los textos: en una ventana angosta, el estado taparía la mitad de un número.

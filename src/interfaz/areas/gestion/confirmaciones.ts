@@ -7,6 +7,7 @@ import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/op
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { navegarA } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
+import { aprobarCompra } from "./acciones";
 import { cronogramaO, textoFin } from "./cronograma/filas";
 import type { Gestion } from "./gestion";
 import { enviarAvance } from "./partes";
@@ -46,7 +47,10 @@ const GUARDADOS: { readonly [T in TablaG]?: (g: Gestion["g"], id: string) => Con
   }),
   compras: (_g, id) => ({
     texto: "Orden guardada en borrador: se recibe material cuando esté aprobada.",
-    sigue: operacion("Aprobar compra", "aprobar_compra", id),
+    sigue: {
+      rotulo: "Aprobar compra",
+      hacer: gestion => aprobarCompra(buscar(gestion.g, "compras", id), gestion),
+    },
   }),
   cotizaciones(g, id) {
     const cotizacion = buscar(g, "cotizaciones", id);
