@@ -122,6 +122,7 @@ it.each([
   ["partes", "partes"],
   ["no conformidad", "incidencias"],
   ["causas de no cumplimiento", "ppc_cnc"],
+  ["recepción de materiales", "compras"],
 ])("«%s» lleva a su pestaña", (consulta, pestana) => {
   expect(buscarPestanas(consulta, contexto(true))[0]).toMatchObject({ pestana });
   expect(buscarPestanas(consulta, contexto(false))).toEqual([]);

@@ -2,7 +2,8 @@
 import { obraDelCorte } from "../puente/al-cerrar";
 import { liquidacionPresentada } from "../puente/revision/presentada";
 import { liquidacionSaldada } from "../servicios/cierre/liquidacion-f01";
-import { proyectoDe, texto } from "../servicios/filas";
+import { mesDeLaObra } from "../servicios/ejecucion/seace-ficha";
+import { numero, proyectoDe, texto } from "../servicios/filas";
 import { leerGestion } from "../servicios/gestion/servicio";
 import { periodosDelReporte } from "../servicios/horizonte";
 import { panelValorizacion } from "./anexo-fotos";
@@ -74,6 +75,14 @@ const comoAlCerrar =
     return armar({ ...c, sesion: contractual, resultado: () => r, np, proyecto }, fecha);
   };
 
+/** Sus columnas «al corte» son de un mes, que va en el subtítulo. */
+const alCorte = (armar: (c: CtxDelMes, fecha: string) => string): Constructor =>
+  comoAlCerrar((c, fecha) => {
+    const per = numero(c.resultado().config.corte);
+    const corte = per === null ? "" : `Al corte del período ${per} (${mesDeLaObra(c.sesion, per)})`;
+    return { cuerpo: armar(c, fecha), subtitulo: corte };
+  });
+
 const penalidades = (c: CtxDelMes): string => pdfPenalidades(c.sesion, c.resultado());
 
 export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
@@ -112,12 +121,10 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   caov: c => pdfCaov(c.sesion, c.resultado(), c.np),
   adquisicion: c => pdfAdquisicion(c.sesion, c.resultado(), c.np),
   balance_materiales: c =>
-    comoAlCerrar(({ sesion, resultado }) => pdfBalanceMateriales(sesion, resultado(), leerGestion(c.sesion)))(
-      c,
-    ),
+    alCorte(({ sesion, resultado }) => pdfBalanceMateriales(sesion, resultado(), leerGestion(c.sesion)))(c),
   kardex: c => pdfKardex(leerGestion(c.sesion), c.moneda),
   garantias: c => pdfGarantias(c.sesion, c.resultado(), c.hoy),
-  adelantos: comoAlCerrar((c, fecha) => pdfAdelantos(c.sesion, c.resultado(), fecha)),
+  adelantos: alCorte((c, fecha) => pdfAdelantos(c.sesion, c.resultado(), fecha)),
   // Son de toda la obra, salvo en el expediente de un mes.
   penalidades: c => (c.opciones.delMes ? comoAlCerrar(penalidades) : penalidades)(c),
   ampliacion: cuerpoAmpliacion,

@@ -103,8 +103,12 @@ export const porDevolver = (
   { id, cantidad }: MovimientoAlmacen,
 ): number => redondear(cantidad - (devoluciones(movimientos).get(id) ?? 0));
 
+/** Los que una reversión anuló. */
+export const revertidos = (movimientos: readonly MovimientoAlmacen[]): ReadonlySet<string> =>
+  new Set(movimientos.flatMap(({ tipo, referencia }) => (tipo === "Reversión" ? referencia : [])));
+
 const recepciones = memorizar((movimientos: readonly MovimientoAlmacen[]): ReadonlyMap<string, number> => {
-  const revertidas = new Set(movimientos.filter(m => m.tipo === "Reversión").map(m => m.referencia));
+  const revertidas = revertidos(movimientos);
   const porCompra = new Map<string, number>();
   for (const { id, tipo, compra, cantidad } of movimientos) {
     if (tipo !== "Recepción" || revertidas.has(id)) continue;

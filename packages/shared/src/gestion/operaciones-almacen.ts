@@ -2,7 +2,7 @@
 // promedio; todo valor es un número entero de céntimos.
 import { ErrorUsuario } from "../base/errores";
 import { buscar, deId, type MovimientoAlmacen, TIPOS_MOVIMIENTO, type TipoMovimiento } from "./modelo";
-import { MSG_EXISTENCIAS, porDevolver, recibido, saldo } from "./modelo-almacen";
+import { MSG_EXISTENCIAS, porDevolver, recibido, revertidos, saldo } from "./modelo-almacen";
 import { type Entrada, elegir, fecha, numero, positivo, rechazar, redondear, texto } from "./modelo-lectores";
 import { leerReferencia, type TablaG } from "./modelo-tablas";
 import { type AplicarAccion, agregar, type Borrador, cambiar, pedido } from "./operaciones-borrador";
@@ -74,8 +74,10 @@ function inicial(g: Borrador, datos: Entrada): Origen {
   const almacen = referencia(g, datos, "almacen", "almacenes");
   const actividad = referencia(g, datos, "actividad", "actividades", true);
   const cantidad = positivo(datos);
+  const anulados = revertidos(g.movimientos);
+  const sigue = ({ id, tipo }: MovimientoAlmacen) => tipo !== "Reversión" && !anulados.has(id);
   rechazar(
-    g.movimientos.some(m => m.material === material && toca(m, almacen)),
+    g.movimientos.some(m => m.material === material && toca(m, almacen) && sigue(m)),
     "El saldo inicial ya tiene movimientos. Corrija mediante reversión documentada.",
   );
   return { material, almacen, actividad, cantidad, valor: enCentimos(cantidad, numero(datos, "precio")) };
@@ -192,10 +194,10 @@ export const movimiento: AplicarAccion = (g, { id, datos }, { hoy, adelantosMate
     delMaterial.some(m => m.fecha > dia && (toca(m, almacen) || (destino !== "" && toca(m, destino)))),
     "La fecha debe ser igual o posterior al último movimiento de ese material en los almacenes implicados.",
   );
-  const revertidos = new Set(delMaterial.filter(m => m.tipo === "Reversión").map(m => m.referencia));
+  const anulados = revertidos(delMaterial);
   rechazar(
     delMaterial.some(
-      m => m.tipo === tipo && m.almacen === almacen && m.documento === documento && !revertidos.has(m.id),
+      m => m.tipo === tipo && m.almacen === almacen && m.documento === documento && !anulados.has(m.id),
     ),
     "Ya existe ese documento para el material y tipo de movimiento. Identifique una línea distinta cuando corresponda.",
   );

@@ -233,6 +233,8 @@ test("ni valor sin unidades, ni material reservado para otro, ni fechas que retr
     });
   mover("Inicial", "1", { precio: 10 });
   expect(() => mover("Inicial", "2", { precio: 1 })).toThrow("ya tiene movimientos");
+  mover("Reversión", "2", { referencia: obra.g.movimientos[0]!.id });
+  mover("Inicial", "1", { precio: 10 });
   mover("Traslado", "3", { destino: anexo, cantidad: 4 });
   expect(inventario(obra.g)).toMatchObject([
     { almacen, cantidad: 6, valor: 6000 },

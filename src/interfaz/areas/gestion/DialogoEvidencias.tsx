@@ -1,4 +1,5 @@
 // Las evidencias de campo de un registro: adjuntar y ver sus fotos y sus PDF.
+import { deId } from "@marevia/shared/gestion/modelo";
 import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
@@ -8,17 +9,29 @@ import { escuchar, invocar } from "../../nucleo/puente";
 import type { Gestion, RegistroConEvidencias } from "./gestion";
 import { usePedido } from "./pedido";
 
+/** Lo que se escribió al registrarlo, corregirlo o cerrarlo. */
+const ESCRITO = {
+  evidencia: "Sustento",
+  fechaCierre: "Cierre",
+  motivoCorreccion: "Motivo de la corrección",
+  evidenciaCorreccion: "Evidencia de la corrección",
+  motivoAnulacion: "Motivo de anulación",
+  motivoDesvinculo: "Motivo para desvincular su avance",
+};
+
 type Evidencia = Respuestas["gestion:evidencias"][number];
 
 interface PropsEvidencias extends RegistroConEvidencias {
-  revision: number;
+  g: Gestion["g"];
   permiso: ReturnType<Gestion["permite"]>;
   cerrar: () => void;
   actualizar: () => Promise<void>;
 }
 
 export function DialogoEvidencias(props: PropsEvidencias) {
-  const { tabla, registro, revision, permiso, cerrar, actualizar } = props;
+  const { tabla, registro, g, permiso, cerrar, actualizar } = props;
+  const { revision } = g;
+  const datos = { ...deId<{ id: string }>(g[tabla], registro) } as Readonly<Record<string, unknown>>;
   const [archivos, fijarArchivos] = useState<readonly Evidencia[] | null>(null);
   const [imagen, mostrar] = useState("");
   const { error, pedir } = usePedido();
@@ -86,6 +99,13 @@ export function DialogoEvidencias(props: PropsEvidencias) {
           {adjuntando ? "Adjuntando…" : "Adjuntar foto o PDF"}
         </Boton>
       </div>
+      {Object.entries(ESCRITO)
+        .filter(([clave]) => datos[clave])
+        .map(([clave, rotulo]) => (
+          <p key={clave}>
+            <strong>{rotulo}:</strong> {fechaCorta(datos[clave])}
+          </p>
+        ))}
       {error && (
         <p className="dlg-errores" role="alert">
           {error}

@@ -106,7 +106,11 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
             Crear catálogo desde Insumos
           </Boton>
         )}
-        <Boton icono="xlsx" onClick={exportarRegistros}>
+        <Boton
+          icono="xlsx"
+          title="Un libro con todas las listas, el kárdex y el balance de materiales"
+          onClick={exportarRegistros}
+        >
           Exportar registros
         </Boton>
         {seccion === "logistica" && (
@@ -138,7 +142,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
       {evidencias && (
         <DialogoEvidencias
           {...evidencias}
-          revision={g.revision}
+          g={g}
           permiso={permite("adjuntar_evidencia", evidencias.tabla)}
           cerrar={pantalla.cerrarEvidencias}
           actualizar={pantalla.actualizar}

@@ -7,6 +7,7 @@ import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { admiteEdicion } from "@marevia/shared/gestion/operaciones-registro";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
+import { pedirConfirmacion } from "../../kit/dialogos";
 import { campoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
 import {
@@ -40,6 +41,21 @@ const directa = (rotulo: string, accion: AccionGestion, estado: string): AccionR
   permiso: accion,
   hacer: ({ id }, { operar }) => operar(accion, { id }),
 });
+
+/** Aprobada, ya no cambia de cotización: un precio que falta se quedaría en cero. */
+export async function aprobarCompra(
+  { id, precio }: Pick<RegistroG<"compras">, "id" | "precio">,
+  { operar }: Pick<Gestion, "operar">,
+): Promise<boolean> {
+  const seguir =
+    precio > 0 ||
+    (await pedirConfirmacion(
+      "Aprobar compra",
+      "La orden tiene precio 0: su material entrará al almacén sin costo, y después no se corrige. Si falta el precio, registre otra cotización y elíjala al editar la orden.",
+      "Aprobar con precio 0",
+    ));
+  return seguir && operar("aprobar_compra", { id });
+}
 
 const resolver = (tabla: "restricciones" | "incidencias"): AccionRegistro<RegistroG<typeof tabla>> => ({
   rotulo: "Resolver",
@@ -194,7 +210,7 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
   ],
   requerimientos: [directa("Aprobar", "aprobar_requerimiento", "Borrador")],
   compras: [
-    directa("Aprobar compra", "aprobar_compra", "Borrador"),
+    { ...directa("Aprobar compra", "aprobar_compra", "Borrador"), hacer: aprobarCompra },
     {
       rotulo: "Recibir material",
       cuando: ({ id, estado, cantidad }, { g }) => estado === "Aprobada" && recibido(g, id) < cantidad,

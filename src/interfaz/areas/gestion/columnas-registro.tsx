@@ -10,7 +10,7 @@ import { fechaCorta } from "../../nucleo/formato";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
-import { cantidadGestion, numeroGestion, rotuloCompleto } from "./rotulos";
+import { cantidadGestion, numeroGestion, precioGestion, rotuloCompleto } from "./rotulos";
 import type { ColumnaVentana } from "./TablaVentana";
 
 const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
@@ -24,6 +24,7 @@ const ANCHOS_REFERENCIA: { readonly [T in TablaG]?: number } = { semanas: 172, c
 /** Un título de varias palabras, en dos líneas. */
 const ANCHO_TITULO_LARGO = 124;
 const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"]);
+const DE_QUE_ES: ReadonlySet<unknown> = new Set<TablaG>(["actividades", "materiales", "requerimientos"]);
 
 const valorDe = (registro: RegistroG, { k }: CampoRegistro) =>
   (registro as unknown as Readonly<Record<string, unknown>>)[k];
@@ -46,6 +47,7 @@ export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo
     campo.k === "cantidad" && "horas" in registro ? cantidadParte(registro) : valorDe(registro, campo);
   if (campo.ref) return valor ? rotuloCompleto(g, campo.ref, String(valor)) : "";
   if (campo.k === "cantidad") return unirPalabras(cantidadGestion(valor), unidadDe(g, registro));
+  if (campo.k === "precio" && typeof valor === "number") return precioGestion(valor);
   return typeof valor === "number" ? numeroGestion(valor) : fechaCorta(String(valor ?? ""));
 }
 
@@ -101,8 +103,7 @@ function columnaCampo(
   };
 }
 
-const esPrincipal = ({ k, ref }: CampoRegistro): boolean =>
-  NOMBRES.has(k) || ref === "actividades" || ref === "materiales";
+const esPrincipal = ({ k, ref }: CampoRegistro): boolean => NOMBRES.has(k) || DE_QUE_ES.has(ref);
 
 /** De qué es cada fila: su actividad, su material y su nombre o, si no tiene, lo primero. Se reparten el ancho que sobra. */
 function principalesDe(campos: readonly CampoRegistro[]): readonly CampoRegistro[] {
@@ -112,11 +113,13 @@ function principalesDe(campos: readonly CampoRegistro[]): readonly CampoRegistro
 
 function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaVentana<RegistroG>[] {
   const registros: readonly RegistroG[] = gestion.g[tabla];
-  // Sin ver su columna, nadie sabe que a un material se le fija un mínimo.
+  // Sin ver su columna, nadie sabe que a un material se le fija un mínimo, ni que a una oferta le falta el precio.
   const usados = CAMPOS_COLECCION[tabla].filter(
     (campo, i) =>
       campo.k !== "estado" &&
-      (i === 0 || campo.k === "minimo" || registros.some(registro => valorDe(registro, campo))),
+      (i === 0 ||
+        ["minimo", "precio"].includes(campo.k) ||
+        registros.some(registro => valorDe(registro, campo))),
   );
   const principales = principalesDe(usados);
   // Las cifras van antes que los textos: en una ventana angosta, el estado taparía la mitad de un número.

@@ -7,10 +7,11 @@ import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/op
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { navegarA } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
+import { aprobarCompra } from "./acciones";
 import { cronogramaO, textoFin } from "./cronograma/filas";
 import type { Gestion } from "./gestion";
 import { enviarAvance } from "./partes";
-import { cantidadGestion } from "./rotulos";
+import { cantidadGestion, montoGestion } from "./rotulos";
 import { porRecibir } from "./sugeridos";
 
 export interface Confirmacion {
@@ -46,12 +47,23 @@ const GUARDADOS: { readonly [T in TablaG]?: (g: Gestion["g"], id: string) => Con
   }),
   compras: (_g, id) => ({
     texto: "Orden guardada en borrador: se recibe material cuando esté aprobada.",
-    sigue: operacion("Aprobar compra", "aprobar_compra", id),
+    sigue: {
+      rotulo: "Aprobar compra",
+      hacer: gestion => aprobarCompra(buscar(gestion.g, "compras", id), gestion),
+    },
   }),
-  cotizaciones: (_g, id) => ({
-    texto: "Cotización guardada.",
-    sigue: formulario("Hacer la orden", "compras", { cotizacion: id }),
-  }),
+  cotizaciones(g, id) {
+    const cotizacion = buscar(g, "cotizaciones", id);
+    if (cotizacion.precio > 0)
+      return {
+        texto: "Cotización guardada.",
+        sigue: formulario("Hacer la orden", "compras", { cotizacion: id }),
+      };
+    return {
+      texto: "Cotización guardada con precio 0: su material entrará al almacén sin costo.",
+      sigue: formulario("Escribir el precio", "cotizaciones", cotizacion),
+    };
+  },
   semanas: (_g, id) => ({
     texto: "Plan semanal guardado en borrador.",
     sigue: formulario("Agregar compromiso", "compromisos", { semana: id }),
@@ -79,8 +91,12 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
           `En ${rotuloRegistro(g, "almacenes", almacen)} hay ${en(saldo(g, m.material, almacen).cantidad)}.`,
       );
     const falta = m.compra ? porRecibir(g, m.compra) : 0;
+    const gratis = ["Inicial", "Recepción"].includes(m.tipo) && m.valor === 0;
+    const costo = gratis
+      ? ` Entró con costo 0: el promedio queda en ${montoGestion(saldo(g, m.material, m.almacen).promedio)}.`
+      : "";
     return {
-      texto: `${m.tipo}: ${en(Math.abs(m.cantidad))} de ${nombre}.${falta > 0 ? ` De la orden faltan ${en(falta)}.` : ""} ${hay.join(" ")}`,
+      texto: `${m.tipo}: ${en(Math.abs(m.cantidad))} de ${nombre}.${falta > 0 ? ` De la orden faltan ${en(falta)}.` : ""} ${hay.join(" ")}${costo}`,
     };
   },
   reservar: () => ({ texto: "Material reservado." }),

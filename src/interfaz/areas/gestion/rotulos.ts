@@ -9,6 +9,7 @@ import { porDevolver } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
+import { cifra } from "@marevia/shared/texto/formato-num";
 import { leerEstado } from "../../nucleo/estado";
 import { fechaCorta, formatoMoneda, unirPuntos } from "../../nucleo/formato";
 
@@ -31,6 +32,9 @@ export const numeroGestion = (valor: unknown, decimales = 2): string =>
 
 /** Lo que se anotó, sin redondear: con eso se comprueba lo que sale. */
 export const cantidadGestion = (valor: unknown): string => numeroGestion(valor, 6);
+
+/** Un precio por unidad, con todos sus decimales: de él sale el total. */
+export const precioGestion = (valor: number): string => cifra(valor, 2, 6);
 
 export const montoGestion = (valor: unknown): string => {
   const { obra } = leerEstado();

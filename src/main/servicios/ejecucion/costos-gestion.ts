@@ -6,6 +6,7 @@ import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDelCosto, REF_ALMACEN, REF_SUBCONTRATO } from "@marevia/shared/cierres/costos";
 import { periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
+import { revertidos } from "@marevia/shared/gestion/modelo-almacen";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { f2, MESES } from "@marevia/shared/texto/formato-num";
 import { lectorDe } from "../../db/edicion/permisos";
@@ -33,9 +34,7 @@ const esSalida = (movimiento: MovimientoAlmacen | undefined): movimiento is Movi
 
 function costosAlmacen(g: DocumentoGestion, traidos: ReadonlySet<string>): CostoNuevo[] {
   const { movimientos, materiales } = g;
-  const revertidos = new Set(
-    movimientos.filter(({ tipo }) => tipo === "Reversión").map(({ referencia }) => referencia),
-  );
+  const anulados = revertidos(movimientos);
   const movimientoDe = porId(movimientos);
   return movimientos.flatMap(movimiento => {
     const { tipo, fecha, valor, documento, referencia } = movimiento;
@@ -45,7 +44,7 @@ function costosAlmacen(g: DocumentoGestion, traidos: ReadonlySet<string>): Costo
     const salida = vuelve ? movimientoDe.get(referencia) : movimiento;
     if (!esSalida(salida) || traidos.has(ref)) return [];
     // Una salida revertida antes de traerla nunca costó.
-    if (tipo === "Reversión" ? !traidos.has(refAlmacen(salida)) : revertidos.has(movimiento.id)) return [];
+    if (tipo === "Reversión" ? !traidos.has(refAlmacen(salida)) : anulados.has(movimiento.id)) return [];
     const importe = r2(Math.abs(valor) / 100);
     const material = porId(materiales).get(salida.material);
     const nombre = material ? ` · ${material.codigo} ${material.nombre}` : "";

@@ -5,7 +5,7 @@ import { importeVisible } from "@marevia/shared/base/centimos";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { leerBase } from "@marevia/shared/cierres/bases";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
-import { inventario } from "@marevia/shared/gestion/modelo-almacen";
+import { inventario, revertidos } from "@marevia/shared/gestion/modelo-almacen";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import type { ObraSesion } from "../../db/sesion";
 import { calendarioAdquisicion } from "../contrato/adquisicion";
@@ -52,13 +52,11 @@ function movidos(movimientos: readonly MovimientoAlmacen[]): {
   recibido: PorMaterial;
   consumido: PorMaterial;
 } {
-  const revertidos = new Set(
-    movimientos.flatMap(({ tipo, referencia }) => (tipo === "Reversión" ? referencia : [])),
-  );
+  const anulados = revertidos(movimientos);
   const originales = porId(movimientos);
   return {
     recibido: totalizar(
-      movimientos.filter(({ id, tipo }) => ["Inicial", "Recepción"].includes(tipo) && !revertidos.has(id)),
+      movimientos.filter(({ id, tipo }) => ["Inicial", "Recepción"].includes(tipo) && !anulados.has(id)),
       ({ cantidad }) => cantidad,
     ),
     consumido: totalizar(movimientos, ({ tipo, cantidad, referencia }) => {

@@ -102,7 +102,7 @@ export const GESTION: Guias = {
     ],
     revisar: [
       "Que no haya órdenes con la entrega vencida.",
-      "Que lo contado en el almacén coincida con Existencias. Lo que falte se registra como merma; lo que sobre, como devolución de la salida en que se anotó de más.",
+      "Que lo contado en el almacén coincida con Existencias. Lo que falte se registra como merma; lo que sobre, como devolución de la salida en que se anotó de más. Si nada salió, revierta el inventario inicial y escríbalo de nuevo.",
     ],
   },
 

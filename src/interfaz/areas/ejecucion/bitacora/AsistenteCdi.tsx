@@ -5,6 +5,7 @@ import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { Modal } from "../../../kit/Modal";
 import { mostrarAviso } from "../../../nucleo/avisos";
+import { navegarA } from "../../../nucleo/estado";
 import { useTextoRegimen } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import {
@@ -70,7 +71,8 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
   const guardar = async () => {
     fijarGuardando(true);
     const fila = filaAsiento(textos, numero, filas, soloPublico("Directiva 017-2025-OECE-CD"));
-    const guardado = await guardarEnTabla("bitacora", [fila], "Bitácora: borrador de asiento CDI");
+    const id = crypto.randomUUID();
+    const guardado = await guardarEnTabla("bitacora", [{ ...fila, id }], "Bitácora: borrador de asiento CDI");
     fijarGuardando(false);
     if (!guardado) return;
     const faltan = porCompletar(textos);
@@ -80,6 +82,7 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
       faltan.length > 0 ? `Antes de presentarlo, complete ${faltan.join(", ")}.` : undefined,
     );
     cerrar();
+    navegarA("bitacora", { fila: id });
   };
 
   const enlace = (campo: Campo) => ({

@@ -2,6 +2,7 @@
 
 import type { MovimientoAlmacen, ReservaMaterial, TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { porId } from "@marevia/shared/gestion/modelo";
+import { revertidos } from "@marevia/shared/gestion/modelo-almacen";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
@@ -177,7 +178,7 @@ type Movimiento = MovimientoAlmacen & { readonly ref: string };
 /** Cada uno, con lo que corrige o lo que lo anuló. */
 function textoTipo(movimientos: readonly Movimiento[]): (movimiento: Movimiento) => string {
   const todos = porId(movimientos);
-  const anulados = new Set(movimientos.filter(m => m.tipo === "Reversión").map(m => m.referencia));
+  const anulados = revertidos(movimientos);
   return ({ id, tipo, referencia }) => {
     const original = todos.get(referencia);
     return original ? `${tipo} ${original.ref}` : `${tipo}${anulados.has(id) ? " · revertida" : ""}`;

@@ -9,7 +9,7 @@ import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, formatoMoneda, formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { embudoProcura } from "../calculo/procura";
 import type { PropsGestion } from "../gestion";
-import { numeroGestion, unirSi } from "../rotulos";
+import { numeroGestion, precioGestion, unirSi } from "../rotulos";
 import { hoyDe } from "./fecha-base";
 import { Ficha, Parte, Tarjetas } from "./piezas";
 
@@ -123,7 +123,7 @@ export function ComparaCotizaciones({ gestion: { g, permite, abrirFormulario } }
             titulo={oferta.proveedor}
           >
             <p>
-              Precio unitario: <b>{formatoNumero(oferta.precio)}</b> · Total para {numeroGestion(cantidad)}{" "}
+              Precio unitario: <b>{precioGestion(oferta.precio)}</b> · Total para {numeroGestion(cantidad)}{" "}
               unidades: <b>{formatoNumero(oferta.precio * cantidad)}</b>
             </p>
             <p>
