@@ -88,7 +88,8 @@ export function ComparaCotizaciones({ gestion: { g, permite, abrirFormulario } }
   const { id, cantidad, hasta } = requerimiento;
   const ofertas = g.cotizaciones
     .filter(oferta => oferta.requerimiento === id)
-    .sort((a, b) => Number(a.precio) - Number(b.precio));
+    // La que aún no tiene precio no le gana a ninguna.
+    .sort((a, b) => (a.precio || Number.MAX_VALUE) - (b.precio || Number.MAX_VALUE));
   return (
     <>
       <div className="banda">
@@ -119,7 +120,7 @@ export function ComparaCotizaciones({ gestion: { g, permite, abrirFormulario } }
         {ofertas.map((oferta, i) => (
           <Ficha
             key={oferta.id}
-            rotulo={i === 0 ? "MENOR PRECIO REGISTRADO" : "ALTERNATIVA"}
+            rotulo={i === 0 && oferta.precio > 0 ? "MENOR PRECIO REGISTRADO" : "ALTERNATIVA"}
             titulo={oferta.proveedor}
           >
             <p>
