@@ -156,6 +156,26 @@ it("la planilla de un avance nuevo se llena sin volver al ratón", async () => {
   await u.teclas("Escape");
   const avances = () => u.ventana.sesion!.db.listado("avances").map(({ par, cant }) => [par, cant]);
   await expect.poll(avances).toEqual([["A01", 15]]);
+
+  // Lo que le falta a una fila es una falla cuando se deja, y decirlo no mueve la hoja.
+  const hoja = () =>
+    u.leer<[number, number]>(`[
+      document.querySelectorAll(".met-sustento :is(.met-error, .est-rev)").length,
+      document.querySelector("[data-grid^=sust-]").getBoundingClientRect().top,
+    ]`);
+  const [, lugar] = await hoja();
+  await u.teclas("ArrowDown");
+  await u.escribir("Eje B");
+  await u.teclas("Tab", "Tab");
+  await u.escribir("3");
+  await u.teclas("Tab");
+  await u.leer("__vantrelVaciarPendientes()");
+  await u.ve("Eje B — Parcial");
+  expect(await hoja()).toEqual([0, lugar]);
+  await u.teclas("ArrowDown");
+  await u.ve("Corrija las filas por revisar.");
+  const [avisos, despues] = await hoja();
+  expect([avisos > 0, despues]).toEqual([true, lugar]);
 });
 
 it("si otra persona borra lo que se escribe, lo que se sigue tecleando no cae en otra fila", async () => {

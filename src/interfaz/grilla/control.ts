@@ -51,6 +51,8 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   editor: EditorCelda | null = null;
   private readonly eleccion = new Eleccion();
   private firma = "";
+  /** Las filas que se dijo que se están escribiendo. */
+  private enCurso = "";
   /** Alto de letra y de fila, en píxeles. */
   private letra!: number;
   private alto!: number;
@@ -301,6 +303,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     );
     this.escribirVacio();
     this.escribirContexto();
+    this.anunciarEnCurso();
   }
 
   private escribirVacio(): void {
@@ -418,6 +421,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.escribirContexto();
     this.anunciar(rango);
     if (this.soltarFilaNueva()) this.refrescar();
+    else this.anunciarEnCurso();
   }
 
   /** La pantalla sigue a la fila elegida. */
@@ -426,6 +430,19 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.raiz.classList.remove("gr-sin-eleccion");
     const real = datos.filaReal(datos.filas[ancla.fila]!);
     if (real) datos.props.onSeleccionar?.(real);
+  }
+
+  get escribe(): boolean {
+    return this.enCurso !== "";
+  }
+
+  private anunciarEnCurso(): void {
+    const { onEnCurso } = this.datos.props;
+    if (!onEnCurso) return;
+    const ids = this.datos.idsEnCurso(this.filasSeleccionadas()[0]?.id);
+    if (ids.join() === this.enCurso) return;
+    this.enCurso = ids.join();
+    onEnCurso(ids);
   }
 
   private olvidarSeleccion(): void {

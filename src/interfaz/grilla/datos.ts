@@ -6,6 +6,7 @@ import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { tieneClaveUnica } from "@marevia/shared/catalogo/claves-unicas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
+import { mismoValor } from "../nucleo/pendientes";
 import { fueBorrada } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
 import { trasLeer } from "../nucleo/reemplazo";
@@ -45,6 +46,8 @@ export class DatosGrilla {
   regimen = "";
   /** Desde que se guarda algo hasta que se sale de la hoja. */
   escribiendo = false;
+  /** La última fila en que se escribió. */
+  private escrita = "";
   private readonly nuevas = sesionesFilaNueva();
   private readonly enCurso = new Map<string, ValoresEnCurso>();
   /** Filas nuevas, escritas o pegadas, que la vista aún no trae: se ven y se corrigen mientras tanto. */
@@ -234,6 +237,7 @@ export class DatosGrilla {
     const mostrado = opcionVisible(campoDeColumna(this.props.tabla, columna), valor);
     const escrito = { [columna.campo]: { campo, valor: mostrado } };
     const terminada = this.terminadas.get(fila.id);
+    this.escrita = fila.id;
     if (fila.id === ID_FILA_NUEVA) {
       return this.confirmar(this.nuevas.editar(columna.campo, campo, valor, etiqueta, mostrado).guardado);
     }
@@ -342,6 +346,17 @@ export class DatosGrilla {
 
   get filaEnCurso(): FilaEnCurso | null {
     return this.nuevas.enCurso();
+  }
+
+  /** Las filas que se están escribiendo, y las ya dejadas cuyo último valor no volvió todavía. */
+  idsEnCurso(elegida: string | undefined): string[] {
+    const porVolver = [...this.enCurso].filter(([id, valores]) => {
+      const fila = this.props.filas.find(f => f.id === id);
+      return [...valores.values()].some(({ campo, valor }) => !mismoValor(fila?.[campo], valor));
+    });
+    const sigue = this.escribiendo && elegida === this.escrita ? this.escrita : undefined;
+    const abierta = this.nuevas.enCurso()?.cola.id ?? sigue;
+    return [...new Set([...porVolver.map(([id]) => id), ...(abierta ? [abierta] : [])])];
   }
 
   /** La siguiente edición de la línea empieza otra fila. */

@@ -69,6 +69,8 @@ export type GuardarFilas = (filas: FilaParcial[], etiqueta: string) => Promise<b
 
 export interface ApiGrilla {
   filasSeleccionadas(): FilaGrilla[];
+  /** Alguna fila se está escribiendo. */
+  readonly escribe: boolean;
   buscar(texto: string): void;
   enfocar(): void;
   scrollX(posicion: number): void;
@@ -97,6 +99,8 @@ export interface PropsGrilla {
   vacio?: string;
   contexto?: (fila: FilaGrilla) => string;
   onSeleccionar?: (fila: FilaGrilla) => void;
+  /** Qué filas se están escribiendo: lo que todavía les falta no es una falla hasta dejarlas. */
+  onEnCurso?: (ids: readonly string[]) => void;
   onEliminarFilas?: (filas: FilaGrilla[]) => void;
   onGuardar?: GuardarFilas;
   seleccion?: string | null;

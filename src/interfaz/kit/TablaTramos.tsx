@@ -56,7 +56,7 @@ interface PropsTablaTramos<F> {
   elegible?: (fila: F) => boolean;
   elegida?: string | null;
   alElegir?: (id: string) => void;
-  /** Lo que se lee si no hay filas. */
+  /** Lo que se lee si no hay filas, o ninguna que elegir. */
   vacio?: ReactNode;
 }
 
@@ -371,7 +371,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
           </tfoot>
         )}
       </table>
-      {filas.length === 0 && vacio}
+      {!filas.some(elegible ?? (() => true)) && vacio}
     </div>
   );
 }

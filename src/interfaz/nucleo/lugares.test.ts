@@ -14,6 +14,11 @@ it.each([
     { dicho: "Período 3: falta el índice " },
   ],
   ["Registre la resolución en Documentos de modificación.", "modificaciones", {}],
+  [
+    "Registre sus gastos en la pantalla Gastos generales, selector «Presupuesto» → «004 · Adicional AD-03»",
+    "gastos",
+    { presupuesto: "004" },
+  ],
   ["Cuente primero los gastos en Gastos generales y en Proyecto.", "gastos", {}],
   ["El contrato ya está aprobado: sus tasas no cambian.", undefined, undefined],
 ])("%s", (texto, pantalla, params) => {

@@ -49,13 +49,16 @@ function enProyecto(texto: string): ParametrosPantalla {
 /** En estas se ve una fórmula a la vez: eligen la que nombra el texto. */
 const CON_FORMULAS = new Set(["reajuste", "polinomica"]);
 
-/** De «una causa → Reajuste; otra → Reajuste», la primera. */
-export const sobreSuFormula = (pantalla: string, nombre: string, texto: string): ParametrosPantalla =>
-  CON_FORMULAS.has(pantalla) ? { dicho: texto.split(`→ ${nombre}`)[0] } : {};
+/** Qué fórmula o qué presupuesto nombra. De «una causa → Reajuste; otra → Reajuste», la primera. */
+export function loQueNombra(pantalla: string, nombre: string, texto: string): ParametrosPantalla {
+  if (CON_FORMULAS.has(pantalla)) return { dicho: texto.split(`→ ${nombre}`)[0] };
+  const presupuesto = pantalla === "gastos" && /«Presupuesto» → «(\d+)/.exec(texto)?.[1];
+  return presupuesto ? { presupuesto } : {};
+}
 
 function lugarLlamado(nombre: string, texto: string): Lugar {
   const pantalla = PANTALLA_DE_HOJA[nombre as keyof typeof PANTALLA_DE_HOJA];
-  const params = pantalla === "proyecto" ? enProyecto(texto) : sobreSuFormula(pantalla, nombre, texto);
+  const params = pantalla === "proyecto" ? enProyecto(texto) : loQueNombra(pantalla, nombre, texto);
   return { nombre, pantalla, params };
 }
 

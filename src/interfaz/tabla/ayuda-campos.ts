@@ -62,6 +62,7 @@ const AYUDA_CAMPOS: Ayudas = {
     pu: "Precio unitario del contrato, sin IGV.",
     origen: "Adicional solo para partidas nuevas creadas por una modificación.",
     doc: "Contrato, resolución o acta que la aprueba.",
+    subp: "En una obra dividida en subpresupuestos, el suyo: sin él queda fuera de todos, y de sus hojas.",
     estado: "Solo lo aprobado entra en las valorizaciones.",
   },
   modificaciones: {

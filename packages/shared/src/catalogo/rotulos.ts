@@ -55,3 +55,7 @@ export const ESPECIALIDAD_ANTERIOR = {
   "Instalaciones eléctricas": "Instalaciones eléctricas y mecánicas",
   "Instalaciones mecánicas": "Instalaciones eléctricas y mecánicas",
 } as const;
+
+/** Sin decirlo, la garantía exigida no se explica con los aumentos. */
+export const EXIGIDA_CON_REDUCCIONES =
+  "La garantía exigida no pasa de la del monto vigente, que ya descuenta las reducciones aprobadas.";

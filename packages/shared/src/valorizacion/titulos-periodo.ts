@@ -87,8 +87,8 @@ export const TITULOS_DETALLE_CIERRE = {
 /** Por qué lo acumulado no es la suma de los meses. */
 export const ACUMULADO_REPROGRAMADO =
   "Los meses cerrados antes de la última ampliación o del último reinicio cuentan en lo programado acumulado como se ejecutaron; lo que así falte o sobre del programa se ajusta en el último.";
-/** Lo que lleva la suma de los meses a ese acumulado. */
-export const AJUSTE_REPROGRAMADO = "Ajuste del acumulado a lo ejecutado en los meses cerrados";
+/** Lo que lleva la suma de los meses a ese acumulado: lo ejecutado, y lo que se programó al cerrar cada uno. */
+export const AJUSTE_REPROGRAMADO = "Ajuste del acumulado a lo que conservan los meses cerrados";
 
 /** Del papel de un mes cerrado, que no lleva lo que vino después. */
 export const notaAlCierre = (fila: { per: number; mes: string; estado: string } | undefined): string =>

@@ -8,9 +8,23 @@ import { useTextoRegimen } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { InteresesLegales } from "./penalidades/InteresesLegales";
-import { ResumenPenalidades } from "./penalidades/ResumenPenalidades";
+import { type DatosPenalidades, ResumenPenalidades } from "./penalidades/ResumenPenalidades";
 
 const NUEVA = { tipo: "Otra penalidad", formula: "Monto", momento: "Valorización" };
+
+const EN_LA_LIQUIDACION =
+  "Aviso: se descuenta en la liquidación, no en la valorización (Proyecto → Penalidad por mora)";
+
+/** Una penalidad completa dice «Valorización» aunque la obra las descuente todas al liquidar. */
+function conSuDescuento(filas: readonly FilaGrilla[], { modo, periodos }: DatosPenalidades) {
+  if (modo === "En cada valorización") return filas;
+  const descontados = new Set(periodos.filter(({ cerrado }) => cerrado).map(({ per }) => per));
+  return filas.map(fila =>
+    fila.est === "OK" && fila.momento !== "Liquidación" && !descontados.has(Number(fila.per))
+      ? { ...fila, est: EN_LA_LIQUIDACION }
+      : fila,
+  );
+}
 
 function contexto({ tipo, supuesto, mcalc, est }: FilaGrilla): string {
   const control = est === "OK" ? "" : textoCadena(est);
@@ -39,6 +53,7 @@ export function PantallaPenalidades() {
       columnas={COLUMNAS_GRILLA.penalidades}
       valoresNuevaFila={NUEVA}
       contexto={contexto}
+      transformar={conSuDescuento}
       nota={`Penalidad por mora (${mora}): 0.10 × monto vigente ÷ (F × plazo vigente) por cada día de atraso; con «Obra atrasada», los días son los posteriores al término vigente hasta la culminación. Otras penalidades de las bases o del contrato (${segunRegimen("RLGCP 119.1", "RLCE 163")}): monto fijo o UIT × cantidad. Tope: ${tope}. Se aplican en cada valorización o en la liquidación, según el contrato (Proyecto → Penalidad por mora).`}
       xlsx="penalidades"
       xlsxRotulo="Cálculo de penalidades"

@@ -3,7 +3,8 @@ import { etiquetaImpuesto } from "@marevia/shared/texto/internacional";
 import { useCallback, useMemo, useState } from "react";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla, GuardarFilas } from "../../grilla/tipos";
-import { numeroOGuion } from "../../nucleo/formato";
+import { leerEstado } from "../../nucleo/estado";
+import { numeroOGuion, textoCadena } from "../../nucleo/formato";
 import { useTextoRegimen } from "../../nucleo/permisos";
 import { guardarEnTabla } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
@@ -46,7 +47,7 @@ function NotaGastos() {
 
 export function PantallaGastos() {
   /** Código del presupuesto que se muestra; vacío, el expediente. */
-  const [elegido, elegir] = useState("");
+  const [elegido, elegir] = useState(() => textoCadena(leerEstado().params.presupuesto));
   const deElegido = useCallback(
     (filas: readonly FilaGrilla[], datos: DatosGastos) => presupuestoElegido(datos, elegido)?.filas ?? filas,
     [elegido],

@@ -8,6 +8,7 @@ import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
 import { TOPE_ESCRITO } from "@marevia/shared/norma/penalidades";
 import { cita, claveRegimen, enNoPublico, esPublico } from "@marevia/shared/norma/regimen";
 import { f2 } from "@marevia/shared/texto/formato-num";
+import { porDescontar } from "../../servicios/contrato/penalidades";
 import { retencionProcede } from "../../servicios/contrato/retencion-garantia";
 import { clave, numero, texto } from "../../servicios/filas";
 import { conforme, type ItemControl, informar, revisar, segun } from "../../servicios/item-control";
@@ -19,9 +20,14 @@ export function penalidades({ r, regimen }: ObraV2): ItemControl[] {
   if (monto <= 0) return [];
   const diaria = f2(numero(penalidadDiaria) ?? 0);
   const descontadas = r.liquidacion.penalidades?.enValorizaciones ?? 0;
+  const { abiertas } = porDescontar(r);
+  const aparte = [
+    ...(descontadas > 0 ? [`${f2(descontadas)} ya descontadas en las valorizaciones`] : []),
+    ...(abiertas > 0 ? [`${f2(abiertas)} por descontar en la que sigue abierta`] : []),
+  ];
   const intro =
-    descontadas > 0
-      ? `Penalidades aplicadas: ${f2(monto)}, de ellas ${f2(descontadas)} ya descontadas en las valorizaciones`
+    aparte.length > 0
+      ? `Penalidades aplicadas: ${f2(monto)}, de ellas ${aparte.join(" y ")}`
       : `Penalidades a descontar en la liquidación: ${f2(monto)}`;
   const revise = "Revise que los días registrados sean de atraso injustificado";
   if (esPublico(regimen)) {

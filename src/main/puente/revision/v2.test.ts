@@ -356,7 +356,7 @@ examinar([
 const penada = (regla: string, enValorizaciones = 0) => ({
   liquidacion: {
     valores: { penalidadesAplicadas: 1200, penalidadDiaria: 40 },
-    penalidades: { regla, enValorizaciones },
+    penalidades: { regla, enValorizaciones, porDescontar: 1200 - enValorizaciones },
   },
 });
 const adicional = (doc: string, mas = {}) => ({ origen: "Adicional", estado: "Aprobado", doc, ...mas });
@@ -396,6 +396,12 @@ examinar([
         "Liquidación",
       ],
     ],
+  ],
+  [
+    "penalidad que descuenta la valorización abierta",
+    { regimen: "Ley 32069" },
+    { ...penada(""), ...conCorte(1), calendario: meses({ pen: 1200 }) },
+    [[contiene("de ellas 1,200.00 por descontar en la que sigue"), 1200, "Informativo", "Liquidación"]],
   ],
   [
     "penalidad sin pactar",

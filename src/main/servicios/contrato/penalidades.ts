@@ -144,7 +144,7 @@ const linea = (
 });
 
 /** Dónde se descuenta lo que ningún cierre descontó: en la valorización que sigue abierta y, el resto, al liquidar. */
-function porDescontar(r: ResultadoMotor): { abiertas: number; liquidacion: number | null } {
+export function porDescontar(r: ResultadoMotor): { abiertas: number; liquidacion: number | null } {
   const total = r.liquidacion.penalidades?.porDescontar ?? null;
   const proyectado = periodosPenalizados(r)
     .filter(({ cerrado }) => !cerrado)

@@ -39,7 +39,7 @@ describe("el estado de cada recurso", () => {
   it("primero lo que falta, luego el precio y al final la incidencia", () => {
     const sesion = obraDeMil();
     escribir(sesion, "recursos", { cod: "HERR", und: "%MO" }, { desc: "sin código" });
-    cotizar(sesion, " r-c-1 ", 90, null);
+    cotizar(sesion, " r-c-1 ", 90, null, 0);
     const poca = "Aviso: insumo de 60.00 % de incidencia con 1 cotización (se recomiendan 2)";
     expect(estados(sesion)).toEqual({
       "R-C-1": poca,

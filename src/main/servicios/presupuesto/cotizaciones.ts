@@ -90,8 +90,12 @@ export const resumenCotizaciones: (sesion: Lectura, r: ResultadoMotor) => readon
       });
   });
 
+/** Nulo si el proveedor aún no lo da: un cero dejaría el recurso gratis. */
+export const precioCotizado = ({ precio }: { readonly precio?: unknown }): number | null =>
+  numero(precio) || null;
+
 function preciosPorRecurso(cotizaciones: readonly Registro[]): ReadonlyMap<string, number[]> {
-  const conPrecio = cotizaciones.filter(({ precio }) => numero(precio) !== null);
+  const conPrecio = cotizaciones.filter(cotizacion => precioCotizado(cotizacion) !== null);
   const grupos = agruparPor(conPrecio, ({ rec }) => clave(rec));
   return new Map([...grupos].map(([rec, suyas]) => [rec, suyas.map(({ precio }) => Number(precio))]));
 }

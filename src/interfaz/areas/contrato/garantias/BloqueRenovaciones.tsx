@@ -1,4 +1,5 @@
 // Las renovaciones y los aumentos de las garantías, y la retención que hace de garantía.
+import { EXIGIDA_CON_REDUCCIONES } from "@marevia/shared/catalogo/rotulos";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { columnaSimple } from "../../../columnas/base";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
@@ -57,7 +58,12 @@ export const BloqueRenovaciones = ({ datos }: { datos: DatosGarantias }) => (
     filaNueva
     vacio="Sin renovaciones. Anote cada una con el N° de la garantía que renueva."
   >
-    {datos.aumentos.length > 0 && <TablaResumen columnas={AUMENTOS} filas={datos.aumentos} />}
+    {datos.aumentos.length > 0 && (
+      <>
+        <TablaResumen columnas={AUMENTOS} filas={datos.aumentos} />
+        <p className="bloque-nota">{EXIGIDA_CON_REDUCCIONES}</p>
+      </>
+    )}
     <Retencion retencion={datos.retencion} />
   </BloqueGrilla>
 );

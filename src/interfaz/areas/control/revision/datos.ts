@@ -1,7 +1,7 @@
 // Lo que la Revisión separa: lo que impide cerrar, lo que conviene ver y lo que está bien.
 
 import type { Vistas } from "../../../../respuestas";
-import { type Lugar, lugarEn, sobreSuFormula } from "../../../nucleo/lugares";
+import { type Lugar, loQueNombra, lugarEn } from "../../../nucleo/lugares";
 import { pantallaDeHoja } from "../../../textos/hojas";
 
 export type DatosRevision = Vistas["revision"];
@@ -17,7 +17,7 @@ export function dondeSeCorrige({
   const dicho = lugarEn(comprobacion);
   const pantalla = pantallaDeHoja(hoja);
   if (dicho && (comprobacion.includes("→") || dicho.pantalla === pantalla)) return dicho;
-  const params = pantalla && sobreSuFormula(pantalla, hoja, `${comprobacion} ${criterio}`);
+  const params = pantalla && loQueNombra(pantalla, hoja, `${comprobacion} ${criterio}`);
   return pantalla && params ? { nombre: hoja, pantalla, params } : null;
 }
 

@@ -21,6 +21,7 @@ import { planillaMetrados } from "./metrados";
 import { grupoDestino } from "./operaciones";
 import { calcularEstribos, pasarAceroAnterior, pasarMetradoDirecto, vincularPartida } from "./operar-partida";
 import { ResumenAcero } from "./ResumenAcero";
+import { useEnCurso } from "./useEnCurso";
 
 const FORMAS: Readonly<Record<FormaPlanilla, readonly [nombre: string, regla: string]>> = {
   lin: ["Longitud (m)", "N° veces × largo. Sin largo, escriba la cantidad directa en Parcial."],
@@ -199,7 +200,8 @@ function MoverOEliminar({ partida: { id, item, desc }, contrato, motivo }: Props
   );
 }
 
-export function EditorPartida({ planilla, datos }: PropsPartida) {
+export function EditorPartida({ planilla: recibida, datos }: PropsPartida) {
+  const [planilla, alEscribir] = useEnCurso(recibida);
   const { partida, forma, filas, errores, diametros, aceroAnterior } = planilla;
   const { cod, item, und, met, metd, plantilla } = partida;
   const codigo = cod ?? "";
@@ -253,6 +255,7 @@ export function EditorPartida({ planilla, datos }: PropsPartida) {
         contexto={fila => textoContextoFila(fila, forma, und)}
         grilla={grilla}
         alElegir={({ id }) => elegir(id)}
+        alEscribir={alEscribir}
       >
         {forma === "acero" ? (
           <Boton

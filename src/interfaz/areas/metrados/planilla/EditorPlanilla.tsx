@@ -47,6 +47,7 @@ interface PropsEditorPlanilla {
   contexto: (fila: FilaGrilla) => string;
   grilla: RefObject<ApiGrilla | null>;
   alElegir?: (fila: FilaGrilla) => void;
+  alEscribir: (ids: readonly string[]) => void;
   /** Los botones propios de cada planilla. */
   children?: ReactNode;
 }
@@ -71,7 +72,8 @@ function useIrAlLlegar(filas: readonly FilaGrilla[], grilla: RefObject<ApiGrilla
 }
 
 export function EditorPlanilla(props: PropsEditorPlanilla) {
-  const { planilla, id, tabla, contextoNueva, editable, sinNuevas, ayudas, grilla } = props;
+  const { id, tabla, contextoNueva, editable, sinNuevas, ayudas, grilla } = props;
+  const planilla: Planilla = { ...props.planilla, seEscribe: () => grilla.current?.escribe ?? false };
   const { forma, filas } = planilla;
   const { sectores, eligeDiametros = false } = props;
   const acero = forma === "acero";
@@ -175,6 +177,7 @@ export function EditorPlanilla(props: PropsEditorPlanilla) {
           claseFila={claseFila}
           contexto={props.contexto}
           onSeleccionar={props.alElegir}
+          onEnCurso={props.alEscribir}
           onGuardar={(cambios, etiqueta) => guardarEnPlanilla(planilla, cambios, etiqueta)}
           onEliminarFilas={elegidas => void eliminarFilas(planilla, elegidas)}
         />

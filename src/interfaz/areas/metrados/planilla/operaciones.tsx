@@ -21,6 +21,8 @@ export interface Planilla extends PlanillaAbierta {
     datos: Readonly<Record<string, unknown>>,
     textoOk?: string,
   ): Promise<RespuestaPlanilla | null>;
+  /** Alguna de sus filas está a medio escribir. */
+  readonly seEscribe?: () => boolean;
   readonly textos: {
     readonly ejemploGrupo: string;
     readonly sinDescuento: string;
@@ -31,9 +33,14 @@ export interface Planilla extends PlanillaAbierta {
 const idsDe = (filas: readonly FilaGrilla[]): string[] => filas.map(({ id }) => id);
 const avisar = (texto: string) => mostrarAviso("aviso", texto);
 
-/** Una fila se guarda celda por celda: lo que le falta solo se dice si no se completa enseguida. */
+/** Una fila se guarda celda por celda: lo que le falta solo se dice si se deja sin completarla. */
 const PARA_COMPLETARLA_MS = 3000;
 let porDecir: ReturnType<typeof setTimeout> | undefined;
+
+function decirAlDejarla(planilla: Planilla, decir: () => void): void {
+  const siSeDejo = () => (planilla.seEscribe?.() ? decirAlDejarla(planilla, decir) : decir());
+  porDecir = setTimeout(siSeDejo, PARA_COMPLETARLA_MS);
+}
 
 async function enviar(
   planilla: Planilla,
@@ -47,7 +54,7 @@ async function enviar(
       avisar(typeof aviso === "string" ? aviso : `${aviso.campo}: ${aviso.mensaje}`);
   };
   clearTimeout(porDecir);
-  if (total === null) porDecir = setTimeout(decir, PARA_COMPLETARLA_MS);
+  if (total === null) decirAlDejarla(planilla, decir);
   else decir();
   return respuesta;
 }

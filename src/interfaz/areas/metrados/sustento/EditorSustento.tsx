@@ -10,6 +10,7 @@ import { EditorPlanilla } from "../planilla/EditorPlanilla";
 import { esGrupo, textoContextoFila } from "../planilla/filas";
 import type { OperacionPlanilla, Planilla } from "../planilla/operaciones";
 import { ResumenAcero } from "../planilla/ResumenAcero";
+import { useEnCurso } from "../planilla/useEnCurso";
 import "../metrados.css";
 
 type ConSustento = Extract<Vistas["avances"], { readonly sustento: unknown }>;
@@ -71,7 +72,8 @@ interface PropsSustento {
   porLlenar?: boolean;
 }
 
-export function EditorSustento({ hoja, editable, porLlenar = false }: PropsSustento) {
+export function EditorSustento({ hoja: recibida, editable, porLlenar = false }: PropsSustento) {
+  const [hoja, alEscribir] = useEnCurso(recibida);
   const { amb, reg, partida, forma, total, errores, diametros, bloqueado, cambioForma, coincide } = hoja;
   const { tabla, nombre, registro, cantidad } = AMBITOS[amb];
   const { und } = partida;
@@ -102,7 +104,8 @@ export function EditorSustento({ hoja, editable, porLlenar = false }: PropsSuste
       ) as Promise<RespuestaPlanilla | null>,
     textos: TEXTOS,
   };
-  const avisos = [bloqueado, cambioForma, coincide ? null : diferencia(hoja)].filter(aviso => aviso !== null);
+  const avisos = [bloqueado, cambioForma].filter(aviso => aviso !== null);
+  const noCoincide = coincide ? null : diferencia(hoja);
 
   return (
     <section className="met-editor met-sustento" aria-label={nombre}>
@@ -114,9 +117,16 @@ export function EditorSustento({ hoja, editable, porLlenar = false }: PropsSuste
           </span>
           <span className="met-total num">{totalDicho}</span>
         </div>
-        <p className="met-regla">
-          {itemYCodigo(partida.item, partida.cod)} · {partida.desc} ({und || "sin unidad"})
-        </p>
+        <div className="met-segunda">
+          <p className="met-regla">
+            {itemYCodigo(partida.item, partida.cod)} · {partida.desc} ({und || "sin unidad"})
+          </p>
+          {noCoincide !== null && (
+            <p className="est-rev" title={noCoincide}>
+              {noCoincide}
+            </p>
+          )}
+        </div>
       </header>
       {avisos.map(aviso => (
         <p key={aviso} className="est-rev">
@@ -132,6 +142,7 @@ export function EditorSustento({ hoja, editable, porLlenar = false }: PropsSuste
         ayudas={AYUDAS}
         contexto={fila => textoContextoFila(fila, forma, und)}
         grilla={grilla}
+        alEscribir={alEscribir}
       />
       {forma === "acero" && <ResumenAcero diametros={diametros} und={und} />}
       <footer className="met-pie">

@@ -1,5 +1,7 @@
 // El estado de las garantías y de la oferta.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { EXIGIDA_CON_REDUCCIONES } from "@marevia/shared/catalogo/rotulos";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita } from "@marevia/shared/norma/regimen";
 import { f2 } from "@marevia/shared/texto/formato-num";
@@ -108,7 +110,8 @@ export function pdfGarantias(sesion: Lectura, r: ResultadoMotor, hoy: string): s
     siHay(vista.aumentos, filas =>
       seccion(
         "Aumento de la garantía por modificaciones",
-        lista(aumentosAl(hoy), filas) + nota(`El aumento es requisito para el pago (${filas[0]!.cita}).`),
+        lista(aumentosAl(hoy), filas) +
+          nota(`El aumento es requisito para el pago (${filas[0]!.cita}). ${EXIGIDA_CON_REDUCCIONES}`),
       ),
     ),
     retencion(vista, proyecto),

@@ -4,8 +4,12 @@ import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { r2 } from "@marevia/shared/base/round";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import type { SesionLectura } from "../../../db/filas/lectura";
-import { clave, numero, texto } from "../../../servicios/filas";
-import { type ResumenCotizacion, resumenCotizaciones } from "../../../servicios/presupuesto/cotizaciones";
+import { clave, texto } from "../../../servicios/filas";
+import {
+  precioCotizado,
+  type ResumenCotizacion,
+  resumenCotizaciones,
+} from "../../../servicios/presupuesto/cotizaciones";
 import { TITULOS_XLSX } from "../../claves";
 import { notaCotizaciones } from "../../informes/presupuesto/cotizaciones";
 import { cabecera, escribirFila, filaCab, montoEn, nota } from "../basico";
@@ -61,7 +65,7 @@ export function libroCotizaciones(
     const conPrecios = n > 0;
     escribirFila(h, recurso, [cod, desc, und, ...Array(5).fill(null), regla, ...Array(4).fill(null), est]);
     montoEn(h, `F${recurso}`, suyas.length > 0 ? `COUNT(${precios})` : "0", n, FMT.int);
-    const media = suyas.flatMap(({ precio }) => numero(precio) ?? []);
+    const media = suyas.flatMap(cotizacion => precioCotizado(cotizacion) ?? []);
     const mediaCuadra = conPrecios && r2(media.reduce((a, b) => a + b, 0) / n) === promedio;
     montoEn(h, `G${recurso}`, mediaCuadra ? `ROUND(AVERAGE(${precios}),2)` : null, promedio);
     montoEn(h, `H${recurso}`, conPrecios ? `MIN(${precios})` : null, menor);
@@ -73,10 +77,11 @@ export function libroCotizaciones(
     estilar(h.getCell(`N${recurso}`), { alignment: { horizontal: "left", indent: 1, wrapText: true } });
     h.getRow(recurso).height = altoDe(lineasDe(est, COLUMNAS.at(-1)![1]));
 
-    for (const { proveedor, fecha, precio, sust } of suyas) {
+    for (const cotizacion of suyas) {
+      const { proveedor, fecha, sust } = cotizacion;
       const hasta = Array(9).fill(null);
       escribirFila(h, fila, [null, `   ${texto(proveedor)}`, null, fechaPe(fecha), ...hasta, texto(sust)]);
-      montoEn(h, `E${fila++}`, null, precio);
+      montoEn(h, `E${fila++}`, null, precioCotizado(cotizacion));
     }
   }
   if (fila === 6) escribirFila(h, fila++, ["Sin cotizaciones registradas."]);
