@@ -33,5 +33,7 @@ export function notaDelPlan(propio: keyof DosPlanes, planes: DosPlanes): string 
     Math.abs(puntos) < 0.005
       ? "al día"
       : `${cifra(Math.abs(puntos))} puntos por ${puntos < 0 ? "debajo" : "encima"}`;
-  return `${segun} Según ${NOMBRES[otro]}, al ${fechaPe(al)} la obra va ${como}.`;
+  // El cronograma puede tener solo algunas.
+  const que = otro === "cronograma" ? "sus actividades van" : "la obra va";
+  return `${segun} Según ${NOMBRES[otro]}, al ${fechaPe(al)} ${que} ${como}.`;
 }

@@ -1,7 +1,7 @@
 // Los registros de la gestión de obra: qué campos lleva cada uno, en su orden, y cómo se leen. El orden es parte
 // del formato: las huellas del plan se calculan con él.
 import { ErrorUsuario } from "../base/errores";
-import { type Entrada, elegir, fecha, numero, numeroO, positivo, rechazar, texto } from "./modelo-lectores";
+import { type Entrada, elegir, fecha, numero, numeroO, positivo, texto } from "./modelo-lectores";
 
 export const TABLAS_G = [
   "frentes",
@@ -71,14 +71,6 @@ const entre = (minimo: number, maximo: number): CampoG<number> => ({
   leer: (d, clave) => numero(d, clave, minimo, maximo),
 });
 const importe = entre(0, 1_000_000_000);
-/** Una oferta a cero ganaría la comparación, y se compraría a cero. */
-const ofertado: CampoG<number> = {
-  leer(d, clave, buscar) {
-    const precio = importe.leer(d, clave, buscar);
-    rechazar(precio === 0, "Registre la cotización cuando el proveedor dé su precio: no puede ser cero.");
-    return precio;
-  },
-};
 const opcion = <O extends string>(...opciones: O[]): CampoG<O> => ({
   opciones,
   leer: (d, clave) => elegir(d, clave, opciones),
@@ -229,7 +221,7 @@ export const CAMPOS_G = {
   cotizaciones: {
     requerimiento: referencia("requerimientos"),
     proveedor: corto,
-    precio: ofertado,
+    precio: importe,
     hasta: dia,
     documento: corto,
   },

@@ -193,7 +193,6 @@ test("el almacén devuelve y revierte hasta el último céntimo", () => {
     saldo(obra.g, material, almacen).valor,
   ];
 
-  expect(() => comprar(7, 0)).toThrow("cuando el proveedor dé su precio");
   const compra = comprar(7, 3.333333);
   const entrada = mover("Recepción", { compra, cantidad: 7 });
   expect(() => mover("Recepción", { compra, cantidad: 1 })).toThrow("supera el saldo de la compra");

@@ -2,25 +2,13 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/base/round";
 import { calcularCurvaSemanal } from "@marevia/shared/gestion/curva-semanal";
-import type { Montos } from "@marevia/shared/gestion/curva-semanal-reparto";
 import type { DosPlanes, SegunPlan } from "@marevia/shared/gestion/dos-planes";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { hoyGestion } from "@marevia/shared/texto/hora-local";
 import type { ObraSesion } from "../../db/sesion";
-import { clave, numero } from "../filas";
+import { numero } from "../filas";
 import { memoriaDe } from "./memoria";
 import { leerGestion } from "./servicio";
 import { avancesContrato, contextoDemo, montosPartida } from "./vista";
-
-/** Las primeras actividades de un cronograma no dicen cómo va la obra: hace falta que tenga media. */
-function esDeLaObra({ actividades }: Pick<DocumentoGestion, "actividades">, montos: Montos): boolean {
-  const suyas = new Set(actividades.map(({ partida }) => clave(partida)));
-  const sumar = (codigos: readonly string[]) => codigos.reduce((suma, cod) => suma + montos[cod]!, 0);
-  const todas = Object.keys(montos);
-  const suma = sumar(todas.filter(cod => suyas.has(cod)));
-  // Sin partidas, no hay cómo saber cuánto abarca.
-  return suma === 0 || suma >= sumar(todas) / 2;
-}
 
 function segunCronograma(sesion: ObraSesion): SegunPlan | null {
   let g: ReturnType<typeof leerGestion>;
@@ -34,7 +22,6 @@ function segunCronograma(sesion: ObraSesion): SegunPlan | null {
   // El período en curso termina después: hasta entonces nadie sabe cómo irá.
   const corte = contextoDemo(sesion.db.sql)?.fecha ?? hoyGestion();
   const [montos, avances] = [montosPartida(sesion), avancesContrato(sesion, g)];
-  if (!esDeLaObra(g, montos)) return null;
   return memoriaDe(sesion.db).etapa(
     "segunCronograma",
     [g, corte, montos, avances],
