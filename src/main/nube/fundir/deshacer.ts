@@ -6,7 +6,7 @@ import { filaAJson } from "@marevia/shared/sync/filas";
 import { tieneCitas } from "../../db/edicion/seguir-codigos";
 import type { ObraDb } from "../../db/filas/obra-db";
 import type { Encuentro } from "./encuentro";
-import { comoSeLlama, leerCita, type Nombres } from "./nombres";
+import { columnasQueNombran, comoSeLlama, leerCita, type Nombres } from "./nombres";
 
 /** Con qué se distingue de las demás: su código, su número y, si es del presupuesto, su lugar. */
 function nombresDe(tbl: string, fila: FilaObra | null): string[] {
@@ -22,7 +22,7 @@ function nombresDe(tbl: string, fila: FilaObra | null): string[] {
   return tbl === "partidas" && fila.item ? [...suyos, `lugar ${clave(fila.subp)} ${fila.item}`] : suyos;
 }
 
-export type TocaLoDeOtro = (cambios: readonly CambioFila[]) => boolean;
+export type TocaLoDeOtro = (cambios: readonly CambioFila[], quietas: ReadonlySet<string>) => boolean;
 
 /** Lo que cambió por otros, y aquí quizá se quiera deshacer. */
 export interface DeOtros {
@@ -83,7 +83,8 @@ export function tocaLoDeOtro(
     if (tablas.has("cierres") || (!soloDatos && otras.has(`${tbl} ${id}`))) return true;
     if (dueno && otras.has(`${dueno} ${(despues ?? antes)!.reg}`)) return true;
     // Las de otro se pusieron en la lista como está ahora.
-    if (tablas.has("partidas") && tbl === "partidas" && antes?.ord !== despues?.ord) return true;
+    if (tablas.has("partidas") && tbl === "partidas" && antes && despues && antes.ord !== despues.ord)
+      return true;
     if (!esOtra(cambio)) return false;
     if (nombradas.has(`${tbl} ${id}`)) return true;
     const hoy = db.obtener(tbl, id) as FilaObra | null;
@@ -96,9 +97,13 @@ export function tocaLoDeOtro(
       return true;
     return !hoy && seQuedoSolo(tbl, (antes ?? despues)!);
   };
-  return cambios => {
+  /** Vale por sí solo, aunque lo que se hizo después quede como está. */
+  const esAparte = ({ tbl, id, antes, despues }: CambioFila, quietas: ReadonlySet<string>) =>
+    !quietas.has(id) && columnasQueNombran(tbl).every(una => clave(antes![una]) === clave(despues![una]));
+  return (cambios, quietas) => {
     // De lo escrito en una hoja se deshace cada dato que el otro no cambió; una operación, entera o nada.
     const soloDatos = cambios.every(cambio => cambio.tbl === cambios[0]!.tbl && !esOtra(cambio));
+    if (quietas.size > 0 && !(soloDatos && cambios.every(cambio => esAparte(cambio, quietas)))) return true;
     return cambios.some(cambio => toca(cambio, soloDatos));
   };
 }
