@@ -210,7 +210,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
               apiRef={partidas}
               alSeleccionar={alSeleccionarPartida}
             />
-            {visibles.length === 0 && <GrillaVacia vista="partidas" />}
+            {visibles.length === 0 && <GrillaVacia vista="partidas" consulta={!editable} />}
           </>
         }
         abajo={
