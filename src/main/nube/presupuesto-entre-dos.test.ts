@@ -349,6 +349,18 @@ it("la partida que se borró y el otro recuperó sigue, y lo que se escribió an
   expect(metrados).toEqual(["C-1 9", "A-1 8"]);
 });
 
+it("una línea no vuelve al recurso que tenía, si el otro ya usa el código que ese recurso tomó después", async () => {
+  const obra = await dosPersonas(dosPartidas);
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => hacer(ana, ["ana", "apu", "R-C-1", { rec: "R-A-1" }]));
+  luego(() => hacer(ana, ["ana", "recursos", "R-C-1", { cod: "Z-1" }]));
+  await alDia();
+  luego(() => hacer(beto, ["beto", "apu", "", linea("A-1", "Z-1", 1)]));
+  await alDia();
+  for (const _ of [1, 2]) luego(() => ana.sesion.deshacer());
+  expect(await comoTermina(obra, precios)).toEqual(["A-1 150, C-1 50"]);
+});
+
 it("el presupuesto que se importa mientras otro corrige el anterior queda como se importó, y sigue solo la partida corregida", async () => {
   const corregidas = await segunQuienSube(
     sesion => aplicarS10EnSesion(sesion, libro(5, 1)),
