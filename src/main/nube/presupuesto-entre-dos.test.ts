@@ -349,16 +349,25 @@ it("la partida que se borró y el otro recuperó sigue, y lo que se escribió an
   expect(metrados).toEqual(["C-1 9", "A-1 8"]);
 });
 
-it("una línea no vuelve al recurso que tenía, si el otro ya usa el código que ese recurso tomó después", async () => {
+it.each<[caso: string, deAna: Paso[], deBeto: Paso, termina: string]>([
+  [
+    "el otro ya usa el código que ese recurso tomó después",
+    [["ana", "recursos", "R-C-1", { cod: "Z-1" }]],
+    ["beto", "apu", "", linea("A-1", "Z-1", 1)],
+    "A-1 150, C-1 50",
+  ],
+  ["el otro le cambió el código", [], ["beto", "recursos", "R-C-1", { cod: "Z-1" }], "A-1 50, C-1 50"],
+  ["el otro lo borró", [], ["beto", "recursos", "R-C-1", null], "A-1 50, C-1 50"],
+])("una línea no vuelve al recurso que tenía, si %s", async (_, deAna, deBeto, termina) => {
   const obra = await dosPersonas(dosPartidas);
   const { ana, beto, luego, alDia } = obra;
-  luego(() => hacer(ana, ["ana", "apu", "R-C-1", { rec: "R-A-1" }]));
-  luego(() => hacer(ana, ["ana", "recursos", "R-C-1", { cod: "Z-1" }]));
+  const pasos: Paso[] = [["ana", "apu", "R-C-1", { rec: "R-A-1" }], ...deAna];
+  for (const paso of pasos) luego(() => hacer(ana, paso));
   await alDia();
-  luego(() => hacer(beto, ["beto", "apu", "", linea("A-1", "Z-1", 1)]));
+  luego(() => hacer(beto, deBeto));
   await alDia();
-  for (const _ of [1, 2]) luego(() => ana.sesion.deshacer());
-  expect(await comoTermina(obra, precios)).toEqual(["A-1 150, C-1 50"]);
+  for (const _ of pasos) luego(() => ana.sesion.deshacer());
+  expect(await comoTermina(obra, precios)).toEqual([termina]);
 });
 
 it("el presupuesto que se importa mientras otro corrige el anterior queda como se importó, y sigue solo la partida corregida", async () => {

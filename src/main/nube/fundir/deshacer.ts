@@ -58,6 +58,10 @@ const esOtra = ({ tbl, antes, despues }: CambioFila): boolean =>
   nombresDe(tbl, antes).join() !== nombresDe(tbl, despues).join() ||
   antes.tipo !== despues.tipo;
 
+/** Sigue nombrando a las mismas; la que se agregó o se quitó se mira aparte. */
+const nombraLoMismo = ({ tbl, antes, despues }: CambioFila): boolean =>
+  columnasQueNombran(tbl).every(columna => clave(antes?.[columna]) === clave(despues?.[columna]));
+
 /** Deshacer ese paso, o rehacerlo, tocaría lo de otro. `aqui`, los nombres de antes de juntar. */
 export function tocaLoDeOtro(
   db: ObraDb,
@@ -85,7 +89,8 @@ export function tocaLoDeOtro(
     // Las de otro se pusieron en la lista como está ahora.
     if (tablas.has("partidas") && tbl === "partidas" && antes && despues && antes.ord !== despues.ord)
       return true;
-    if (!esOtra(cambio)) return false;
+    if (!esOtra(cambio))
+      return !nombraLoMismo(cambio) && [antes, despues].some(fila => seQuedoSolo(tbl, fila!));
     if (nombradas.has(`${tbl} ${id}`)) return true;
     const hoy = db.obtener(tbl, id) as FilaObra | null;
     const suyos = nombresDe(tbl, hoy);
@@ -97,13 +102,12 @@ export function tocaLoDeOtro(
       return true;
     return !hoy && seQuedoSolo(tbl, (antes ?? despues)!);
   };
-  /** Vale por sí solo, aunque lo que se hizo después quede como está. */
-  const esAparte = ({ tbl, id, antes, despues }: CambioFila, quietas: ReadonlySet<string>) =>
-    !quietas.has(id) && columnasQueNombran(tbl).every(una => clave(antes![una]) === clave(despues![una]));
   return (cambios, quietas) => {
     // De lo escrito en una hoja se deshace cada dato que el otro no cambió; una operación, entera o nada.
     const soloDatos = cambios.every(cambio => cambio.tbl === cambios[0]!.tbl && !esOtra(cambio));
-    if (quietas.size > 0 && !(soloDatos && cambios.every(cambio => esAparte(cambio, quietas)))) return true;
+    // Lo anterior a lo que queda quieto vale por sí solo si son datos de otras filas.
+    const esAparte = soloDatos && cambios.every(cambio => !quietas.has(cambio.id) && nombraLoMismo(cambio));
+    if (quietas.size > 0 && !esAparte) return true;
     return cambios.some(cambio => toca(cambio, soloDatos));
   };
 }
