@@ -300,6 +300,35 @@ it("la partida que otro borró con su análisis y sus metrados vuelve con ellos,
   expect(suyas(beto)).toEqual([[], []]);
 });
 
+it("la partida que otro borró con todo su capítulo vuelve con él, salvo el título cuyo ítem ya es de otro", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const titulo = (id: string, item: string) => ({ id, item, tipo: "Título", desc: id });
+  const filas = [
+    titulo("concreto", "07"),
+    titulo("zapatas", "07.01"),
+    ...["p", "q"].map((id, i) => ({ id, item: `07.01.0${i + 1}`, cod: id, tipo: "Partida", desc: id })),
+  ];
+  luego(() => ana.sesion.guardarFilas("partidas", filas));
+  await alDia();
+  const capitulo = ({ sesion }: Persona) =>
+    sesion.db
+      .listado("partidas")
+      .flatMap(({ item, desc }) => (item?.startsWith("07") ? `${item} ${desc}` : []));
+  const ids = filas.map(({ id }) => id);
+  luego(() => beto.sesion.guardarFilas("partidas", [{ id: "q", metd: 14 }]));
+  luego(() => ana.sesion.borrarFilas("partidas", ids));
+  await alDia();
+  recuperar(beto);
+  await alDia();
+  expect(capitulo(ana)).toEqual(["07 concreto", "07.01 zapatas", "07.01.02 q"]);
+  luego(() => beto.sesion.deshacer());
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("partidas", [titulo("muros", "07")]));
+  await alDia();
+  recuperar(beto);
+  expect(capitulo(beto).sort()).toEqual(["07 muros", "07.01 zapatas", "07.01.02 q"]);
+});
+
 it("la presentación que se recupera lleva con ella el vencimiento de su cobro", async () => {
   const { ana, beto, luego, alDia } = obra;
   const presentar = ({ sesion }: Persona, f_presenta: string) =>

@@ -149,16 +149,19 @@ function avisarAQuienAprobo(db: ObraDb, habia: FilaNube): void {
   if (hay && habia.data?.estado !== hay.data?.estado) db.avisarReemplazadas(habia, hay, ["estado"]);
 }
 
-/** Lo medido vuelve con las filas de su planilla, y una partida con su análisis y sus metrados, si ya no están. */
+/** Lo medido vuelve con las filas de su planilla, y una partida con sus títulos, su análisis y sus metrados, si ya no están. */
 function lasSuyas(db: ObraDb, { pierde }: Perdida): FilasQueSiguen[] {
   const vistas: [NombreTabla, (DatosSync & { id: string })[]][] = JSON.parse(texto(pierde[PLANILLA]) || "[]");
   return vistas.map(([tabla, filas]) => ({
     tabla,
     filas: filas
-      .filter(({ id }) => !db.obtener(tabla, id))
+      .filter(fila => !db.obtener(tabla, fila.id) && !(tabla === "partidas" && tomaronSuItem(db, fila)))
       .map(fila => jsonAFila(conNombresDeHoy(db, fila)) as FilaParcial),
   }));
 }
+
+const tomaronSuItem = (db: ObraDb, { item, subp }: DatosSync): boolean =>
+  db.listado("partidas").some(otra => otra.item === item && clave(otra.subp) === clave(subp));
 
 const volvioComo = (antes: unknown, ahora: unknown): string =>
   `Otro registro ya usa el código «${antes}»: el suyo volvió como «${ahora}».`;

@@ -1,7 +1,7 @@
 // Lo que se encuentra al bajar: lo que aquí espera subir, lo que otros cambiaron, y cómo estaba cada fila para cada uno.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
 import { clave, texto } from "@marevia/shared/base/leer";
-import { sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
+import { type NombreTabla, sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
@@ -194,8 +194,9 @@ export class Encuentro {
     );
     const cambiaron = this.#planillas[Number(llego)]!;
     const nombres = llego ? this.alla : this.aqui;
-    return enPlanilla(
-      suyas.map(([tabla, columna, nombre]) => {
+    return enPlanilla([
+      ["partidas", fila.tbl === "partidas" ? this.#titulosDe(fila) : []],
+      ...suyas.map(([tabla, columna, nombre]): [NombreTabla, DatosSync[]] => {
         const siguen = (agrupadas(this.db, tabla, columna).get(clave(nombre)) ?? []).filter(
           ({ id }) => !this.eran.has(claveFila({ tbl: tabla, id })),
         );
@@ -205,7 +206,14 @@ export class Encuentro {
         ];
         return [tabla, filas.map(una => conCitas(una, nombres.normal(tabla, una)))];
       }),
-    );
+    ]);
+  }
+
+  /** Los títulos en que estaba aquí una partida, desde el de más arriba. */
+  #titulosDe({ tbl, data }: FilaNube): DatosSync[] {
+    const cita = leerCita(this.aqui.normal(tbl, data ?? {}).item);
+    const titulo = cita && this.era(claveFila({ tbl, id: cita.id }));
+    return titulo ? [...this.#titulosDe(titulo), { ...titulo.data, id: titulo.id }] : [];
   }
 
   /** El avance o la modificación de que es una fila. */
