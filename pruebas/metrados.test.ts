@@ -132,6 +132,7 @@ it("lo que mide una partida eliminada se quita desde la Revisión", async () => 
   await u.celda("partidas", "A02", "cod");
   await u.clic("Eliminar las filas seleccionadas (Supr o clic · Ctrl+Z deshace)");
   await u.clic("css:#dlg-aceptar");
+  await u.celda("partidas", "A01", "cod");
   await u.ir("Revisión");
   await u.clic(`${metrados()[0]!.ref} · Metrados`);
   await u.ve("Ninguna partida tiene el código A02");

@@ -9,17 +9,26 @@ import "./tabla.css";
 
 const iconoDe = (vista: string) => (vista === "ensayos" ? "escudo" : (ICONO_PANTALLA[vista] ?? "xlsx"));
 
+interface PropsGrillaVacia {
+  vista: string;
+  accion?: ReactNode;
+  /** Quien solo la consulta no lee cómo llenarla. */
+  consulta?: boolean;
+}
+
 /** Va sobre la hoja sin taparla: se puede escribir en la fila nueva que hay debajo. */
-export function GrillaVacia({ vista, accion }: { vista: string; accion?: ReactNode }) {
+export function GrillaVacia({ vista, accion, consulta }: PropsGrillaVacia) {
   const vacio = VACIOS_GRILLA[vista];
   if (!vacio) return null;
   return (
     <div className="grilla-vacia">
       <Icono n={iconoDe(vista)} t={23} />
       <strong>{vacio.titulo}</strong>
-      <p>
-        <TextoConLugares texto={conImpuesto(vacio.texto)} />
-      </p>
+      {!consulta && (
+        <p>
+          <TextoConLugares texto={conImpuesto(vacio.texto)} />
+        </p>
+      )}
       {accion && <div className="grilla-vacia-accion">{accion}</div>}
     </div>
   );

@@ -199,7 +199,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
             altura={props.abajo && ALTO_FILAS}
           />
         )}
-        {cabecera && vacia && <GrillaVacia vista={vista} accion={props.accionVacia} />}
+        {cabecera && vacia && <GrillaVacia vista={vista} accion={props.accionVacia} consulta={!permitido} />}
       </AreaTabla>
       {datos && props.abajo?.(datos)}
       {/* Lo que se está llenando no se cierra si otra persona empieza a editar la pantalla. */}

@@ -274,6 +274,61 @@ it("la partida que otro borró vuelve a su análisis, y Ctrl+Z y Ctrl+Y la quita
   expect(hay()).toEqual([1, 0]);
 });
 
+it("la partida que otro borró con su análisis y sus metrados vuelve con ellos, y con el código que el recurso tiene hoy", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  luego(() => {
+    escribir(ana.sesion, "recursos", { id: "r", cod: "R", desc: "Cemento" });
+    escribir(ana.sesion, "partidas", { id: "p", cod: "P", tipo: "Partida", desc: "Losa" });
+    escribir(ana.sesion, "apu", { id: "l", par: "P", rec: "R", cant: 2 });
+    escribir(ana.sesion, "metrados", { id: "m", par: "P", elem: "Eje", cdir: 4 });
+  });
+  await alDia();
+  luego(() => beto.sesion.guardarFilas("partidas", [{ id: "p", rend: 14 }]));
+  for (const [tabla, id] of Object.entries({ apu: "l", metrados: "m", partidas: "p" }))
+    luego(() => ana.sesion.borrarFilas(tabla, [id]));
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("recursos", [{ id: "r", cod: "R-9" }]));
+  luego(() => ana.sesion.guardarFilas("partidas", [{ cod: "P", tipo: "Partida", desc: "Zanja" }]));
+  await alDia();
+  const suyas = ({ sesion: { db } }: Persona) => [db.listado("apu"), db.listado("metrados")];
+  recuperar(beto);
+  await alDia();
+  const { cod } = ana.sesion.db.obtener("partidas", "p")!;
+  expect(cod).not.toBe("P");
+  expect(suyas(ana)).toMatchObject([[{ par: cod, rec: "R-9", cant: 2 }], [{ par: cod, cdir: 4 }]]);
+  luego(() => beto.sesion.deshacer());
+  expect(suyas(beto)).toEqual([[], []]);
+});
+
+it("la partida que otro borró con todo su capítulo vuelve con él, salvo el título cuyo ítem ya es de otro", async () => {
+  const { ana, beto, luego, alDia } = obra;
+  const titulo = (id: string, item: string) => ({ id, item, tipo: "Título", desc: id });
+  const filas = [
+    titulo("concreto", "07"),
+    titulo("zapatas", "07.01"),
+    ...["p", "q"].map((id, i) => ({ id, item: `07.01.0${i + 1}`, cod: id, tipo: "Partida", desc: id })),
+  ];
+  luego(() => ana.sesion.guardarFilas("partidas", filas));
+  await alDia();
+  const capitulo = ({ sesion }: Persona) =>
+    sesion.db
+      .listado("partidas")
+      .flatMap(({ item, desc }) => (item?.startsWith("07") ? `${item} ${desc}` : []));
+  const ids = filas.map(({ id }) => id);
+  luego(() => beto.sesion.guardarFilas("partidas", [{ id: "q", metd: 14 }]));
+  luego(() => ana.sesion.borrarFilas("partidas", ids));
+  await alDia();
+  recuperar(beto);
+  await alDia();
+  expect(capitulo(ana)).toEqual(["07 concreto", "07.01 zapatas", "07.01.02 q"]);
+  luego(() => beto.sesion.deshacer());
+  await alDia();
+  luego(() => ana.sesion.guardarFilas("partidas", [titulo("muros", "07")]));
+  await alDia();
+  recuperar(beto);
+  expect(capitulo(beto).sort()).toEqual(["07 muros", "07.01 zapatas", "07.01.02 q"]);
+});
+
 it("la presentación que se recupera lleva con ella el vencimiento de su cobro", async () => {
   const { ana, beto, luego, alDia } = obra;
   const presentar = ({ sesion }: Persona, f_presenta: string) =>

@@ -335,6 +335,41 @@ it("lo que el otro corrigió queda, y lo demás que se escribió se deshace", as
   expect(metrados).toEqual(["C-1 9", "A-1 8"]);
 });
 
+it("la partida que se borró y el otro recuperó sigue, y lo que se escribió antes en otra se deshace", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(dosPartidas);
+  luego(() => hacer(ana, ["ana", "partidas", "A-1", { metd: 7 }]));
+  luego(() => hacer(ana, ["ana", "partidas", "C-1", null]));
+  luego(() => hacer(beto, ["beto", "partidas", "C-1", { metd: 9 }]));
+  await alDia();
+  luego(() => recuperarConflicto(beto.sesion, beto.sesion.db.conflictos()[0]!));
+  await alDia();
+  expect(ana.sesion.deshacerRehacer("deshacer")).toMatchObject({ ajenos: 1, total: 1 });
+  ana.sesion.deshacer();
+  const metrados = ana.sesion.db.listado("partidas").map(({ cod, metd }) => `${cod} ${metd}`);
+  expect(metrados).toEqual(["C-1 9", "A-1 8"]);
+});
+
+it.each<[caso: string, deAna: Paso[], deBeto: Paso, termina: string]>([
+  [
+    "el otro ya usa el código que ese recurso tomó después",
+    [["ana", "recursos", "R-C-1", { cod: "Z-1" }]],
+    ["beto", "apu", "", linea("A-1", "Z-1", 1)],
+    "A-1 150, C-1 50",
+  ],
+  ["el otro le cambió el código", [], ["beto", "recursos", "R-C-1", { cod: "Z-1" }], "A-1 50, C-1 50"],
+  ["el otro lo borró", [], ["beto", "recursos", "R-C-1", null], "A-1 50, C-1 50"],
+])("una línea no vuelve al recurso que tenía, si %s", async (_, deAna, deBeto, termina) => {
+  const obra = await dosPersonas(dosPartidas);
+  const { ana, beto, luego, alDia } = obra;
+  const pasos: Paso[] = [["ana", "apu", "R-C-1", { rec: "R-A-1" }], ...deAna];
+  for (const paso of pasos) luego(() => hacer(ana, paso));
+  await alDia();
+  luego(() => hacer(beto, deBeto));
+  await alDia();
+  for (const _ of pasos) luego(() => ana.sesion.deshacer());
+  expect(await comoTermina(obra, precios)).toEqual([termina]);
+});
+
 it("el presupuesto que se importa mientras otro corrige el anterior queda como se importó, y sigue solo la partida corregida", async () => {
   const corregidas = await segunQuienSube(
     sesion => aplicarS10EnSesion(sesion, libro(5, 1)),
@@ -453,6 +488,16 @@ it.each<[caso: string, pasos: string, termina: string[]]>([
     "Ana enlosa, Ana repella, Ana sube, Beto sube, Ana baja Piso, Ana sube, Beto sube, Beto agrega, Beto sube, Ana sube, Ana deshace",
     [PULIDO],
   ],
+  [
+    "se deshace la que agregó, y otro agregó la suya",
+    "Ana enlosa, Ana sube, Beto sube, Beto agrega, Beto sube, Ana sube, Ana deshace",
+    ["01 MUROS, 01.01 Muro, 01.02 Tarrajeo, 02 PISOS, 02.01 Piso"],
+  ],
+  [
+    "se rehace la que agregó, y otro agregó la suya",
+    "Ana enlosa, Ana deshace, Ana sube, Beto sube, Beto agrega, Beto sube, Ana sube, Ana rehace",
+    ["01 MUROS, 01.01 Muro, 01.02 Tarrajeo, 02 PISOS, 02.01 Piso, 02.02 Losa"],
+  ],
 ])("la partida va con su capítulo: %s", async (_, guion, termina) => {
   const obra = await dosPersonas(sesion =>
     sesion.guardarFilas("partidas", [
@@ -479,6 +524,7 @@ it.each<[caso: string, pasos: string, termina: string[]]>([
     const acciones: Record<string, () => unknown> = {
       sube: persona.subir,
       deshace: () => sesion.deshacer(),
+      rehace: () => sesion.rehacer(),
       agrega: () => crear("M2", "Tarrajeo"),
       repella: () => crear("M3", "Repello"),
       baja: () => mover(contexto, { id: de(cuales[0]!), dir: 1 }),

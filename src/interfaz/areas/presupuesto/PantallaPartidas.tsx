@@ -55,7 +55,8 @@ function mostrarFila(grilla: ApiGrilla | null, id: string) {
 /** Las filas que un enlace a esta pantalla pide mostrar. */
 function filaPedida({ tabla, fila, par }: ParametrosPantalla, filas: readonly FilaPartida[]) {
   const pedida = typeof fila === "string" ? fila : null;
-  const dePar = par ? (filas.find(f => esPartida(f) && f.cod === par)?.id ?? null) : null;
+  // Lo de una partida que ya no está no lleva a la fila en que se estaba: se vería el análisis de otra.
+  const dePar = par ? (filas.find(f => esPartida(f) && f.cod === par)?.id ?? String(par)) : null;
   return { partidas: tabla === "partidas" ? pedida : dePar, apu: tabla === "apu" ? pedida : null };
 }
 
@@ -209,7 +210,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
               apiRef={partidas}
               alSeleccionar={alSeleccionarPartida}
             />
-            {visibles.length === 0 && <GrillaVacia vista="partidas" />}
+            {visibles.length === 0 && <GrillaVacia vista="partidas" consulta={!editable} />}
           </>
         }
         abajo={

@@ -6,7 +6,7 @@ import { filaAJson } from "@marevia/shared/sync/filas";
 import { tieneCitas } from "../../db/edicion/seguir-codigos";
 import type { ObraDb } from "../../db/filas/obra-db";
 import type { Encuentro } from "./encuentro";
-import { comoSeLlama, leerCita, type Nombres } from "./nombres";
+import { columnasQueNombran, comoSeLlama, leerCita, type Nombres } from "./nombres";
 
 /** Con qué se distingue de las demás: su código, su número y, si es del presupuesto, su lugar. */
 function nombresDe(tbl: string, fila: FilaObra | null): string[] {
@@ -22,7 +22,7 @@ function nombresDe(tbl: string, fila: FilaObra | null): string[] {
   return tbl === "partidas" && fila.item ? [...suyos, `lugar ${clave(fila.subp)} ${fila.item}`] : suyos;
 }
 
-export type TocaLoDeOtro = (cambios: readonly CambioFila[]) => boolean;
+export type TocaLoDeOtro = (cambios: readonly CambioFila[], quietas: ReadonlySet<string>) => boolean;
 
 /** Lo que cambió por otros, y aquí quizá se quiera deshacer. */
 export interface DeOtros {
@@ -58,6 +58,10 @@ const esOtra = ({ tbl, antes, despues }: CambioFila): boolean =>
   nombresDe(tbl, antes).join() !== nombresDe(tbl, despues).join() ||
   antes.tipo !== despues.tipo;
 
+/** Sigue nombrando a las mismas; la que se agregó o se quitó se mira aparte. */
+const nombraLoMismo = ({ tbl, antes, despues }: CambioFila): boolean =>
+  columnasQueNombran(tbl).every(columna => clave(antes?.[columna]) === clave(despues?.[columna]));
+
 /** Deshacer ese paso, o rehacerlo, tocaría lo de otro. `aqui`, los nombres de antes de juntar. */
 export function tocaLoDeOtro(
   db: ObraDb,
@@ -83,8 +87,10 @@ export function tocaLoDeOtro(
     if (tablas.has("cierres") || (!soloDatos && otras.has(`${tbl} ${id}`))) return true;
     if (dueno && otras.has(`${dueno} ${(despues ?? antes)!.reg}`)) return true;
     // Las de otro se pusieron en la lista como está ahora.
-    if (tablas.has("partidas") && tbl === "partidas" && antes?.ord !== despues?.ord) return true;
-    if (!esOtra(cambio)) return false;
+    if (tablas.has("partidas") && tbl === "partidas" && antes && despues && antes.ord !== despues.ord)
+      return true;
+    if (!esOtra(cambio))
+      return !nombraLoMismo(cambio) && [antes, despues].some(fila => seQuedoSolo(tbl, fila!));
     if (nombradas.has(`${tbl} ${id}`)) return true;
     const hoy = db.obtener(tbl, id) as FilaObra | null;
     const suyos = nombresDe(tbl, hoy);
@@ -96,9 +102,12 @@ export function tocaLoDeOtro(
       return true;
     return !hoy && seQuedoSolo(tbl, (antes ?? despues)!);
   };
-  return cambios => {
+  return (cambios, quietas) => {
     // De lo escrito en una hoja se deshace cada dato que el otro no cambió; una operación, entera o nada.
     const soloDatos = cambios.every(cambio => cambio.tbl === cambios[0]!.tbl && !esOtra(cambio));
+    // Lo anterior a lo que queda quieto vale por sí solo si son datos de otras filas.
+    const esAparte = soloDatos && cambios.every(cambio => !quietas.has(cambio.id) && nombraLoMismo(cambio));
+    if (quietas.size > 0 && !esAparte) return true;
     return cambios.some(cambio => toca(cambio, soloDatos));
   };
 }

@@ -1,15 +1,16 @@
 // Lo que se encuentra al bajar: lo que aquí espera subir, lo que otros cambiaron, y cómo estaba cada fila para cada uno.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
-import { texto } from "@marevia/shared/base/leer";
-import { sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
+import { clave, texto } from "@marevia/shared/base/leer";
+import { type NombreTabla, sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
-import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
+import { agrupadas } from "../../db/edicion/seguir-codigos";
 import type { Pendiente } from "../../db/filas/cola";
 import type { ObraDb } from "../../db/filas/obra-db";
-import { enPlanilla } from "../../db/filas/remotas";
+import { enPlanilla, suyasDe } from "../../db/filas/remotas";
 import { laReafirma, llegaTarde } from "./llega-tarde";
-import { leerCita, Nombres } from "./nombres";
+import { conCitas, leerCita, Nombres } from "./nombres";
 
 /** Una fila de aquí que espera subir. */
 export interface Suya extends Pendiente {
@@ -181,21 +182,38 @@ export class Encuentro {
     return this.escritas.get(cual) ?? this.enNube(...filaDe(cual));
   }
 
-  /** La planilla de ese registro: como se veía aquí, o como llegó. */
-  planilla(tbl: string, id: string, llego = false): DatosSync {
-    const planilla = tablaSustentoDe(tbl);
-    if (!planilla) return {};
+  /** Las filas que son de esa: como se veían aquí, o como llegaron. */
+  planilla(fila: FilaNube, llego = false): DatosSync {
+    const suyas = suyasDe(fila);
+    if (suyas.length === 0) return {};
     this.#planillas ??= [this.eran, this.llegaron].map(filas =>
       agruparPor(
-        [...filas.values()].flatMap(fila => (fila && !fila.deleted && sustentadaPor(fila.tbl) ? fila : [])),
-        ({ data }) => texto(data?.reg),
+        [...filas.values()].flatMap(una => (una && !una.deleted ? una : [])),
+        ({ tbl, data }) => `${tbl} ${clave(data?.reg ?? data?.par)}`,
       ),
     );
-    const cambiaron = this.#planillas[Number(llego)]!.get(id) ?? [];
-    const siguen = this.db
-      .listarDonde(planilla, "reg", id)
-      .filter(fila => !this.eran.has(claveFila({ tbl: planilla, id: fila.id })));
-    return enPlanilla([...cambiaron.map(fila => ({ ...fila.data, id: fila.id })), ...siguen]);
+    const cambiaron = this.#planillas[Number(llego)]!;
+    const nombres = llego ? this.alla : this.aqui;
+    return enPlanilla([
+      ["partidas", fila.tbl === "partidas" ? this.#titulosDe(fila) : []],
+      ...suyas.map(([tabla, columna, nombre]): [NombreTabla, DatosSync[]] => {
+        const siguen = (agrupadas(this.db, tabla, columna).get(clave(nombre)) ?? []).filter(
+          ({ id }) => !this.eran.has(claveFila({ tbl: tabla, id })),
+        );
+        const filas = [
+          ...(cambiaron.get(`${tabla} ${clave(nombre)}`) ?? []).map(({ id, data }) => ({ ...data, id })),
+          ...siguen.map(una => ({ ...filaAJson(una), id: una.id })),
+        ];
+        return [tabla, filas.map(una => conCitas(una, nombres.normal(tabla, una)))];
+      }),
+    ]);
+  }
+
+  /** Los títulos en que estaba aquí una partida, desde el de más arriba. */
+  #titulosDe({ tbl, data }: FilaNube): DatosSync[] {
+    const cita = leerCita(this.aqui.normal(tbl, data ?? {}).item);
+    const titulo = cita && this.era(claveFila({ tbl, id: cita.id }));
+    return titulo ? [...this.#titulosDe(titulo), { ...titulo.data, id: titulo.id }] : [];
   }
 
   /** El avance o la modificación de que es una fila. */

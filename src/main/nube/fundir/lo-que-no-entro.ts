@@ -8,7 +8,7 @@ import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/share
 import { parseHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
 import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
-import { comoSeLlama, leerCita } from "./nombres";
+import { conCitas } from "./nombres";
 import { juntasDe } from "./trenzar";
 
 const MOTIVO_SIN_FILA =
@@ -30,7 +30,7 @@ function anotar(
   ganador: SelloHlc | null,
   origen: string,
 ) {
-  const perdido = { ...pierde, ...en.planilla(fila.tbl, fila.id) };
+  const perdido = { ...pierde, ...en.planilla(fila) };
   en.db.registrarConflicto(fila.tbl, fila.id, gana ?? {}, perdido, ganador, fila.hlc, origen);
 }
 
@@ -95,7 +95,7 @@ export function avisarRepuestas(en: Encuentro): void {
     const [llego, hay] = [llegaron.get(cual)!, db.filaNube(...filaDe(cual))!];
     if (llego.deleted && !hay.deleted) db.avisarQueVuelve(llego, hay, MOTIVO_CERRADO);
     const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
-    const data = { ...llego.data, ...en.planilla(llego.tbl, llego.id, true) };
+    const data = { ...llego.data, ...en.planilla(llego, true) };
     db.avisarReemplazadas({ ...llego, data }, hay, columnas, MOTIVO_CERRADO);
   }
 }
@@ -174,18 +174,4 @@ function loEscrito({ tbl, data }: FilaNube, antes: DatosSync | null, hay: DatosS
   const escritas = Object.keys(mia).filter(columna => !mismoValor(era[columna], mia[columna]));
   const suyas = conLoQueVio(tbl, escritas).map(columna => [columna, mia[columna] ?? null]);
   return { ...abrir(tbl, hay), ...Object.fromEntries(suyas) };
-}
-
-/** Entre lo perdido, la fila que nombraba cada código: después puede llamarse de otra manera. */
-export const CITAS = "citas";
-function conCitas(pierde: DatosSync, normal: DatosSync): DatosSync {
-  const citas = Object.entries(normal).flatMap(([columna, valor]) => {
-    const cita = leerCita(valor);
-    // Un período se nombra igual aunque se cierre otra vez.
-    const seLlama = cita && cita.tabla !== "cierres" && comoSeLlama(cita.tabla);
-    // El subpresupuesto de una partida es el de su título, y no se llama como él.
-    if (columna === "subp" && cita?.tabla === "partidas") return [];
-    return cita && seLlama && cita.resto === "" ? [[columna, [cita.tabla, cita.id]]] : [];
-  });
-  return citas.length > 0 ? { ...pierde, [CITAS]: JSON.stringify(Object.fromEntries(citas)) } : pierde;
 }

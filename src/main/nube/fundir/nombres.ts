@@ -26,6 +26,9 @@ const NOMBRA = new Map(
   ]),
 );
 
+export const columnasQueNombran = (tbl: string): readonly string[] =>
+  (NOMBRA.get(tbl) ?? []).map(([columna]) => columna);
+
 const MARCA = "\0";
 /** Una fila nombrada y, de una partida, su lugar en el título. */
 export interface Cita {
@@ -99,3 +102,17 @@ export class Nombres {
 }
 
 export const comoSeLlama = (tabla: string): string | undefined => SE_LLAMAN[tabla];
+
+/** Entre lo perdido, la fila que nombraba cada código: después puede llamarse de otra manera. */
+export const CITAS = "citas";
+export function conCitas(pierde: DatosSync, normal: DatosSync): DatosSync {
+  const citas = Object.entries(normal).flatMap(([columna, valor]) => {
+    const cita = leerCita(valor);
+    // Un período se nombra igual aunque se cierre otra vez.
+    const seLlama = cita && cita.tabla !== "cierres" && comoSeLlama(cita.tabla);
+    // El subpresupuesto de una partida es el de su título, y no se llama como él.
+    if (columna === "subp" && cita?.tabla === "partidas") return [];
+    return cita && seLlama && cita.resto === "" ? [[columna, [cita.tabla, cita.id]]] : [];
+  });
+  return citas.length > 0 ? { ...pierde, [CITAS]: JSON.stringify(Object.fromEntries(citas)) } : pierde;
+}
