@@ -10,15 +10,8 @@ import { Modal } from "../kit/Modal";
 import { fijarVistaCompacta, useVistaCompacta } from "../nucleo/densidad";
 import { useEstado } from "../nucleo/estado";
 import { navegarConVaciado } from "../nucleo/navegar";
-import {
-  buscarPantallas,
-  buscarPestanas,
-  type Cuantas,
-  leyendaPantalla,
-  parametrosDe,
-  porSuNombre,
-} from "./busqueda";
-import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
+import { buscar, type Destino } from "./busqueda";
+import { type FichaPantalla, ICONO_GRUPO } from "./fichas";
 import { moverFocoConFlechas } from "./foco-lista";
 
 function BotonMenu() {
@@ -78,32 +71,12 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
   const obra = useEstado(e => e.obra);
   const modoInternacional = useEstado(e => e.modoInternacional);
   const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
-  const contexto = { obra, modoInternacional, internacionalObraCompleta };
-  const hallar = (cuantas: Cuantas) => [
-    ...buscarPantallas(consulta, contexto, cuantas).map(ficha => ({
-      clave: ficha.id,
-      pantalla: ficha.id,
-      icono: iconoFicha(ficha),
-      titulo: tituloPantalla(ficha.id, ficha.titulo, modoInternacional),
-      leyenda: leyendaPantalla(ficha),
-      params: parametrosDe(ficha, consulta),
-    })),
-    ...buscarPestanas(consulta, contexto, cuantas).map(({ pantalla, pestana, titulo, seccion }) => ({
-      clave: `${pantalla}:${pestana}`,
-      pantalla,
-      icono: ICONO_PANTALLA[pantalla]!,
-      titulo,
-      leyenda: seccion,
-      params: { pestana },
-    })),
-  ];
-  const todas = hallar("every");
-  const halladas = porSuNombre(consulta, todas.length > 0 ? todas : hallar("some"));
+  const halladas = buscar(consulta, { obra, modoInternacional, internacionalObraCompleta });
 
-  const elegir = (destino: (typeof halladas)[number] | undefined) => {
+  const elegir = (destino: Destino | undefined) => {
     if (!destino) return;
     alCerrar();
-    void navegarConVaciado(destino.pantalla, destino.params);
+    void navegarConVaciado(destino.ficha.id, destino.params);
   };
   const alPulsar = (evento: KeyboardEvent) => {
     if (evento.key !== "Enter" || evento.nativeEvent.isComposing) return;
@@ -141,7 +114,7 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
             data-destino={destino.clave}
             onClick={() => elegir(destino)}
           >
-            <Icono n={destino.icono} />
+            <Icono n={iconoFicha(destino.ficha)} />
             <span>{destino.titulo}</span>
             <small>{destino.leyenda}</small>
           </button>

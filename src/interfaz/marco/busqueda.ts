@@ -1,7 +1,8 @@
 // Búsqueda de pantallas por su nombre o por lo que hacen.
 
+import { AYUDAS_FLUJO } from "@marevia/shared/programa/ayuda/index";
 import { normaliza } from "@marevia/shared/texto/valores";
-import { PESTANAS_BUSCABLES, type PestanaBuscable } from "../areas/gestion/titulos";
+import { PESTANAS_BUSCABLES } from "../areas/gestion/titulos";
 import type { EstadoApp } from "../nucleo/estado";
 import {
   disponibleInternacional,
@@ -28,88 +29,116 @@ export function seOfrece(
 const alcanzable = (ficha: FichaPantalla, contexto: Contexto): boolean =>
   siempre(ficha) || ((contexto.obra.abierta || ficha.sinObra === true) && seOfrece(ficha, contexto));
 
-/** La raíz de una palabra: «orden» halla «Órdenes». */
-const raiz = (palabra: string): string => (palabra.length > 4 ? palabra.replace(/(?:es|s)$/, "") : palabra);
 /** Todo es de la obra: decirlo no busca nada más. */
 const VACIAS: ReadonlySet<string> = new Set("de del la el los las y en por para a al no obra".split(" "));
 
+const trozos = (texto: string): string[] =>
+  normaliza(texto)
+    .split(/[^\p{L}\d]+/u)
+    .filter(Boolean);
+
 function palabrasDe(consulta: string): string[] {
-  const escritas = normaliza(consulta).split(/\s+/).filter(Boolean);
+  const escritas = trozos(consulta);
   const utiles = escritas.filter(palabra => !VACIAS.has(palabra));
   return utiles.length > 0 ? utiles : escritas;
 }
 
-/** Si un texto dice una palabra, en singular o en plural. */
-function diceEn(texto: string): (palabra: string) => boolean {
-  const dichas = normaliza(texto).split(/[^\p{L}\d]+/u);
-  return palabra => dichas.some(dicha => dicha.startsWith(raiz(palabra)));
+/** En singular o en plural; y el verbo halla su nombre: «cobrar», «Cobros». */
+function dice(dichas: readonly string[], palabra: string): boolean {
+  const singular = palabra.length > 4 ? palabra.replace(/s$/, "") : palabra;
+  const verbo = /^(.{3,})[aei]r$/.exec(palabra)?.[1];
+  return dichas.some(
+    dicha =>
+      dicha.startsWith(singular) ||
+      `${dicha}es` === palabra ||
+      dicha.replace(/(?:[aeo]s?|[ai]cion(?:es)?|ados?)$/, "") === verbo,
+  );
 }
 
-/** Primero lo que se llama así, después lo que más se le parece y al final lo que solo lo menciona en su ayuda. */
-export function porSuNombre<T extends { titulo: string }>(consulta: string, halladas: readonly T[]): T[] {
-  const buscado = normaliza(consulta);
-  const escritas = palabrasDe(consulta);
-  const parecido = ({ titulo }: T) =>
-    normaliza(titulo).startsWith(buscado) ? Infinity : escritas.filter(diceEn(titulo)).length;
-  const puestas = halladas.map(hallada => ({ hallada, parecido: parecido(hallada) }));
-  return puestas
-    .sort((a, b) => (a.parecido === b.parecido ? 0 : b.parecido - a.parecido))
-    .map(({ hallada }) => hallada);
+/** Una pantalla, o una pestaña de la gestión de obra. */
+export interface Destino {
+  clave: string;
+  ficha: FichaPantalla;
+  titulo: string;
+  leyenda: string;
+  /** En qué parte de la pantalla se abre. */
+  params: { pestana?: string; bloque?: string };
 }
 
-const bloquesDe = ({ bloques = {} }: FichaPantalla): string[] =>
-  Object.entries(bloques).map(b => b.join(" "));
-
-/** Cuántas de las palabras escritas hay que hallar: si nada las tiene todas, sirve lo que diga alguna. */
-export type Cuantas = "every" | "some";
-
-/** En el orden del registro. */
-export function buscarPantallas(
-  consulta: string,
-  contexto: Contexto,
-  cuantas: Cuantas = "every",
-): FichaPantalla[] {
-  const buscado = normaliza(consulta);
-  const escritas = palabrasDe(consulta);
-  return FICHAS_PANTALLA.filter(ficha => {
-    const { id, titulo, ayuda = "", palabras = "" } = ficha;
-    const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${bloquesDe(ficha).join(" ")} ${id}`;
-    const habla =
-      normaliza(texto).includes(buscado) || (escritas.length > 0 && escritas[cuantas](diceEn(texto)));
-    return habla && alcanzable(ficha, contexto);
-  });
+interface Lugar extends Destino {
+  /** Las otras palabras con que se pide. */
+  otras: string;
+  /** Las de los textos que solo lo mencionan. */
+  mencion: readonly string[];
 }
 
-/** Las pestañas que hablan de lo escrito, en cualquier orden de palabras. */
-export function buscarPestanas(
-  consulta: string,
-  contexto: Contexto,
-  cuantas: Cuantas = "every",
-): PestanaBuscable[] {
-  const escritas = palabrasDe(consulta);
-  if (escritas.length === 0) return [];
-  return PESTANAS_BUSCABLES.filter(({ pantalla, titulo, seccion, palabras }) => {
-    const ficha = FICHAS_PANTALLA.find(({ id }) => id === pantalla);
-    // La que se llama como su pantalla ya está entre las pantallas.
-    if (!ficha || ficha.titulo === titulo || !alcanzable(ficha, contexto)) return false;
-    const propias = `${titulo} ${palabras}`;
-    return escritas[cuantas](diceEn(`${propias} ${seccion}`)) && escritas.some(diceEn(propias));
-  });
-}
+const GUIAS: ReadonlyMap<string, readonly string[]> = new Map(
+  Object.entries(AYUDAS_FLUJO).map(([id, guia]) => [
+    id,
+    [...new Set(trozos(Object.values(guia).flat(2).join(" ")))],
+  ]),
+);
 
-const esSuPestana =
-  ({ id, titulo }: FichaPantalla) =>
-  (pestana: PestanaBuscable): boolean =>
-    pestana.pantalla === id && pestana.titulo === titulo;
-
-/** En qué parte de la pantalla se abre: la pestaña que se llama como ella, o el bloque que se buscaba. */
-export function parametrosDe(ficha: FichaPantalla, consulta: string): { pestana?: string; bloque?: string } {
-  const propia = PESTANAS_BUSCABLES.find(esSuPestana(ficha));
+/** La pestaña que se llama como la pantalla, o el bloque que se buscaba. */
+function parametrosDe({ id, titulo, bloques = {} }: FichaPantalla, escritas: string[]): Destino["params"] {
+  const propia = PESTANAS_BUSCABLES.find(p => p.pantalla === id && p.titulo === titulo);
   if (propia) return { pestana: propia.pestana };
+  const habla = (texto: string) => escritas.every(palabra => dice(trozos(texto), palabra));
+  const bloque = Object.entries(bloques).find(dicho => habla(dicho.join(" ")));
+  return bloque && !habla(titulo) ? { bloque: bloque[0] } : {};
+}
+
+function lugaresDe(contexto: Contexto, escritas: string[]): Lugar[] {
+  const fichas = FICHAS_PANTALLA.filter(ficha => alcanzable(ficha, contexto));
+  const pantallas = fichas.map(ficha => ({
+    clave: ficha.id,
+    ficha,
+    titulo: tituloPantalla(ficha.id, ficha.titulo, contexto.modoInternacional),
+    leyenda: leyendaPantalla(ficha),
+    params: parametrosDe(ficha, escritas),
+    otras: [ficha.ayuda, ficha.palabras, ...Object.entries(ficha.bloques ?? {}).flat(), ficha.id].join(" "),
+    mencion: GUIAS.get(ficha.id)!,
+  }));
+  const pestanas = PESTANAS_BUSCABLES.flatMap(({ pantalla, pestana, titulo, seccion, palabras }) => {
+    const ficha = fichas.find(({ id }) => id === pantalla);
+    // La que se llama como su pantalla ya está entre las pantallas.
+    if (!ficha || ficha.titulo === titulo) return [];
+    const clave = `${pantalla}:${pestana}`;
+    const mencion = trozos(seccion);
+    return [{ clave, ficha, titulo, leyenda: seccion, params: { pestana }, otras: palabras, mencion }];
+  });
+  return escritas.length > 0 ? [...pantallas, ...pestanas] : pantallas;
+}
+
+/** Lo que vale una palabra en el nombre, en las otras y en los textos que solo mencionan el lugar. */
+const PESOS = [3, 2, 1];
+/** A igualdad, va antes lo que lo dice tal cual. */
+const TAL_CUAL = 0.1;
+
+/** Primero lo que se llama así; después, lo que más dice lo escrito: una palabra rara vale más que una común. */
+export function buscar(consulta: string, contexto: Contexto): Destino[] {
+  const buscado = normaliza(consulta);
   const escritas = palabrasDe(consulta);
-  const habla = (texto: string) => escritas.length > 0 && escritas.every(diceEn(texto));
-  const bloque = Object.entries(ficha.bloques ?? {}).find(dicho => habla(dicho.join(" ")));
-  return bloque && !habla(ficha.titulo) ? { bloque: bloque[0] } : {};
+  const puestos = lugaresDe(contexto, escritas).map(lugar => {
+    const textos = [trozos(lugar.titulo), trozos(lugar.otras), lugar.mencion];
+    const pesos = escritas.map(palabra => PESOS[textos.findIndex(texto => dice(texto, palabra))] ?? 0);
+    return { lugar, pesos, talCual: normaliza(`${lugar.titulo} ${lugar.otras}`).includes(buscado) };
+  });
+  const rareza = escritas.map((_, i) =>
+    Math.log((puestos.length + 1) / puestos.filter(({ pesos }) => pesos[i]).length),
+  );
+  const enteros = puestos.filter(({ pesos, talCual }) => talCual || pesos.every(peso => peso > 1));
+  return (enteros.length > 0 ? enteros : puestos)
+    .map(({ lugar, pesos, talCual }) => {
+      const dicho = pesos.reduce(
+        (suma, peso, i) => suma + (peso && peso * rareza[i]!),
+        talCual ? TAL_CUAL : 0,
+      );
+      return { lugar, puntos: normaliza(lugar.titulo).startsWith(buscado) ? Infinity : dicho };
+    })
+    .filter(({ puntos }) => puntos > 0)
+    .sort((a, b) => (a.puntos === b.puntos ? 0 : b.puntos - a.puntos))
+    .map(({ lugar }) => lugar);
 }
 
 // Dos pantallas se titulan "Liquidación".
@@ -118,5 +147,5 @@ const LEYENDAS: Readonly<Record<string, string>> = {
   liq_contrato: "Expediente",
 };
 
-export const leyendaPantalla = ({ id, grupo }: FichaPantalla): string =>
+const leyendaPantalla = ({ id, grupo }: FichaPantalla): string =>
   LEYENDAS[id] ?? GRUPOS_NAV.find(g => g.id === grupo)!.titulo;

@@ -91,7 +91,8 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     basica: true,
     ia: "proyecto",
-    palabras: "entidad, contratista, supervisor",
+    palabras:
+      "datos generales, entidad, contratista, supervisor, CUI, fecha de inicio, terreno, IGV, utilidad, retenciones",
   }),
   inicio("panel", "Panel", {
     perfil: "Presupuesto",
@@ -106,12 +107,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("recursos", "Recursos", {
     perfil: "Presupuesto",
     ia: "recursos",
-    palabras: "precios, materiales",
+    palabras: "catálogo, precios, materiales, cemento, acero, fierro",
   }),
   presupuesto("mano_obra", "Mano de obra", {
     perfil: "Presupuesto",
     pdf: "mano_obra",
-    palabras: "jornales, sueldos, obreros, trabajadores, horas hombre, HH",
+    palabras: "jornales, sueldos, tabla salarial, costo de la hora hombre, HH",
   }),
   presupuesto("equipos_hm", "Costo horario de equipos (HM)", {
     pdf: "equipos_hm",
@@ -128,7 +129,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "partidas",
     pdf: "fichas",
-    palabras: "análisis de precios unitarios, rendimientos, importar S10",
+    palabras: "análisis de precios unitarios, rendimientos, cuadrillas, importar S10",
   }),
   presupuesto("metrados", "Metrados", {
     perfil: "Presupuesto",
@@ -137,18 +138,21 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     palabras: "planilla",
   }),
   presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
-  presupuesto("gastos", "Gastos generales", { perfil: "Empresa", palabras: "desagregado, utilidad" }),
+  presupuesto("gastos", "Gastos generales", {
+    perfil: "Empresa",
+    palabras: "GG, desagregado, sueldo del residente",
+  }),
   presupuesto("presupuesto", "Presupuesto", {
     perfil: "Presupuesto",
     ia: "presupuesto",
     pdf: "presupuesto",
-    palabras: "hoja resumen, pie de presupuesto",
+    palabras: "hoja resumen, pie de presupuesto, presupuesto base, costo directo",
   }),
   presupuesto("insumos", "Insumos", {
     perfil: "Presupuesto",
     ia: "insumos",
     pdf: "insumos",
-    palabras: "relación de materiales, precios, acero, fierro, cemento",
+    palabras: "relación, listado de materiales, cemento, acero, fierro",
   }),
   presupuesto("polinomica", "Polinómica", {
     perfil: "Presupuesto",
@@ -157,17 +161,22 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     palabras: "fórmula polinómica, monomios",
   }),
 
-  contrato("contrato", "Contrato", { perfil: "Presupuesto", ia: "contrato", palabras: "contrato de obra" }),
+  contrato("contrato", "Contrato", {
+    perfil: "Presupuesto",
+    ia: "contrato",
+    palabras: "contrato de obra, adenda",
+  }),
   contrato("garantias", "Garantías y oferta", {
     perfil: "Empresa",
     pdf: "garantias",
-    palabras: "cartas fianza, adelanto directo y de materiales, amortización, fiel cumplimiento",
+    palabras:
+      "cartas fianza, pólizas de caución, adelantos, adelanto directo y para materiales, fiel cumplimiento, oferta económica, calendario o cronograma de adquisición de materiales",
   }),
   contrato("gestion_plan", "Cronograma operativo", {
     perfil: "Presupuesto",
     basica: true,
     ayuda: "Secuencia constructiva CPM, ruta crítica y líneas base (Gantt)",
-    palabras: "hitos, importar MS Project",
+    palabras: "hitos, holgura, predecesoras, importar MS Project",
   }),
   contrato("programa", "Programación valorizada", {
     perfil: "Presupuesto",
@@ -181,7 +190,8 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   contrato("modificaciones", "Modificaciones", {
     perfil: "Presupuesto",
     ia: "modificaciones",
-    palabras: "presupuesto adicional, adicionales, deductivos, mayores metrados, órdenes de cambio",
+    palabras:
+      "presupuesto adicional, adicionales, deductivos, mayores metrados, gastos generales del adicional, órdenes de cambio, Contraloría",
   }),
   contrato("ampliaciones", "Ampliaciones de plazo", {
     perfil: "Empresa",
@@ -194,7 +204,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
   ejecucion("avances", "Avances", {
     ia: "avances",
-    palabras: "registros, metrado ejecutado, planilla, aprobar, avance físico",
+    palabras: "registros, metrado ejecutado del mes, planilla, aprobar, avance físico",
   }),
   ejecucion("calidad", "Controles de calidad", {
     perfil: "Empresa",
@@ -211,9 +221,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     soloPeru: true,
     ia: "cuaderno",
     pdf: "cuaderno",
-    palabras: "asientos del cuaderno de obra",
+    palabras: "borrador de asientos",
   }),
-  ejecucion("galeria", "Galería de fotos", { perfil: "Presupuesto", palabras: "panel fotográfico" }),
+  ejecucion("galeria", "Galería de fotos", {
+    perfil: "Presupuesto",
+    palabras: "panel fotográfico, fotografías, evidencias",
+  }),
 
   control("calendario", "Curva S y calendario", {
     perfil: "Presupuesto",
@@ -221,23 +234,27 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "calendario",
     pdf: "calendario",
     ayuda: "Curva S unificada (mensual contractual y semanal de campo) y calendario valorizado",
-    palabras: "curva e informe semanal",
+    palabras: "programado y ejecutado, curva e informe semanal",
   }),
   control("gestion_direccion", "Dirección de obra"),
-  control("iu", "Índices IU", { perfil: "Presupuesto", ia: "indices", palabras: "índices unificados, INEI" }),
+  control("iu", "Índices IU", {
+    perfil: "Presupuesto",
+    ia: "indices",
+    palabras: "índices unificados, INEI, IPC",
+  }),
   control("reajuste", "Reajuste", {
     perfil: "Presupuesto",
     ia: "reajuste",
     pdf: "reajuste",
-    palabras: "factor K, deducciones, índices provisionales y definitivos, regularización",
+    palabras: "factor K, deducciones, índices del mes, provisionales y definitivos, regularización",
   }),
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
     pdf: "valorizacion",
-    palabras: "valorizar, mensual, amortización de adelantos, deducciones, IGV",
+    palabras: "resumen, mensual, neto a pagar, amortización de adelantos, deducciones, IGV, SEACE",
     bloques: {
       "Trámite de las valorizaciones": "presentar, aprobar",
-      "Informe del supervisor": "inspector, observaciones",
+      "Informe del supervisor": "supervisión, inspector, observaciones",
     },
   }),
   control("penalidades", "Penalidades", {
@@ -248,11 +265,12 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   control("costos", "Costos", {
     ia: "costos",
-    palabras: "costo real, margen, ganancia, flujo de caja, caja chica, gastos",
+    palabras: "costo real, margen, ganancia, rentabilidad, flujo de caja, caja chica, gastos del mes",
   }),
   control("cobros", "Cobros", {
     ia: "cobros",
-    palabras: "pago de valorizaciones, facturas, cobranza, detracción, retenciones, intereses",
+    palabras:
+      "pagos de la entidad, valorizaciones pagadas, depósitos, facturas, cobranza, detracción, retenciones, intereses",
   }),
   control("informe", "Informes del período", {
     ia: "informe",
@@ -275,12 +293,13 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "cierre",
     pdf: "cierre",
     ayuda: "Cerrar período, historial de cierres y detalle congelado por partida",
-    palabras: "cerrar, mes, mensual",
+    palabras: "cerrar o reabrir valorización, mes, mensual",
   }),
   cierre("cierres", "Cierres", {
     hermana: "cierre",
     ia: "cierres",
     ayuda: "Listado resumen de períodos cerrados y abiertos",
+    palabras: "historial",
   }),
   cierre("cierredetalle", "Detalle de cierres", {
     hermana: "cierre",
@@ -290,7 +309,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   cierre("recepcion", "Recepción", {
     pdf: "acta_recepcion",
     ayuda: "Comité, pliego de observaciones y acta de recepción de obra",
-    palabras: "metrado final",
+    palabras: "metrado final, término, culminación, levantamiento, subsanar observaciones, as built",
   }),
   cierre("liq_contrato", "Liquidación del contrato", {
     pdf: "liquidacion_contrato",
@@ -300,6 +319,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     hermana: "liq_contrato",
     pdf: "acta_constatacion",
     ayuda: "Acta de constatación física e inventario ante resolución contractual",
+    palabras: "resolver el contrato",
   }),
   cierre("liquidacion", "Liquidación económica", {
     hermana: "liq_contrato",
@@ -315,7 +335,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "general",
     sinObra: true,
     icono: "libro",
-    palabras: "leyes, reglamentos, directivas",
+    palabras: "leyes, reglamentos, directivas, bases integradas",
   }),
 
   sistema("nube", "Nube y sincronización", {
@@ -328,7 +348,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   sistema("preferencias", "Preferencias", {
     ia: "general",
     icono: "ajustes",
-    palabras: "respaldos, copias de seguridad, restaurar, tema, usuario, carpeta",
+    palabras: "respaldos, copias de seguridad, restaurar, recuperar, tema, usuario, carpeta",
   }),
   sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda" }),
 ];

@@ -1,7 +1,7 @@
 import type { EstadoObra } from "@marevia/shared/programa/ipc";
 import { expect, it } from "vitest";
 import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
-import { buscarPantallas, buscarPestanas, leyendaPantalla, parametrosDe, porSuNombre } from "./busqueda";
+import { buscar } from "./busqueda";
 import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";
 import { gruposListados, listada, plegarGrupos } from "./plegado";
 
@@ -68,70 +68,51 @@ const contexto = (abierta: boolean, modoInternacional = false) => ({
   internacionalObraCompleta: false,
 });
 
+const claves = (consulta: string, ...donde: Parameters<typeof contexto>) =>
+  buscar(consulta, contexto(...donde)).map(({ clave }) => clave);
+
 it("la búsqueda no distingue tildes y separa las dos liquidaciones", () => {
-  const halladas = buscarPantallas("LIQUIDACIÓN", contexto(true));
-  expect(halladas.map(leyendaPantalla).slice(0, 2)).toEqual(["Expediente", "Saldo económico"]);
-  expect(buscarPantallas("liquidacion ", contexto(true))).toEqual(halladas);
+  const halladas = buscar("LIQUIDACIÓN", contexto(true));
+  expect(halladas.map(({ leyenda }) => leyenda).slice(0, 2)).toEqual(["Expediente", "Saldo económico"]);
+  expect(buscar("liquidacion ", contexto(true))).toEqual(halladas);
 });
 
-it("la pestaña que se llama así va antes que la pantalla que solo la menciona", () => {
-  const halladas = [
-    ...buscarPantallas("historial", contexto(true)),
-    ...buscarPestanas("historial", contexto(true)),
-  ];
-  expect(halladas.length).toBeGreaterThan(1);
-  expect(porSuNombre("historial", halladas)[0]).toMatchObject({ pestana: "auditoria" });
+it("no ofrece lo que no se puede abrir", () => {
+  const sinObra = ["inicio", "normativa", "nube", "actualizaciones", "biblioteca", "preferencias", "ayuda"];
+  expect(claves("", false)).toEqual(sinObra);
+  expect(claves("kardex", false)).toEqual([]);
+  expect(claves("normativa", true, true)).not.toContain("normativa");
 });
 
 it.each([
+  // Lo que se llama así o parecido, antes que lo que solo lo menciona.
+  ["historial", "gestion_direccion:auditoria"],
   ["informe mensual", "informe"],
   ["avances de obra", "avances"],
-])("«%s»: lo que se llama parecido va antes que lo que solo lo menciona", (consulta, pantalla) => {
-  const [primera] = porSuNombre(consulta, buscarPantallas(consulta, contexto(true)));
-  expect(primera!.id).toBe(pantalla);
-});
-
-it("halla las pantallas por lo escrito y no ofrece lo que no se puede abrir", () => {
-  expect(buscarPantallas("costo", contexto(true)).map(({ id }) => id)).toEqual(["equipos_hm", "costos"]);
-  expect(buscarPantallas("", contexto(false)).map(({ id }) => id)).toEqual([
-    "inicio",
-    "normativa",
-    "nube",
-    "actualizaciones",
-    "biblioteca",
-    "preferencias",
-    "ayuda",
-  ]);
-  expect(buscarPantallas("normativa", contexto(true, true))).toEqual([]);
-});
-
-it.each([
   ["cuaderno de obra", "bitacora"],
   ["Ampliación de plazo", "ampliaciones"],
   ["adelantos", "garantias"],
   ["adelanto para materiales", "garantias"],
-])("«%s» lleva a su pantalla", (consulta, pantalla) => {
-  expect(buscarPantallas(consulta, contexto(true))[0]).toMatchObject({ id: pantalla });
-});
-
-it.each([
-  ["kardex", "existencias"],
-  ["orden de compra", "compras"],
-  ["plan semanal", "semana"],
-  ["Feriados", "calendario"],
-  ["partes", "partes"],
-  ["no conformidad", "incidencias"],
-  ["causas de no cumplimiento", "ppc_cnc"],
-  ["recepción de materiales", "compras"],
-])("«%s» lleva a su pestaña", (consulta, pestana) => {
-  expect(buscarPestanas(consulta, contexto(true))[0]).toMatchObject({ pestana });
-  expect(buscarPestanas(consulta, contexto(false))).toEqual([]);
-});
-
-it("una palabra que ninguna pestaña dice no esconde la que dice las demás", () => {
-  const hallar = (...cuantas: ["some"?]) =>
-    buscarPestanas("devolver el taladro", contexto(true), ...cuantas).map(({ pestana }) => pestana);
-  expect([hallar(), hallar("some")]).toEqual([[], ["movimientos"]]);
+  ["kardex", "gestion_logistica:existencias"],
+  ["orden de compra", "gestion_logistica:compras"],
+  ["plan semanal", "gestion_produccion:semanas"],
+  ["Feriados", "gestion_plan:calendario"],
+  ["partes", "gestion_produccion:partes"],
+  ["no conformidad", "gestion_operacion:incidencias"],
+  ["causas de no cumplimiento", "gestion_produccion:ppc_cnc"],
+  ["recepción de materiales", "gestion_logistica:compras"],
+  // El verbo, y no lo que empieza igual.
+  ["cobrar", "cobros"],
+  ["comprar", "gestion_logistica:compras"],
+  ["vales", "gestion_logistica:movimientos"],
+  // La palabra rara decide, aunque otra esté en más nombres.
+  ["merma de material", "gestion_logistica:movimientos"],
+  ["devolver el taladro", "gestion_logistica:movimientos"],
+  ["mayores gastos generales", "ampliaciones"],
+  // Solo lo dice su guía.
+  ["revit", "metrados_plano"],
+])("«%s» lleva primero a %s", (consulta, clave) => {
+  expect(claves(consulta, true)[0]).toBe(clave);
 });
 
 it.each([
@@ -139,8 +120,8 @@ it.each([
   ["caov", "programa", "Versiones del programa"],
   ["valorización", "valorizacion", undefined],
 ])("«%s» se abre donde se lee eso", (consulta, pantalla, bloque) => {
-  const hallada = buscarPantallas(consulta, contexto(true)).find(({ id }) => id === pantalla)!;
-  expect(parametrosDe(hallada, consulta).bloque).toBe(bloque);
+  const hallada = buscar(consulta, contexto(true)).find(({ clave }) => clave === pantalla)!;
+  expect(hallada.params.bloque).toBe(bloque);
 });
 
 it("toda pantalla tiene un icono dibujado y toda pestaña lleva a una pantalla", () => {

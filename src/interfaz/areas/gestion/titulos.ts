@@ -74,25 +74,30 @@ export const tituloPestana = (id: string): string =>
 
 /** Otras palabras con que se pide cada una. */
 const PALABRAS: Readonly<Record<string, string>> = {
-  calendario: "feriados días laborables turnos",
-  semana: "plan semanal last planner cerrar",
+  calendario: "feriados jornada días laborables turnos",
+  semana: "plan programación semanal metas de la semana last planner cerrar",
   semanas: "plan semanal cerrar comprometer reabrir",
-  partes: "parte y avance diario producción tareo cuadrilla horas extras sobretiempo",
-  ppc_cnc: "porcentaje de plan cumplido cumplimiento causas",
+  partes: "parte y avance diario producción tareo cuadrilla asistencia horas trabajadas extras sobretiempo",
+  trenes: "tren de trabajo",
+  ppc_cnc: "porcentaje de plan cumplido cumplimiento semanal causas incumplimiento",
   existencias:
-    "kárdex stock inventario saldos almacén balance de materiales consumo usado previsto bajo mínimo agotarse reponer conteo físico",
+    "kárdex stock inventario saldos almacén balance de materiales consumo usado previsto bajo mínimo agotarse sobrante reponer conteo físico",
   movimientos:
-    "kárdex vale entregar entrega herramienta préstamo prestar prestada devolver consumo combustible petróleo diésel gasolina salida merma traslado transferencia devolución reversión anular inventario inicial",
-  requerimientos: "pedido de materiales",
+    "kárdex vale de almacén materiales despacho entregar entrega herramienta préstamo prestar prestada devolver consumo combustible petróleo diésel gasolina salida merma traslado transferencia devolución reversión anular inventario inicial",
+  requerimientos: "pedido de materiales pedir solicitud de compra",
+  necesidades: "faltantes",
+  materiales: "catálogo",
   cotizaciones: "proveedores",
   comparativo: "cuadro comparativo cotizaciones",
-  compras: "recibir recepción entrada ingreso materiales guía de remisión oc",
-  personas: "personal trabajadores obreros responsables planilla",
-  equipos: "maquinaria horas máquina",
+  compras: "recibir recepción entrada ingreso llegada materiales factura de proveedor guía de remisión oc",
+  personas: "personal capataz trabajadores obreros responsables planilla",
+  equipos: "equipos en obra maquinaria horas máquina",
   productividad_ip: "horas hombre hh",
   incidencias:
     "consultas al supervisor rfi observaciones incidentes accidentes seguridad ssoma epp charlas capacitación no conformidades",
+  documentos: "vigentes",
   subcontratos: "subcontratistas",
+  rendimientos: "materiales",
   auditoria: "quién cambió",
 };
 
