@@ -136,8 +136,23 @@ it.each<[caso: string, pasos: Paso[], termina: string[][]]>([
       ["ana", "partidas", "C-1", null],
     ],
     [
-      ["A-1 50", "Beto lee APU C-1, R-A-1 R-A-1: La fila, Método Cantidad, Cantidad 1"],
+      [
+        "A-1 50",
+        "Beto lee APU C-1, R-A-1 R-A-1: La fila, Método Cantidad, Cantidad 1",
+        "Beto lee Partidas C-1: La fila, Ítem 01.01, Tipo Partida, Und. und, Metrado directo 6.00",
+      ],
       ["A-1 50, C-1 150", "Ana lee Partidas C-1: La fila Borrada"],
+    ],
+  ],
+  [
+    "una borra la partida mientras el otro corrige su análisis",
+    [
+      ["beto", "apu", "R-C-1", { cant: 2 }],
+      ["ana", "partidas", "C-1", null],
+    ],
+    [
+      ["A-1 50", "Beto lee Partidas C-1: La fila, Ítem 01.01, Tipo Partida, Und. und, Metrado directo 6.00"],
+      ["A-1 50, C-1 200", "Ana lee Partidas C-1: La fila Borrada"],
     ],
   ],
   [
@@ -148,7 +163,11 @@ it.each<[caso: string, pasos: Paso[], termina: string[][]]>([
       ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
     ],
     [
-      ["A-1 50, C-1 100", "Beto lee APU C-1 Otra losa, R-A-1 R-A-1: La fila, Método Cantidad, Cantidad 1"],
+      [
+        "A-1 50, C-1 100",
+        "Beto lee APU C-1 Otra losa, R-A-1 R-A-1: La fila, Método Cantidad, Cantidad 1",
+        "Beto lee Partidas C-1: La fila, Ítem 01.01, Tipo Partida, Und. und, Metrado directo 6.00",
+      ],
       ["A-1 50, C-1 150, C-1-2 #N/A", "Ana lee Partidas C-1: La fila Borrada"],
     ],
   ],

@@ -8,7 +8,7 @@ import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/share
 import { parseHlc, type SelloHlc } from "@marevia/shared/sync/hlc";
 import { MOTIVO_BORRADA, MOTIVO_LO_ULTIMO } from "./encima";
 import { type Encuentro, filaDe, type Queda } from "./encuentro";
-import { conCitas } from "./nombres";
+import { conCitas, leerCita } from "./nombres";
 import { juntasDe } from "./trenzar";
 
 const MOTIVO_SIN_FILA =
@@ -16,6 +16,8 @@ const MOTIVO_SIN_FILA =
 export const MOTIVO_REPUESTA =
   "El servidor volvió a un respaldo, y otra persona subió lo que usted había escrito antes de cambiarlo.";
 export const MOTIVO_APROBADA = "Otra persona lo aprobó mientras tanto: quedó lo que aprobó.";
+const MOTIVO_CON_LO_SUYO =
+  "Otra persona borró esta partida, y usted escribía en su análisis o en sus metrados: si la recupera, vuelve con ellos.";
 const MOTIVO_CERRADO =
   "Otra persona ya había cerrado ese período, que queda como se presentó. Si falta algo, regístrelo en un período abierto.";
 /** De un cierre que no quedó basta su fila. */
@@ -61,7 +63,7 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     const pierde = mia.deleted ? { ...gana, borrada: 1 } : loEscrito(mia, antes, vive ? hay.data : null);
     anotar(en, { ...mia, id }, gana, conCitas(pierde, ahora), hay?.hlc ?? null, motivo);
   }
-  anotarMedidos(en);
+  anotarDuenos(en);
 }
 
 const esLaSuma = (columna: string) => columna === "cant" || columna === "ord";
@@ -74,12 +76,22 @@ const medidosPorFilas = (en: Encuentro): ReadonlySet<string> =>
     }),
   );
 
-/** Lo medido que otro borró mientras aquí se corregía su planilla también se perdió: con ello vuelven las filas. */
-function anotarMedidos(en: Encuentro): void {
-  for (const cual of medidosPorFilas(en)) {
-    const [era, hay] = [en.eran.get(cual), en.enNube(...filaDe(cual))];
-    if (era && !era.deleted && hay?.deleted && !en.suyas.has(cual))
-      anotar(en, era, { ...era.data, borrada: 1 }, era.data, hay.hlc, MOTIVO_BORRADA);
+/** Las partidas de que aquí se escribió el análisis o los metrados. */
+const partidasPorLineas = (en: Encuentro): readonly string[] =>
+  [...en.suyas.values()].flatMap(({ tbl, mia, antes, ahora }) => {
+    const cita = tbl === "apu" || tbl === "metrados" ? leerCita(ahora.par) : null;
+    const escrita =
+      !mia.deleted && en.db.esPropio(mia.hlc) && cambiadas(antes, ahora).some(una => una !== "ord");
+    return cita && escrita ? claveFila({ tbl: cita.tabla, id: cita.id }) : [];
+  });
+
+/** Lo que otro borró mientras aquí se corregía algo suyo también se perdió: con ello vuelven sus filas. */
+function anotarDuenos(en: Encuentro): void {
+  for (const cual of new Set([...medidosPorFilas(en), ...partidasPorLineas(en)])) {
+    const [era, es] = [en.eran.get(cual), en.es(cual)];
+    const motivo = era?.tbl === "partidas" ? MOTIVO_CON_LO_SUYO : MOTIVO_BORRADA;
+    if (era && !era.deleted && es?.deleted && !en.fuera.has(cual))
+      anotar(en, era, { ...era.data, borrada: 1 }, era.data, es.hlc, motivo);
   }
 }
 
