@@ -320,13 +320,13 @@ it("la partida que otro borró con todo su capítulo vuelve con él, salvo el t�
   await alDia();
   recuperar(beto);
   await alDia();
-  expect(capitulo(ana)).toEqual(["07 concreto", "07.01 zapatas", "07.01.02 q"]);
+  expect(capitulo(ana)).toEqual(["07 concreto", "07.01 zapatas", "07.01.01 p", "07.01.02 q"]);
   luego(() => beto.sesion.deshacer());
   await alDia();
   luego(() => ana.sesion.guardarFilas("partidas", [titulo("muros", "07")]));
   await alDia();
   recuperar(beto);
-  expect(capitulo(beto).sort()).toEqual(["07 muros", "07.01 zapatas", "07.01.02 q"]);
+  expect(capitulo(beto).sort()).toEqual(["07 muros", "07.01 zapatas", "07.01.01 p", "07.01.02 q"]);
 });
 
 it("la presentación que se recupera lleva con ella el vencimiento de su cobro", async () => {

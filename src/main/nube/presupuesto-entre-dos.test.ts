@@ -661,6 +661,41 @@ it("la partida que otro borró se recupera bajo su título, en su subpresupuesto
     );
 });
 
+it.each([
+  ["deja", []],
+  ["también borra", ["apu", "metrados"]],
+])(
+  "el capítulo que otro borró vuelve entero con la partida cuyo análisis y metrados se corregían, si %s las líneas",
+  async (_, limpia) => {
+    const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+      sesion.guardarFilas("partidas", [{ item: "01", tipo: "Título", desc: "PISOS" }]);
+      dosPartidas(sesion);
+      escribir(sesion, "metrados", { id: "m", par: "C-1", elem: "Eje", cdir: 3 });
+    });
+    const ver = (persona: Persona) => [
+      precios(persona),
+      ...persona.sesion.db.listado("metrados").map(({ par, cdir }) => `${par} ${cdir}`),
+    ];
+    luego(() => hacer(ana, ["ana", "apu", "R-C-1", { cant: 2 }]));
+    luego(() => ana.sesion.guardarFilas("metrados", [{ id: "m", cdir: 5 }]));
+    const { sesion } = beto;
+    for (const tabla of ["partidas", ...limpia])
+      luego(() =>
+        sesion.borrarFilas(
+          tabla,
+          sesion.db.listado(tabla).map(({ id }) => id),
+        ),
+      );
+    await beto.subir();
+    await luego(ana.subir);
+    const perdida = listarConflictos(ana.sesion).find(({ tabla }) => tabla === "Partidas")!;
+    luego(() => recuperarConflicto(ana.sesion, conflictoDe(ana.sesion, perdida.id)));
+    await alDia();
+    expect([ana, beto].map(ver)).toEqual(Array(2).fill(["A-1 50, C-1 200", "C-1 5"]));
+    expect(listarConflictos(ana.sesion)).toEqual([]);
+  },
+);
+
 it("quien estrenó un recurso con el código de otro lee cuál es ahora el suyo, y dónde están los dos", async () => {
   const { ana, beto, luego } = await dosPersonas(dosPartidas);
   for (const [quien, persona, desc] of [
