@@ -638,6 +638,32 @@ it("quienes llaman igual a su documento de modificación lo leen los dos, una ve
   }
 });
 
+it("quienes registran la misma medición lo leen los dos, una vez: se pagaría doble", async () => {
+  const { ana, beto, luego } = await dosPersonas(llenarObra);
+  for (const [{ sesion }, cant] of [
+    [ana, 6],
+    [beto, 7],
+  ] as const)
+    luego(() =>
+      sesion.guardarFilas("avances", [
+        { ref: "AV-9", fecha: "2024-03-20", par: "A", cant: 5 },
+        { ref: "AV-10", fecha: "2024-03-20", par: "B", cant },
+      ]),
+    );
+  await luego(ana.subir);
+  const leen = async ({ sesion, subir }: Persona) =>
+    avisosAlSincronizar(sesion)(await luego(subir), undefined).flatMap(([aviso, detalle]) =>
+      aviso.includes("la misma medición") ? detalle : [],
+    );
+  for (const [persona, refs] of [
+    [beto, "AV-11 y AV-9"],
+    [ana, "AV-9 y AV-11"],
+  ] as const) {
+    expect(await leen(persona)).toEqual([`A: 5.00 el 20/03/2024 (${refs})`]);
+    expect(await leen(persona)).toEqual([]);
+  }
+});
+
 it("el paso a la versión 2 del cálculo, que corre los índices un mes, no deja en otro el que alguien corrige a la vez", async () => {
   const finales = await segunQuienSube(
     sesion => llenarObra(sesion, { proyecto: [{ version_calculo: "1" }] }),
