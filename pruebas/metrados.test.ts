@@ -29,6 +29,7 @@ beforeAll(async () => {
       partida("01.01", "A01", "Tarrajeo de muros", "m2"),
       partida("01.02", "A02", "Acero en columnas", "kg"),
     ],
+    apu: [{ par: "A02", rec: "ACERO", met: "Cantidad", cant: 1 }],
   });
   programa = await abrir(ruta);
   u = await usuarioDe(programa, "Panel de obra");
@@ -139,6 +140,13 @@ it("lo que mide una partida eliminada se quita desde la Revisión", async () => 
   await u.clic("Eliminar lo que queda de A02");
   await u.ve("No queda nada con ese código.");
   expect(filas()).toEqual([]);
+  // Se quitó de una vez, y vuelve de una vez.
+  const lineas = () => u.ventana.sesion!.db.listado("apu").filter(({ par }) => par === "A02").length;
+  expect(lineas()).toBe(0);
+  await u.teclas("Control+z");
+  await expect.poll(() => [filas().length, lineas()]).toEqual([1, 1]);
+  await u.teclas("Control+y");
+  await expect.poll(() => [filas().length, lineas()]).toEqual([0, 0]);
 });
 
 it("la planilla de un avance nuevo se llena sin volver al ratón", async () => {

@@ -74,6 +74,7 @@ export const SERVICIOS = {
         crearPartida: PARTIDAS_Y_METRADOS,
         partidaBiblioteca: PARTIDAS_Y_METRADOS,
         eliminar: PARTIDAS_Y_METRADOS,
+        eliminarLoQueQueda: ["apu", "metrados"],
         mover: PARTIDAS_Y_METRADOS,
         guardarConfig: ["proyecto", "metrados"],
       },

@@ -9,6 +9,7 @@ import {
   siguienteCodigo,
   siguienteItem,
 } from "@marevia/shared/metrados/metrados-planilla";
+import { agrupadas } from "../../db/edicion/seguir-codigos";
 import type { FilaParcial } from "../../db/filas/filas-db";
 import type { Pedido } from "../operaciones";
 import { enOrden, referencias } from "./metrados-arbol";
@@ -106,6 +107,19 @@ export function eliminar(c: ContextoMetrados, { id }: Pedido) {
   }
   const que = fila.tipo === "Título" ? "título" : "partida";
   c.sesion.editarVarias(`Eliminar ${que} ${item}`, [{ tabla: "partidas", borrar: [fila.id] }]);
+  return { ok: true };
+}
+
+/** El análisis y los metrados de un código que ya no es de ninguna partida. */
+export function eliminarLoQueQueda({ sesion, partidas }: ContextoMetrados, { cod }: Pedido) {
+  const buscado = clave(cod);
+  if (buscado === "" || partidas.some(partida => clave(partida.cod) === buscado))
+    throw new ErrorUsuario(`La partida ${texto(cod)} está en el presupuesto: elimine sus líneas en ella.`);
+  const pasos = (["apu", "metrados"] as const).map(tabla => ({
+    tabla,
+    borrar: (agrupadas(sesion.db, tabla, "par").get(buscado) ?? []).map(({ id }) => id),
+  }));
+  sesion.editarVarias(`Eliminar lo que queda de ${texto(cod)}`, pasos);
   return { ok: true };
 }
 

@@ -25,7 +25,14 @@ import {
   pasarMetd,
   vincular,
 } from "./metrados-operar-filas";
-import { crearPartida, crearTitulo, eliminar, mover, partidaBiblioteca } from "./metrados-operar-partidas";
+import {
+  crearPartida,
+  crearTitulo,
+  eliminar,
+  eliminarLoQueQueda,
+  mover,
+  partidaBiblioteca,
+} from "./metrados-operar-partidas";
 import { type MotorMetrados, valoresDeFilas } from "./metrados-propios";
 import { type PlanillaPartida, vistaPlanilla } from "./metrados-vista";
 
@@ -145,6 +152,7 @@ const OPERACIONES = {
   crearPartida,
   partidaBiblioteca,
   eliminar,
+  eliminarLoQueQueda,
   mover,
   pasarMetd,
   agregarFila,

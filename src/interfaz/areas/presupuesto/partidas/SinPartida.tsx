@@ -2,7 +2,7 @@
 
 import { Boton } from "../../../kit/Boton";
 import { textoConteo } from "../../../nucleo/formato";
-import { borrarDeTabla } from "../../../nucleo/peticiones";
+import { invocarConAviso } from "../../../nucleo/peticiones";
 import { useVista } from "../../../nucleo/vistas";
 
 export function SinPartida({ cod, editable }: { cod: string; editable: boolean }) {
@@ -13,14 +13,7 @@ export function SinPartida({ cod, editable }: { cod: string; editable: boolean }
     lineas.length > 0 && textoConteo(lineas.length, "línea de APU", "líneas de APU"),
     metrados.length > 0 && textoConteo(metrados.length, "fila de metrados", "filas de metrados"),
   ].filter(Boolean);
-  const eliminar = async () => {
-    for (const [tabla, filas] of Object.entries({ apu: lineas, metrados }))
-      if (filas.length > 0)
-        await borrarDeTabla(
-          tabla,
-          filas.map(({ id }) => id),
-        );
-  };
+  const eliminar = () => invocarConAviso("metrados:operar", { op: "eliminarLoQueQueda", cod });
   return (
     <div className="apu-cuerpo">
       <header className="apu-barra">
