@@ -101,11 +101,6 @@ export class RemotasDb extends ColaDb {
     return !!fila?.deleted && !this.esPropio(fila.hlc);
   }
 
-  borradasEntre(tabla: NombreTabla, desde: SelloHlc, hasta: SelloHlc = "\uffff"): FilaNube[] {
-    const ids = `SELECT id FROM "${tabla}" WHERE deleted = 1 AND hlc BETWEEN ? AND ?`;
-    return this.sql.listas(ids, desde, hasta).map(([id]) => this.filaNube(tabla, String(id))!);
-  }
-
   /** La deja como la conoce el servidor, y así la devuelve. */
   reponer(tbl: string, id: string, version: VersionNube | null): FilaNube | null {
     if (!version) {

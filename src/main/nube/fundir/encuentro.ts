@@ -12,6 +12,8 @@ import { enPlanilla, suyasDe } from "../../db/filas/remotas";
 import { laReafirma, llegaTarde } from "./llega-tarde";
 import { conCitas, leerCita, Nombres } from "./nombres";
 
+const conId = ({ id, data }: FilaNube): DatosSync => ({ ...data, id });
+
 /** Una fila de aquí que espera subir. */
 export interface Suya extends Pendiente {
   clave: string;
@@ -194,26 +196,52 @@ export class Encuentro {
     );
     const cambiaron = this.#planillas[Number(llego)]!;
     const nombres = llego ? this.alla : this.aqui;
-    return enPlanilla([
-      ["partidas", fila.tbl === "partidas" ? this.#titulosDe(fila) : []],
-      ...suyas.map(([tabla, columna, nombre]): [NombreTabla, DatosSync[]] => {
+    const titulos = fila.tbl === "partidas" ? this.#titulosDe(fila) : [];
+    const capitulo = this.#borradasCon(fila, titulos);
+    const lineas = [fila, ...capitulo].flatMap(una =>
+      suyasDe(una).map(([tabla, columna, nombre]): [NombreTabla, DatosSync[]] => {
         const siguen = (agrupadas(this.db, tabla, columna).get(clave(nombre)) ?? []).filter(
           ({ id }) => !this.eran.has(claveFila({ tbl: tabla, id })),
         );
         const filas = [
-          ...(cambiaron.get(`${tabla} ${clave(nombre)}`) ?? []).map(({ id, data }) => ({ ...data, id })),
-          ...siguen.map(una => ({ ...filaAJson(una), id: una.id })),
+          ...(cambiaron.get(`${tabla} ${clave(nombre)}`) ?? []).map(conId),
+          ...siguen.map(otra => ({ ...filaAJson(otra), id: otra.id })),
         ];
-        return [tabla, filas.map(una => conCitas(una, nombres.normal(tabla, una)))];
+        return [tabla, filas.map(otra => conCitas(otra, nombres.normal(tabla, otra)))];
       }),
-    ]);
+    );
+    return enPlanilla([["partidas", [...titulos, ...capitulo].map(conId)], ...lineas]);
   }
 
   /** Los títulos en que estaba aquí una partida, desde el de más arriba. */
-  #titulosDe({ tbl, data }: FilaNube): DatosSync[] {
+  #titulosDe({ tbl, data }: FilaNube): FilaNube[] {
     const cita = leerCita(this.aqui.normal(tbl, data ?? {}).item);
     const titulo = cita && this.era(claveFila({ tbl, id: cita.id }));
-    return titulo ? [...this.#titulosDe(titulo), { ...titulo.data, id: titulo.id }] : [];
+    return titulo ? [...this.#titulosDe(titulo), titulo] : [];
+  }
+
+  /** Lo demás que otro borró con los títulos de una partida, como se veía aquí. */
+  #borradasCon({ id }: FilaNube, titulos: readonly FilaNube[]): FilaNube[] {
+    const seBorro = (una: FilaNube) => !!this.enNube("partidas", una.id)?.deleted;
+    const borrados = titulos.filter(seBorro);
+    const estaEnElla = ({ data }: FilaNube) =>
+      borrados.some(
+        titulo =>
+          clave(titulo.data?.subp) === clave(data?.subp) &&
+          texto(data?.item).startsWith(`${texto(titulo.data?.item)}.`),
+      );
+    return borrados.length === 0
+      ? []
+      : [...this.eran.values()].flatMap(una =>
+          una?.tbl === "partidas" &&
+          !una.deleted &&
+          una.id !== id &&
+          !titulos.includes(una) &&
+          seBorro(una) &&
+          estaEnElla(una)
+            ? una
+            : [],
+        );
   }
 
   /** El avance o la modificación de que es una fila. */
