@@ -103,7 +103,10 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   inicio("gestion_guia", "Guía de gestión", { perfil: "Presupuesto" }),
 
-  presupuesto("subpresupuestos", "Subpresupuestos", { perfil: "Empresa" }),
+  presupuesto("subpresupuestos", "Subpresupuestos", {
+    perfil: "Empresa",
+    palabras: "presupuesto del adicional",
+  }),
   presupuesto("recursos", "Recursos", {
     perfil: "Presupuesto",
     ia: "recursos",
@@ -286,7 +289,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   control("revision", "Revisión", {
     perfil: "Presupuesto",
     ia: "revision",
-    palabras: "errores, alertas, pendientes",
+    palabras: "errores, alertas, pendientes, observaciones",
   }),
 
   cierre("cierre", "Cierre de períodos", {

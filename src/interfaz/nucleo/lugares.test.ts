@@ -9,6 +9,11 @@ it.each([
   ],
   ["Sin ese dato no se calcula (Proyecto → Plazo).", "proyecto", { seccion: "Plazo" }],
   [
+    "«Penalidad por mora» solo se cambia con su documento. Use «Cambios contractuales…» en Proyecto.",
+    "proyecto",
+    { campo: "pen_modo", cambios: true },
+  ],
+  [
     "Período 3: falta el índice → Reajuste; falta el del adicional AD-01 → Reajuste",
     "reajuste",
     { dicho: "Período 3: falta el índice " },

@@ -43,7 +43,8 @@ function enProyecto(texto: string): ParametrosPantalla {
   const dichas = new Set(palabras(texto.replace(/Proyecto → «?\p{L}+/gu, "")));
   const campo = CAMPOS.find(({ rotulo }) => rotulo.every(palabra => dichas.has(palabra)))?.campo;
   const seccion = /Proyecto → «?(\p{L}+)/u.exec(texto)?.[1];
-  return { ...(seccion && { seccion }), ...(campo && { campo }) };
+  const cambios = /use «Cambios contractuales…» en Proyecto/i.test(texto);
+  return { ...(seccion && { seccion }), ...(campo && { campo }), ...(cambios && { cambios }) };
 }
 
 /** En estas se ve una fórmula a la vez: eligen la que nombra el texto. */
@@ -90,5 +91,10 @@ export const irA = ({ pantalla, params }: Lugar): void => navegarA(pantalla, par
 /** Adónde lleva un mensaje: un botón por cada lugar que nombra, menos el que ya se ve. */
 export const accionesPara = (texto: string): AccionAviso[] =>
   lugaresEn(texto)
-    .filter(({ pantalla, params }) => pantalla !== leerEstado().pantalla || "campo" in params)
-    .map(lugar => ({ rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) }));
+    .filter(({ pantalla, params }) => {
+      return pantalla !== leerEstado().pantalla || "campo" in params || "cambios" in params;
+    })
+    .map(lugar => ({
+      rotulo: "cambios" in lugar.params ? "Cambios contractuales…" : `Ir a ${lugar.nombre}`,
+      hacer: () => irA(lugar),
+    }));

@@ -76,10 +76,13 @@ const comoAlCerrar =
   };
 
 /** Sus columnas «al corte» son de un mes, que va en el subtítulo. */
-const alCorte = (armar: (c: CtxDelMes, fecha: string) => string): Constructor =>
+const alCorte = (
+  armar: (c: CtxDelMes, fecha: string) => string,
+  rotulo = (corte: string) => `Al ${corte}`,
+): Constructor =>
   comoAlCerrar((c, fecha) => {
     const per = numero(c.resultado().config.corte);
-    const corte = per === null ? "" : `Al corte del período ${per} (${mesDeLaObra(c.sesion, per)})`;
+    const corte = per === null ? "" : rotulo(`corte del período ${per} (${mesDeLaObra(c.sesion, per)})`);
     return { cuerpo: armar(c, fecha), subtitulo: corte };
   });
 
@@ -121,7 +124,10 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   caov: c => pdfCaov(c.sesion, c.resultado(), c.np),
   adquisicion: c => pdfAdquisicion(c.sesion, c.resultado(), c.np),
   balance_materiales: c =>
-    alCorte(({ sesion, resultado }) => pdfBalanceMateriales(sesion, resultado(), leerGestion(c.sesion)))(c),
+    alCorte(
+      ({ sesion, resultado }) => pdfBalanceMateriales(sesion, resultado(), leerGestion(c.sesion)),
+      corte => `Programado al ${corte}; almacén a la fecha`,
+    )(c),
   kardex: c => pdfKardex(leerGestion(c.sesion), c.moneda),
   garantias: c => pdfGarantias(c.sesion, c.resultado(), c.hoy),
   adelantos: alCorte((c, fecha) => pdfAdelantos(c.sesion, c.resultado(), fecha)),

@@ -76,6 +76,10 @@ it("su libro se recalcula igual y tiene cada hoja", async () => {
     ...["Fórmula registrada", "APU", "Metrados", "Duración", "Verificación CGR"],
   ]);
   expect(libro.getWorksheet("Resumen del adicional")!.getCell("B13").formula).toBe("ROUND(B11+B12,2)");
+  for (const hoja of ["Resumen", "Presupuesto"])
+    expect(JSON.stringify(libro.getWorksheet(hoja)!.getSheetValues())).toContain(
+      "Total del presupuesto adicional",
+    );
   const { formulas, distintas } = recalcular(libro);
   expect(distintas).toEqual([]);
   expect(formulas).toBeGreaterThan(30);

@@ -1,5 +1,6 @@
 // Las evidencias de campo de un registro: adjuntar y ver sus fotos y sus PDF.
 import { deId } from "@marevia/shared/gestion/modelo";
+import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../respuestas";
 import { Boton } from "../../kit/Boton";
@@ -85,6 +86,9 @@ export function DialogoEvidencias(props: PropsEvidencias) {
         </>
       }
     >
+      <p>
+        <strong>{rotuloRegistro(g, tabla, registro)}</strong>
+      </p>
       <div className="banda">
         <span className="banda-nota">
           Fotos PNG/JPEG o PDF de hasta 10 MB. Se conservan dentro de la obra. Límite total: 100 MB.

@@ -85,11 +85,15 @@ interface PropsTablaVentana<F> {
   reciente?: string;
 }
 
+const claveFila = (recuerdo: string): string => `fila:${recuerdo}`;
+/** La que se eligió en la tabla de ese nombre. */
+export const filaElegida = (recuerdo: string): string => recordado(claveFila(recuerdo), "");
+
 export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
   const { rotulo, columnas, filas, claseFila, vacio, recuerdo = rotulo, reciente = "" } = props;
   const marco = useRef<HTMLDivElement>(null);
   const [primera, mover] = useState(0);
-  const [pedida, elegir] = useRecordado(`fila:${recuerdo}`, "");
+  const [pedida, elegir] = useRecordado(claveFila(recuerdo), "");
   const lugar = Math.max(
     0,
     filas.findIndex(({ id }) => id === pedida),

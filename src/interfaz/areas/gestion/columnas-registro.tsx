@@ -16,7 +16,7 @@ import type { ColumnaVentana } from "./TablaVentana";
 const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
 const ANCHO_PRINCIPAL = 280;
 const ANCHO_COMPARTIDO = 240;
-const ANCHO_ANGOSTO = 222;
+const ANCHO_ANGOSTO = 200;
 const ANCHO_REFERENCIA = 140;
 const ANCHO_CODIGO = 90;
 /** «Semana del 25/05/2026», entera; a la de un compromiso la sigue su actividad. */
@@ -83,7 +83,7 @@ function columnaCampo(
   campo: CampoRegistro,
   registros: readonly RegistroG[],
 ): ColumnaVentana<RegistroG> {
-  const { k, l, t = "text", ref } = campo;
+  const { k, l, t = "text", ref, op } = campo;
   const titulo = l.replace(/:.*| \(.*| \/ .*/, "");
   const celda = (registro: RegistroG) => textoCampo(gestion, registro, campo);
   const ancho = ref
@@ -92,7 +92,9 @@ function columnaCampo(
       ? Math.min(ANCHO_ANGOSTO, Math.max(ANCHO_CODIGO, anchoDatos(titulo, registros.map(celda))))
       : k === "unidad"
         ? ANCHO_CODIGO
-        : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);
+        : op
+          ? anchoDatos(titulo, op)
+          : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);
   return {
     titulo,
     ayuda: l,

@@ -115,9 +115,9 @@ export function opcionesMovimiento(g: DocumentoGestion, corrige: TipoMovimiento)
               referenciaCorrelativa("MOV", lugar),
               m.documento,
               fechaCorta(m.fecha),
-              m.tipo,
-              material(g, m.material),
-              cantidadGestion(m.cantidad),
+              ...(corrige === "Devolución"
+                ? [`por devolver ${cantidadGestion(porDevolver(g, m))}`, material(g, m.material)]
+                : [m.tipo, material(g, m.material), cantidadGestion(m.cantidad)]),
             ),
           }
         : [],

@@ -75,7 +75,7 @@ export function ResumenPenalidades({ datos }: { datos: DatosPenalidades }) {
         <p className="bloque-nota">
           Elija el modo de la penalidad por mora en Proyecto → Contrato: oferta y datos (en cada valorización
           o solo en la liquidación).{" "}
-          <Boton chico onClick={() => navegarA("proyecto", { campo: "pen_modo" })}>
+          <Boton chico onClick={() => navegarA("proyecto", { campo: "pen_modo", cambios: true })}>
             Ir a Proyecto
           </Boton>
         </p>

@@ -2,6 +2,7 @@
 
 import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { Boton } from "../../../kit/Boton";
 import { fechaCorta, itemYCodigo, numeroOGuion, unirPuntos } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
@@ -41,8 +42,10 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
   const { item, cod, desc, registros } = linea;
   const elegido = registros.length === 1 ? registros[0] : registros.find(({ id }) => id === pedido);
   const mostrar = (id: string, ver = !abierta || id !== elegido?.id) => {
-    pedir(id);
-    abrir(ver);
+    flushSync(() => {
+      pedir(id);
+      abrir(ver);
+    });
     // Cuando la hoja ya tiene su alto nuevo.
     requestAnimationFrame(() => setTimeout(() => alAbrir(ver ? linea.id : null)));
   };

@@ -49,6 +49,8 @@ it("la fila sigue la numeración del cuaderno, no repite un registro y no pierde
   expect(fila).not.toHaveProperty("enlazado");
   expect(String(fila.accion)).toHaveLength(120);
   expect(fila.hechos).toContain(TEXTOS.solicitud);
+  const porLlenar = filaAsiento(elegirPlantilla(textosIniciales(), "consulta"), numero, LIBRO, "");
+  expect(porLlenar).toMatchObject({ accion: "", hechos: expect.stringContaining("[pregunta concreta") });
 });
 
 it("otra plantilla cambia sus guías, no lo que ya se escribió", () => {

@@ -49,9 +49,10 @@ export function elegirPlantilla(textos: TextosAsiento, clave: string): TextosAsi
   return elegida;
 }
 
+const POR_COMPLETAR = /\[[^\]]+\]/g;
 /** Lo que sigue entre corchetes, que solo sabe el residente. */
 export const porCompletar = (textos: TextosAsiento): string[] => [
-  ...new Set(GUIAS.flatMap(guia => textos[guia].match(/\[[^\]]+\]/g) ?? [])),
+  ...new Set(GUIAS.flatMap(guia => textos[guia].match(POR_COMPLETAR) ?? [])),
 ];
 
 type Registro = Readonly<Pick<Fila<"bitacora">, "ref" | "asiento" | "resp" | "rol">>;
@@ -120,7 +121,8 @@ export function filaAsiento(
     // El residente no firma con el nombre del inspector que abrió el cuaderno.
     resp: filas.find(fila => fila.resp && fila.rol === rol)?.resp ?? rol,
     rol,
-    accion: textos.solicitud.trim().slice(0, LARGO_ACCION),
+    // Lo que falta se completa una vez, en los hechos: aquí quedaría entre corchetes.
+    accion: textos.solicitud.match(POR_COMPLETAR) ? "" : textos.solicitud.trim().slice(0, LARGO_ACCION),
     estado: "Abierto",
     titulo: tituloDe(textos),
     tipo_cdi: tipoCdi,

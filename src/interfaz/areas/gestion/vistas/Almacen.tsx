@@ -17,7 +17,7 @@ import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
 import { AvisoFalta, faltaAntes, IrALoPrimero, permisoPara } from "../lo-primero";
 import { cantidadGestion, montoAlmacen, montoGestion, referenciaCorrelativa } from "../rotulos";
-import { type ColumnaVentana, TablaVentana } from "../TablaVentana";
+import { type ColumnaVentana, filaElegida, TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
 import { Tarjetas } from "./piezas";
 
@@ -58,7 +58,7 @@ const columnasMaterial = <F extends ConMaterial>(
       destino
         ? [almacen, destino].map(id => porId(g.almacenes).get(id)?.codigo).join(" → ")
         : rotuloRegistro(g, "almacenes", almacen),
-    { angosto: 110, ancho: 200 },
+    { angosto: 90, ancho: 200 },
   ),
 ];
 /** La cantidad en la unidad de su material. */
@@ -185,6 +185,17 @@ function textoTipo(movimientos: readonly Movimiento[]): (movimiento: Movimiento)
   };
 }
 
+const TABLA_MOVIMIENTOS = "Movimientos";
+
+/** El que está elegido en la tabla, si es de los que ese tipo corrige. */
+function corregido(tipo: TipoMovimiento, g: Gestion["g"]): { referencia?: string } {
+  const referencia = filaElegida(TABLA_MOVIMIENTOS);
+  const admite = camposMovimiento(tipo, g).some(
+    ({ k, opciones }) => k === "referencia" && opciones?.some(({ v }) => v === referencia),
+  );
+  return admite ? { referencia } : {};
+}
+
 export function Movimientos({ gestion }: PropsGestion) {
   const { g, abrirMovimiento } = gestion;
   const banda = useFocoInicial();
@@ -200,7 +211,7 @@ export function Movimientos({ gestion }: PropsGestion) {
       cifra("Valor", filas, ({ valor }) => montoAlmacen(valor)),
       medida("Documento", filas, ({ documento }) => documento, { angosto: 124, ancho: 240 }),
       medida("Actividad", filas, ({ actividad }) => rotuloRegistro(g, "actividades", actividad), {
-        angosto: 106,
+        angosto: 96,
         ancho: 240,
       }),
     ],
@@ -215,7 +226,7 @@ export function Movimientos({ gestion }: PropsGestion) {
               key={tipo}
               variante={tipo === "Salida" ? "primario" : undefined}
               {...permisoPara(gestion, camposTipo(tipo, g), "movimiento")}
-              onClick={() => abrirMovimiento(tipo)}
+              onClick={() => abrirMovimiento(tipo, corregido(tipo, g))}
             >
               {rotulo}
             </Boton>
@@ -228,7 +239,7 @@ export function Movimientos({ gestion }: PropsGestion) {
         registran desde una orden aprobada en Órdenes de compra.
       </p>
       <TablaVentana
-        rotulo="Movimientos"
+        rotulo={TABLA_MOVIMIENTOS}
         columnas={columnas}
         filas={filas}
         vacio={VACIO}

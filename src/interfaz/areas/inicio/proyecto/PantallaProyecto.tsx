@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda, useNotaOculta } from "../../../kit/NotaAyuda";
-import { type ParametrosPantalla, useEstado } from "../../../nucleo/estado";
+import { leerEstado, type ParametrosPantalla, useEstado } from "../../../nucleo/estado";
 import { textoCadena } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
@@ -67,12 +67,18 @@ export function PantallaProyecto() {
   const [elegido, elegir] = useState(VISTA_INICIAL);
   const params = useEstado(e => e.params);
   const hayDatos = datos !== null;
-  // Un mensaje de otra pantalla trajo aquí para llenar ese campo.
+  const conDocumento = puedeEditar && datos?.inicioBloqueado === true;
+  // Un mensaje de otra pantalla trajo aquí para llenar ese campo, quizá con el documento que lo cambia.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: una vez por mensaje, como esté entonces la obra.
   useEffect(() => {
-    const pedido = hayDatos && campoPedido(params);
-    if (!pedido) return;
-    elegir(VISTA_INICIAL);
-    enfocarCampo(pedido);
+    if (!hayDatos) return;
+    const pedido = campoPedido(params);
+    if (pedido) {
+      elegir(VISTA_INICIAL);
+      enfocarCampo(pedido);
+    }
+    if (params.cambios && conDocumento && !leerEstado().obra.sinProteccion?.length)
+      void habilitarCambioContractual();
   }, [params, hayDatos]);
   if (!datos) return <EsperaVista titulo="Proyecto" error={error} recargar={recargar} />;
 
@@ -98,9 +104,7 @@ export function PantallaProyecto() {
       <CabeceraPantalla titulo="Proyecto" sub="Configuración del proyecto">
         <Buscador vista={vista} cambiar={cambiar} />
         <BotonMostrarAyuda />
-        {puedeEditar && obra.hayCierres && (
-          <Boton onClick={habilitarCambioContractual}>Cambios contractuales…</Boton>
-        )}
+        {conDocumento && <Boton onClick={habilitarCambioContractual}>Cambios contractuales…</Boton>}
       </CabeceraPantalla>
       <Avisos conMigracion={puedeEditar && !esVersion2(proyecto)} />
       <div className="proyecto">

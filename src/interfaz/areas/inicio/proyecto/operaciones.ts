@@ -4,16 +4,18 @@
 import type { CanalInvoke } from "@marevia/shared/programa/ipc";
 import { operarConPermiso, pedirDatos, type RespuestaOperacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
+import { vaciarConAviso } from "../../../nucleo/peticiones";
 import { validadorFormulario } from "../../../textos/formularios";
 
 async function operar(
   canal: CanalInvoke,
   datos: object,
   { titulo, boton, hecho }: { titulo: string; boton: string; hecho?: string },
-): Promise<void> {
+): Promise<boolean> {
   const respuesta = (await operarConPermiso(canal, datos, titulo, boton)) as RespuestaOperacion | null;
   const mensaje = respuesta?.ok && (respuesta.mensaje || hecho);
   if (mensaje) mostrarAviso("ok", mensaje);
+  return respuesta?.ok === true;
 }
 
 const TITULO_CAMBIOS = "Cambios contractuales";
@@ -45,13 +47,15 @@ export async function habilitarCambioContractual(): Promise<void> {
       motivo: "Escriba el motivo del cambio.",
     }),
   );
-  if (datos) await operar("contrato:cambios", datos, { titulo: TITULO_CAMBIOS, boton: "Habilitar" });
+  const rotulos = { titulo: TITULO_CAMBIOS, boton: "Habilitar" };
+  // Lo que se rechazó por no tener documento ya se puede guardar.
+  if (datos && (await operar("contrato:cambios", datos, rotulos))) await vaciarConAviso();
 }
 
-export const terminarCambioContractual = (ambito: string): Promise<void> =>
+export const terminarCambioContractual = (ambito: string): Promise<boolean> =>
   operar("contrato:cambios", { ambito, terminar: true }, { titulo: TITULO_CAMBIOS, boton: "Terminar" });
 
-export const migrarAVersion2 = (): Promise<void> =>
+export const migrarAVersion2 = (): Promise<boolean> =>
   operar(
     "obra:migrarVersion2",
     {},

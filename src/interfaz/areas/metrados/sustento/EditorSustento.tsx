@@ -2,7 +2,7 @@
 
 import { useLayoutEffect, useRef } from "react";
 import type { Vistas } from "../../../../respuestas";
-import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
+import { type ApiGrilla, type FilaGrilla, ID_FILA_NUEVA } from "../../../grilla/tipos";
 import { fechaCorta, itemYCodigo, numeroOGuion, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 import type { FilaPlanilla, RespuestaPlanilla } from "../datos";
@@ -82,7 +82,7 @@ export function EditorSustento({ hoja: recibida, editable, porLlenar = false }: 
   // Antes de que se vea: quien ya la ve puede teclear.
   useLayoutEffect(() => {
     // Quien vuelve a pasar por ella con las flechas sigue en la otra hoja.
-    if (porLlenar && !document.activeElement?.closest(".grilla")) grilla.current?.enfocar();
+    if (porLlenar && !document.activeElement?.closest(".grilla")) grilla.current?.irAFila(ID_FILA_NUEVA);
   }, [porLlenar]);
   const totalDicho = `${numeroOGuion(total)} ${und}`;
   const planilla: Planilla = {

@@ -130,7 +130,9 @@ function propiaComoObra({ nombre }: ObraSesion, input: ObraInput): SesionLectura
     reajuste_monomio: input.reajusteMonomios,
     reajuste_indice: input.reajusteIndices,
   };
-  const filasDe = (tabla: string) => (tabla === "proyecto" ? [input.proyecto] : (tablas[tabla] ?? []));
+  // Su total no es el presupuesto de la obra ni la cuantía de la contratación.
+  const proyecto = { ...input.proyecto, regimen: "Otro", rotulo_total: "Total del presupuesto adicional" };
+  const filasDe = (tabla: string) => (tabla === "proyecto" ? [proyecto] : (tablas[tabla] ?? []));
   return sesionDeFilas(filasDe as Parameters<typeof sesionDeFilas>[0], nombre);
 }
 
