@@ -56,6 +56,8 @@ it.each([
   "Ana sube, Ana adjunta 10 p3, Beto sube 5 antes, Beto borra p3, Ana estrena",
   // También quien deshizo lo que escribió, si otro repone lo deshecho.
   "Beto escribe desc 14 p3, Beto sube, Beto escribe desc 16 p3, Servidor respalda, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube",
+  // Lo que se deshace después de subir sin respuesta queda deshecho, aunque otro escribiera en otra columna.
+  "Carla escribe cant 66 a5, Carla sube, Carla escribe cant 201 a5, Ana escribe doc 83 a5, Carla sube 1 despues, Carla deshace",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
   "Servidor respalda, Ana cierra 33, Ana sube 2 vacia, Beto escribe doc 42 a2, Servidor vuelve, Beto sube 5 despues",
   // Quien lo repone no pasa a ser quien escribió lo que tenía: si otro lo cambia después, lo lee su autor.
