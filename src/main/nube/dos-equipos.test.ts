@@ -586,6 +586,8 @@ it.each([
   "Carla pega P4 22, Beto pega P4 24, Carla sube, Beto sube, Beto baja 2, Carla sube, Beto sube, Carla baja 1, Carla sube, Carla deshace",
   // Ni la división que otro también hizo, con un capítulo suyo: quedaría sin su subpresupuesto.
   "Ana pega P3 5, Beto divide, Ana divide, Ana sube, Beto sube, Beto deshace",
+  // Ni la que tiene una partida que aquí se borró, y sigue porque otro la midió.
+  "Carla mide P2 10, Carla sube, Ana borra P2, Ana divide, Ana sube, Ana deshace",
   // Quien recibió las partidas divididas, y no los subpresupuestos, puede dividirlas otra vez.
   "Servidor respalda, Servidor vuelve, Carla divide, Carla sube, Ana sube 3 despues, Ana divide",
   // La que se borró vuelve a su capítulo, aunque el servidor lo olvidara y el capítulo esté ya en otro subpresupuesto.
