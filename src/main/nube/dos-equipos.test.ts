@@ -151,6 +151,8 @@ it.each([
   "Ana produce 11, Beto sube, Servidor respalda, Beto envía, Servidor vuelve, Ana corrige 34",
   // El programa termina durante un pedido.
   "Ana corta 0 Ana cae, Ana nombra 5",
+  // El plan que se cambió sobre lo de otro, y cuya respuesta se cortó, ya está cambiado al repetirlo.
+  "Carla agrega F3 22, Carla corta 2 despues, Ana planea 40, Carla quita",
   // Quien deja la cantidad como estaba no pierde nada si otro anuló su parte.
   "Ana produce 1, Ana envía, Beto sube, Ana anula, Beto cambia 2, Beto cambia 1",
 ])("%s", async guion => {
