@@ -172,6 +172,11 @@ it.each([
   "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla mide 1 14, Carla aprueba 1, Carla sube",
   "Ana escribe 1 5, Ana aprueba 1, Ana sube, Beto sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto mueve 1 2, Beto sube",
   "Servidor respalda, Carla cierra, Carla sube, Servidor vuelve, Ana cierra",
+  // El cierre que no había subido no quita de su mes lo que otro escribió antes: se cierra otra vez, con eso.
+  "Servidor respalda, Carla cierra, Carla sube, Servidor vuelve, Carla cierra, Beto escribe 2 980067, Beto escribe 3 700723, Beto sube, Carla sube, Servidor vuelve",
+  "Carla cierra, Ana mide 2 553003, Servidor respalda, Carla sube, Beto mide 2 225609, Servidor vuelve, Carla cierra, Carla cierra, Beto mueve 2 3, Ana sube 5 Carla recupera, Carla reabre, Carla sube",
+  // Ni lee que lo borró quien cerró su mes, si el servidor vuelve otra vez a antes y sigue en otro.
+  "Carla cierra, Ana escribe 3 131686, Ana mueve 3 1, Servidor respalda, Carla sube, Servidor vuelve, Ana sube, Carla sube, Servidor vuelve, Ana deshace",
   // También si quien lo cerró escribió después lo mismo que ya tenía.
   "Beto escribe 2 300462, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto mueve 1 2, Carla sube, Carla mueve 1 1, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
   // Tampoco entra en él lo que quien lo cerró había borrado.
