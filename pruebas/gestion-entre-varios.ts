@@ -119,8 +119,12 @@ class Persona {
 
   async #operar(accion: AccionGestion, datos: Entrada, tabla?: TablaG): Promise<string> {
     const id = randomUUID();
-    const pedir = () =>
-      gestionNube.operar(this.sesion, { id, revision: this.g.revision, accion, tabla, datos });
+    // El plan se cambia sobre el que se vio, también al repetirlo.
+    const antes = accion === "planificar" ? this.g : undefined;
+    const pedir = () => {
+      const { revision } = antes ?? this.g;
+      return gestionNube.operar(this.sesion, { id, revision, accion, tabla, datos }, { antes });
+    };
     // Sin respuesta, quien lo pidió lo intenta otra vez.
     await pedir().catch(error => {
       if (!(error instanceof ErrorUsuario) || !["red", "servidor"].includes(error.codigo ?? "")) throw error;

@@ -56,6 +56,8 @@ it.each([
   "Ana sube, Ana adjunta 10 p3, Beto sube 5 antes, Beto borra p3, Ana estrena",
   // También quien deshizo lo que escribió, si otro repone lo deshecho.
   "Beto escribe desc 14 p3, Beto sube, Beto escribe desc 16 p3, Servidor respalda, Beto sube, Ana sube, Beto deshace, Servidor vuelve, Ana nombra Beto lector, Beto sube",
+  // Lo que se deshace después de subir sin respuesta queda deshecho, aunque otro escribiera en otra columna.
+  "Carla escribe cant 66 a5, Carla sube, Carla escribe cant 201 a5, Ana escribe doc 83 a5, Carla sube 1 despues, Carla deshace",
   // Un mes cerrado sigue igual aunque el servidor lo olvide antes de que la obra se comparta del todo.
   "Servidor respalda, Ana cierra 33, Ana sube 2 vacia, Beto escribe doc 42 a2, Servidor vuelve, Beto sube 5 despues",
   // Quien lo repone no pasa a ser quien escribió lo que tenía: si otro lo cambia después, lo lee su autor.
@@ -149,6 +151,8 @@ it.each([
   "Ana produce 11, Beto sube, Servidor respalda, Beto envía, Servidor vuelve, Ana corrige 34",
   // El programa termina durante un pedido.
   "Ana corta 0 Ana cae, Ana nombra 5",
+  // El plan que se cambió sobre lo de otro, y cuya respuesta se cortó, ya está cambiado al repetirlo.
+  "Carla agrega F3 22, Carla corta 2 despues, Ana planea 40, Carla quita",
   // Quien deja la cantidad como estaba no pierde nada si otro anuló su parte.
   "Ana produce 1, Ana envía, Beto sube, Ana anula, Beto cambia 2, Beto cambia 1",
 ])("%s", async guion => {
@@ -168,6 +172,11 @@ it.each([
   "Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Carla mide 1 14, Carla aprueba 1, Carla sube",
   "Ana escribe 1 5, Ana aprueba 1, Ana sube, Beto sube, Servidor respalda, Ana cierra, Ana sube, Servidor vuelve, Beto mueve 1 2, Beto sube",
   "Servidor respalda, Carla cierra, Carla sube, Servidor vuelve, Ana cierra",
+  // El cierre que no había subido no quita de su mes lo que otro escribió antes: se cierra otra vez, con eso.
+  "Servidor respalda, Carla cierra, Carla sube, Servidor vuelve, Carla cierra, Beto escribe 2 980067, Beto escribe 3 700723, Beto sube, Carla sube, Servidor vuelve",
+  "Carla cierra, Ana mide 2 553003, Servidor respalda, Carla sube, Beto mide 2 225609, Servidor vuelve, Carla cierra, Carla cierra, Beto mueve 2 3, Ana sube 5 Carla recupera, Carla reabre, Carla sube",
+  // Ni lee que lo borró quien cerró su mes, si el servidor vuelve otra vez a antes y sigue en otro.
+  "Carla cierra, Ana escribe 3 131686, Ana mueve 3 1, Servidor respalda, Carla sube, Servidor vuelve, Ana sube, Carla sube, Servidor vuelve, Ana deshace",
   // También si quien lo cerró escribió después lo mismo que ya tenía.
   "Beto escribe 2 300462, Beto mueve 2 1, Servidor respalda, Beto sube, Carla sube, Carla cierra, Beto mueve 1 2, Carla sube, Carla mueve 1 1, Beto aprueba 2, Beto mueve 2 1, Servidor vuelve",
   // Tampoco entra en él lo que quien lo cerró había borrado.
@@ -584,6 +593,8 @@ it.each([
   "Carla pega P4 22, Beto pega P4 24, Carla sube, Beto sube, Beto baja 2, Carla sube, Beto sube, Carla baja 1, Carla sube, Carla deshace",
   // Ni la división que otro también hizo, con un capítulo suyo: quedaría sin su subpresupuesto.
   "Ana pega P3 5, Beto divide, Ana divide, Ana sube, Beto sube, Beto deshace",
+  // Ni la que tiene una partida que aquí se borró, y sigue porque otro la midió.
+  "Carla mide P2 10, Carla sube, Ana borra P2, Ana divide, Ana sube, Ana deshace",
   // Quien recibió las partidas divididas, y no los subpresupuestos, puede dividirlas otra vez.
   "Servidor respalda, Servidor vuelve, Carla divide, Carla sube, Ana sube 3 despues, Ana divide",
   // La que se borró vuelve a su capítulo, aunque el servidor lo olvidara y el capítulo esté ya en otro subpresupuesto.

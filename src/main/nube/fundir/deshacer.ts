@@ -5,7 +5,7 @@ import { marcasDe, sustentadaPor } from "@marevia/shared/catalogo";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import { tieneCitas } from "../../db/edicion/seguir-codigos";
 import type { ObraDb } from "../../db/filas/obra-db";
-import type { Encuentro } from "./encuentro";
+import { type Encuentro, filaDe } from "./encuentro";
 import { columnasQueNombran, comoSeLlama, leerCita, type Nombres } from "./nombres";
 
 /** Con qué se distingue de las demás: su código, su número y, si es del presupuesto, su lugar. */
@@ -36,9 +36,9 @@ export interface DeOtros {
 }
 
 export function deOtros(en: Encuentro, filas: ReadonlySet<string>): DeOtros {
-  const distintas = [...en.distintas.values()];
-  const nombradas = distintas.flatMap(({ tbl, id, deleted }) =>
-    Object.values((!deleted && en.normal(tbl, id)) || {}).flatMap(valor => {
+  // Lo de aquí que no entró sigue como otro lo quiere.
+  const nombradas = [...en.distintas.keys(), ...en.fuera.keys()].flatMap(cual =>
+    Object.values(en.normal(...filaDe(cual)) ?? {}).flatMap(valor => {
       const cita = leerCita(valor);
       return cita ? `${cita.tabla} ${cita.id}` : [];
     }),
@@ -47,7 +47,7 @@ export function deOtros(en: Encuentro, filas: ReadonlySet<string>): DeOtros {
     const [tbl, id] = una.split(" ") as [string, string];
     return nombresDe(tbl, en.db.obtener(tbl, id) as FilaObra | null);
   });
-  const tablas = new Set(distintas.map(({ tbl }) => tbl));
+  const tablas = new Set([...en.distintas.values()].map(({ tbl }) => tbl));
   return { filas, nombradas: new Set(nombradas), nombres: new Set(nombres), tablas };
 }
 

@@ -4,7 +4,9 @@ import { clave, texto } from "@marevia/shared/base/leer";
 import { type NombreTabla, sustentadaPor, tablaSustentoDe } from "@marevia/shared/catalogo";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import type { Guardada } from "@marevia/shared/nube/historia";
+import { abrir, cerrar } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson } from "@marevia/shared/sync/filas";
+import type { SelloHlc } from "@marevia/shared/sync/hlc";
 import { agrupadas } from "../../db/edicion/seguir-codigos";
 import type { Pendiente } from "../../db/filas/cola";
 import type { ObraDb } from "../../db/filas/obra-db";
@@ -139,7 +141,7 @@ export class Encuentro {
     const suya = this.suyas.get(cual);
     const es = normalDe(this.alla, fila);
     if (suya) {
-      const { mia, ahora } = suya;
+      const { mia, ahora, base } = suya;
       if (suya.clase === "nueva" && [fila.hlc, selloDe(fila, "*")].some(db.esPropio)) suya.clase = "cambio";
       if (laReafirma(suya, mia, fila)) this.reafirmadas.add(cual);
       // Otro ya la dejó igual.
@@ -148,9 +150,19 @@ export class Encuentro {
         return;
       }
       // Subió sin que llegara la respuesta: lo que se hizo después parte de ella.
-      if (db.esPropio(fila.hlc) && fila.hlc < mia.hlc) {
+      const subio = (sello: SelloHlc) => db.esPropio(sello) && sello < mia.hlc;
+      if (subio(fila.hlc)) {
         this.suyas.set(cual, { ...suya, base: fila, antes: es });
         return;
+      }
+      // Si otro la cambió después, de las columnas que siguen como subieron.
+      const subidas = Object.entries(abrir(fila.tbl, es)).filter(([columna]) => {
+        const sello = selloDe(fila, columna);
+        return subio(sello) && (!base || sello > selloDe(base, columna));
+      });
+      if (subidas.length > 0) {
+        const antes = { ...abrir(fila.tbl, suya.antes), ...Object.fromEntries(subidas) };
+        suya.antes = cerrar(fila.tbl, antes, suya.antes, es);
       }
     }
     const era = suya ? suya.antes : normalDe(aqui, this.eran.get(cual));

@@ -1,14 +1,15 @@
 // El servidor volvió a un respaldo y olvidó un cierre: lo que otro escribió entre tanto vale si se admitiría escribirlo ahora.
 
 import { texto } from "@marevia/shared/base/leer";
-import type { FilaObra } from "@marevia/shared/base/tipos";
+import type { FilaObra, LectorObra } from "@marevia/shared/base/tipos";
 import { sustentadaPor } from "@marevia/shared/catalogo";
 import { rechazoDeCierre } from "@marevia/shared/cierres/contrato";
+import { periodosConCierre } from "@marevia/shared/cierres/politica";
 import { esDelCierre } from "@marevia/shared/cierres/reapertura";
 import { claveFila, type FilaNube } from "@marevia/shared/nube/formato";
 import { cambiadas, jsonAFila } from "@marevia/shared/sync/filas";
 import { lectorDe } from "../../db/edicion/permisos";
-import { avanceProtegido, periodosCerrados } from "../../db/edicion/reglas";
+import { avanceProtegido } from "../../db/edicion/reglas";
 import type { Pendiente } from "../../db/filas/cola";
 import type { ObraDb } from "../../db/filas/obra-db";
 import { sonIguales } from "./trenzar";
@@ -27,6 +28,15 @@ export function llegaTarde(
     tbl === "cierres" && clase === "entera" && !!db.obtener(tbl, id);
   if (!pendientes.some(olvidado)) return new Set();
   const esperan = new Map(pendientes.map(una => [claveFila(una), una]));
+  // El cierre que todavía no subió se juzga con lo que llega, y no al revés.
+  const deAqui = lectorDe(db);
+  const cierres = deAqui
+    .listar("cierres")
+    .filter(({ id }) => esperan.get(claveFila({ tbl: "cierres", id }))?.clase !== "nueva");
+  const lector: LectorObra = {
+    ...deAqui,
+    listar: tabla => (tabla === "cierres" ? cierres : deAqui.listar(tabla)),
+  };
   const notas = llegan.flatMap(({ tbl, data }) => (tbl === "registro" && data ? [data] : []));
   const tarde = llegan.filter(fila => {
     const { tbl, id, data } = fila;
@@ -42,11 +52,11 @@ export function llegaTarde(
     const despues = fila.deleted
       ? null
       : ({ ...(antes ?? jsonAFila(data ?? {})), ...jsonAFila(Object.fromEntries(suyas)), id } as FilaObra);
-    return rechazoDeCierre(lectorDe(db), { tbl, id, antes, despues }, notas) !== null;
+    return rechazoDeCierre(lector, { tbl, id, antes, despues }, notas) !== null;
   });
   // La planilla va con lo que mide.
   const duenos = new Set(tarde.map(({ tbl, id }) => `${tbl} ${id}`));
-  const cerrados = periodosCerrados(db);
+  const cerrados = periodosConCierre(lector);
   const suyas = llegan.filter(({ tbl, id, data }) => {
     const dueno = sustentadaPor(tbl);
     const reg = texto(data?.reg ?? db.obtenerDb(tbl, id)?.reg);

@@ -20,8 +20,14 @@ const MOTIVO_CON_LO_SUYO =
   "Otra persona borró esta partida, y usted escribía en su análisis o en sus metrados: si la recupera, vuelve con ellos.";
 const MOTIVO_CERRADO =
   "Otra persona ya había cerrado ese período, que queda como se presentó. Si falta algo, regístrelo en un período abierto.";
+/** Con qué sello quitó el programa una fila que llegó a un mes ya cerrado. */
+const QUITADA = "sync_quitada:";
 /** De un cierre que no quedó basta su fila. */
 const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
+
+/** La escribió, o la borró, quien trabaja aquí. */
+const esSuya = ({ db }: Encuentro, fila: FilaNube | null | undefined): boolean =>
+  !!fila && db.esPropio(fila.hlc) && db.getLocal(QUITADA + claveFila(fila)) !== fila.hlc;
 
 type Version = Readonly<DatosSync> | null;
 function anotar(
@@ -44,7 +50,7 @@ export function anotarLoQueNoEntro(en: Encuentro): void {
     // A quien la escribió se lo dice su equipo.
     const era = en.repuestas.has(cual) ? en.eran.get(cual) : mia;
     const escritas = mia.deleted ? [] : cambiadas(base?.data ?? null, mia.data);
-    const propia = !!era && [era.hlc, ...escritas.map(una => selloDe(era, una))].some(db.esPropio);
+    const propia = !!era && (esSuya(en, era) || escritas.some(una => db.esPropio(selloDe(era, una))));
     if ((en.repuestas.has(cual) || clase === "entera") && !propia) continue;
     const hay = db.filaNube(tbl, id);
     const vive = hay && !hay.deleted;
@@ -105,6 +111,7 @@ export function avisarRepuestas(en: Encuentro): void {
   const { db, llegaron, repuestas } = en;
   for (const cual of repuestas) {
     const [llego, hay] = [llegaron.get(cual)!, db.filaNube(...filaDe(cual))!];
+    if (hay.deleted && !esSuya(en, en.eran.get(cual))) db.setLocal(QUITADA + cual, hay.hlc);
     if (llego.deleted && !hay.deleted) db.avisarQueVuelve(llego, hay, MOTIVO_CERRADO);
     const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
     const data = { ...llego.data, ...en.planilla(llego, true) };
@@ -153,7 +160,7 @@ function porQueQueda(hay: FilaNube, columnas: readonly string[]): string {
 export function anotarRepuesto(en: Encuentro, era: FilaNube, es: FilaNube, motivo?: string): void {
   const { db } = en;
   // Lo que borró otro no lo pierde quien lo había escrito.
-  if (era.deleted && (es.deleted || !db.esPropio(era.hlc))) return;
+  if (era.deleted && (es.deleted || !esSuya(en, era))) return;
   const deAqui = (sello: SelloHlc) => parseHlc(sello)?.nodo === db.nodeId;
   const [antes, ahora] = [era, es].map(una => abrir(una.tbl, una.data)) as [DatosSync, DatosSync];
   const columnas = cambiadas(antes, ahora).filter(

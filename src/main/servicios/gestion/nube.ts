@@ -273,6 +273,8 @@ async function hacer(
       const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
       if (enSerie || codigo === "red" || quedan === 0) throw error;
       const alDia = await traer(enlace).catch(() => local);
+      // Se cortó la respuesta, y llega con lo demás: pudo hacerse sobre lo de otro, y no sería la misma.
+      if (antes && deId(alDia.auditoria, pedida.id)) return { gestion: (local = alDia) };
       // Si la nube no la tenía, ya subió.
       if (antes)
         operacion = {
@@ -320,9 +322,6 @@ export const gestionNube = {
       operacion.accion === "planificar" ? { ...pedidas, antes: pedidas.antes ?? alPedirla } : pedidas;
     return enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
-      const local = leerGestion(sesion);
-      // Se cortó la respuesta, y ya llegó con lo demás: pudo hacerse sobre lo de otro, y no sería la misma.
-      if (opciones.antes && deId(local.auditoria, operacion.id)) return { previo: local, documento: local };
       const enviar = (pedida: OperacionGestion) => post(base, pedida);
       const { previo, documento } = await hacer(enlace, operacion, alPedirla, enviar, opciones);
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
