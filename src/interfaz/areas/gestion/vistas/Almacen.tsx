@@ -130,7 +130,7 @@ export function Existencias({ gestion }: PropsGestion) {
           <button type="button" className="enlace" onClick={() => exportarPdf("balance_materiales")}>
             Balance de materiales
           </button>
-          .
+          ; en libro de cálculo, con «Exportar registros».
         </span>
         <Boton
           variante="primario"
