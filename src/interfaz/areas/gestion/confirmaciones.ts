@@ -1,6 +1,6 @@
 // Lo que se dice después de cada operación: qué pasó y, si lo hay, el paso que sigue.
-import { buscar } from "@marevia/shared/gestion/modelo";
-import { recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
+import { buscar, porId } from "@marevia/shared/gestion/modelo";
+import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { ppc } from "@marevia/shared/gestion/modelo-lean";
 import { NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -91,12 +91,14 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
           `En ${rotuloRegistro(g, "almacenes", almacen)} hay ${en(saldo(g, m.material, almacen).cantidad)}.`,
       );
     const falta = m.compra ? porRecibir(g, m.compra) : 0;
+    const salida = m.tipo === "Devolución" && porId(g.movimientos).get(m.referencia);
+    const queda = salida ? porDevolver(g, salida) : 0;
     const gratis = ["Inicial", "Recepción"].includes(m.tipo) && m.valor === 0;
     const costo = gratis
       ? ` Entró con costo 0: el promedio queda en ${montoGestion(saldo(g, m.material, m.almacen).promedio)}.`
       : "";
     return {
-      texto: `${m.tipo}: ${en(Math.abs(m.cantidad))} de ${nombre}.${falta > 0 ? ` De la orden faltan ${en(falta)}.` : ""} ${hay.join(" ")}${costo}`,
+      texto: `${m.tipo}: ${en(Math.abs(m.cantidad))} de ${nombre}.${falta > 0 ? ` De la orden faltan ${en(falta)}.` : ""}${queda > 0 ? ` Quedan por devolver ${en(queda)}.` : ""} ${hay.join(" ")}${costo}`,
     };
   },
   reservar: () => ({ texto: "Material reservado." }),

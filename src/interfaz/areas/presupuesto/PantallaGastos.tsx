@@ -11,7 +11,7 @@ import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { BloqueResumenGastos } from "./gastos/BloqueResumenGastos";
 import { BloqueSuperiorGastos } from "./gastos/BloqueSuperiorGastos";
 import { type DatosGastos, presupuestoElegido } from "./gastos/datos";
-import { vinculoDeUnidad } from "./gastos/vinculo";
+import { conSuVinculo } from "./gastos/vinculo";
 import { unirPartes } from "./textos";
 
 const SIN_LINEAS =
@@ -20,7 +20,7 @@ const SIN_LINEAS_PROPIAS =
   "Sin líneas en este presupuesto: escriba en la fila «+» sus gastos generales fijos y variables.";
 
 const guardar: GuardarFilas = (filas, etiqueta) =>
-  guardarEnTabla("gg_desagregado", filas.map(vinculoDeUnidad), etiqueta);
+  guardarEnTabla("gg_desagregado", filas.map(conSuVinculo), etiqueta);
 
 function contexto({ tipo, rubro, desc, parcial, est }: FilaGrilla): string {
   const observacion = est && est !== "OK" ? ` · ${est}` : "";

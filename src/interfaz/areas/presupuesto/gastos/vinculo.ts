@@ -1,8 +1,11 @@
-// Cuándo una línea de gastos generales deja de estar vinculada al plazo: si su unidad no es mes ni día.
+// Cuándo una línea de gastos generales deja de estar vinculada al plazo.
 import type { FilaParcial } from "../../../grilla/tipos";
 
 const DE_TIEMPO: readonly unknown[] = ["mes", "día"];
 
-/** La fila nueva nace vinculada al plazo; deja de estarlo cuando su unidad no es de tiempo. */
-export const vinculoDeUnidad = (fila: FilaParcial): FilaParcial =>
-  fila.und && !DE_TIEMPO.includes(fila.und) && (fila.vinc ?? "Sí") === "Sí" ? { ...fila, vinc: "No" } : fila;
+/** Nace vinculada; deja de estarlo con una unidad que no es de tiempo, o con un tiempo propio. */
+export function conSuVinculo(fila: FilaParcial): FilaParcial {
+  const { und, tiempo, vinc } = fila;
+  const esAparte = (und && !DE_TIEMPO.includes(und)) || typeof tiempo === "number";
+  return esAparte && (vinc ?? "Sí") === "Sí" ? { ...fila, vinc: "No" } : fila;
+}
