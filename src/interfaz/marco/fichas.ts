@@ -143,7 +143,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
   presupuesto("gastos", "Gastos generales", {
     perfil: "Empresa",
-    palabras: "GG, desagregado, sueldo del residente",
+    palabras: "del adicional, GG, desagregado, sueldo del residente",
   }),
   presupuesto("presupuesto", "Presupuesto", {
     perfil: "Presupuesto",
@@ -194,7 +194,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "modificaciones",
     palabras:
-      "presupuesto adicional, adicionales, deductivos, mayores metrados, gastos generales del adicional, órdenes de cambio, Contraloría",
+      "adicionales, deductivos, mayores metrados, gastos generales del adicional, órdenes de cambio, Contraloría",
   }),
   contrato("ampliaciones", "Ampliaciones de plazo", {
     perfil: "Empresa",
