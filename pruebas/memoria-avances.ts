@@ -18,7 +18,7 @@ export interface Avance {
 /** Quien escribe, con lo que lee en sus conflictos. */
 export interface Autor {
   readonly nombre: string;
-  perdidos(): (Partial<Avance> & { borrada?: number })[];
+  perdidos(): (Partial<Avance> & { borrada?: number; aprobo?: string })[];
 }
 
 export const MESES = ["2026-03", "2026-04", "2026-05"];
@@ -80,7 +80,7 @@ export class Memoria {
   readonly #sumaron = new Map<string, Autor>();
 
   /** Las filas de cada planilla que alguien borró con su avance, las que alguien quitó de la suya, y quiénes las veían. */
-  readonly #borradas: string[][] = [];
+  #borradas: string[][] = [];
   readonly #quitadas = new Set<string>();
   readonly #vieron = new Map<string, Set<Autor>>();
   /** Las que alguien trajo de vuelta a una planilla que seguía. */
@@ -151,6 +151,15 @@ export class Memoria {
     for (const { id, reg } of seFueron) if (!borrados.has(reg!)) this.#quitadas.add(id);
     for (const avance of vivos.filter(({ id, reg }) => !reg && borrados.has(id)))
       this.#borradas.push(seFueron.flatMap(({ id, reg }) => (reg === avance.id ? id : [])));
+    // La que alguien recupera con la cantidad que leyó vuelve como él la perdió, sin lo que se agregara después.
+    for (const { id, suma } of despues.filter(({ suma, deleted }) => suma && !deleted)) {
+      const laLeyo = de
+        .perdidos()
+        .some(fila => fila.id === id && (fila.aprobo ? JSON.parse(fila.aprobo).cant : fila.cant) === suma);
+      if (!laLeyo || !antes.some(fila => fila.id === id && fila.deleted)) continue;
+      const suyas = new Set(despues.flatMap(fila => (fila.reg === id ? fila.id : [])));
+      this.#borradas = this.#borradas.filter(filas => !filas.some(fila => suyas.has(fila)));
+    }
     const estaban = vivos.map(fila => fila.id + enSuMes(fila));
     const nuevas = despues.filter(
       fila => fila.cant && !fila.deleted && !estaban.includes(fila.id + enSuMes(fila)),

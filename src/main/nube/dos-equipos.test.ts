@@ -470,6 +470,10 @@ it.each([
   "Ana mide 3 653394, Ana sube, Carla sube 1 despues, Carla agrega 3 819139, Carla sube, Servidor respalda, Carla aprueba 3, Carla sube, Ana sube, Servidor vuelve, Ana corrige 3 468263 2, Beto sube 4 Beto retira 1, Carla corrige 3 283512 1, Beto retira 3",
   // Quien escribió lo que otro borró no lee que lo borró él.
   "Beto escribe 3 277514, Servidor respalda, Beto sube, Carla sube, Ana sube, Carla retira 3, Carla sube, Ana aprueba 3, Beto sube, Servidor vuelve",
+  // Quien recupera el día que puso a un avance lo trae con la planilla que sumaba su cantidad, aunque otro la completara.
+  "Ana mide 1 582330, Ana corta, Ana agrega 1 435637, Beto sube, Beto mueve 1 1, Ana aprueba 1, Ana sube 2 vacia, Ana retira 1, Beto sube, Beto aprueba 1",
+  // Y quien recupera su aprobación, con lo que aprobó.
+  "Carla mide 1 612662, Ana mide 1 582330, Ana corta, Beto sube, Ana agrega 1 787991, Carla sube, Servidor respalda, Carla agrega 1 163801, Carla sube, Ana sube, Carla deshace, Servidor vuelve, Ana corta, Beto aprueba 1, Ana retira 1, Carla agrega 1 986614, Carla borra 1",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

@@ -72,6 +72,7 @@ export class Encuentro {
   /** Qué nombra cada código aquí, y en el servidor. */
   readonly aqui: Nombres;
   readonly alla: Nombres;
+  #alFinal: Nombres | undefined;
   readonly #enNube = new Map<string, FilaNube | null>();
   #planillas: ReadonlyMap<string, readonly FilaNube[]>[] | undefined;
   readonly #normales = new Map<string, Readonly<DatosSync> | null>();
@@ -196,8 +197,8 @@ export class Encuentro {
     return this.escritas.get(cual) ?? this.enNube(...filaDe(cual));
   }
 
-  /** Las filas que son de esa: como se veían aquí, o como llegaron. */
-  planilla(fila: FilaNube, llego = false): DatosSync {
+  /** Las filas que son de esa: como se veían aquí, como llegaron o, con todo escrito, como quedan. */
+  planilla(fila: FilaNube, cuales: "eran" | "llegaron" | "quedan" = "eran"): DatosSync {
     const suyas = suyasDe(fila);
     if (suyas.length === 0) return {};
     this.#planillas ??= [this.eran, this.llegaron].map(filas =>
@@ -206,17 +207,20 @@ export class Encuentro {
         ({ tbl, data }) => `${tbl} ${clave(data?.reg ?? data?.par)}`,
       ),
     );
-    const cambiaron = this.#planillas[Number(llego)]!;
-    const nombres = llego ? this.alla : this.aqui;
+    const [eran, llegaron] = this.#planillas;
+    const quedan = cuales === "quedan";
+    if (quedan) this.#alFinal ??= new Nombres(this.db);
+    const cambiaron = { eran, llegaron, quedan: undefined }[cuales];
+    const nombres = { eran: this.aqui, llegaron: this.alla, quedan: this.#alFinal! }[cuales];
     const titulos = fila.tbl === "partidas" ? this.#titulosDe(fila) : [];
     const capitulo = this.#borradasCon(fila, titulos);
     const lineas = [fila, ...capitulo].flatMap(una =>
       suyasDe(una).map(([tabla, columna, nombre]): [NombreTabla, DatosSync[]] => {
         const siguen = (agrupadas(this.db, tabla, columna).get(clave(nombre)) ?? []).filter(
-          ({ id }) => !this.eran.has(claveFila({ tbl: tabla, id })),
+          ({ id }) => quedan || !this.eran.has(claveFila({ tbl: tabla, id })),
         );
         const filas = [
-          ...(cambiaron.get(`${tabla} ${clave(nombre)}`) ?? []).map(conId),
+          ...(cambiaron?.get(`${tabla} ${clave(nombre)}`) ?? []).map(conId),
           ...siguen.map(otra => ({ ...filaAJson(otra), id: otra.id })),
         ];
         return [tabla, filas.map(otra => conCitas(otra, nombres.normal(tabla, otra)))];

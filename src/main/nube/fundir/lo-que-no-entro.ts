@@ -1,7 +1,7 @@
 // Lo que alguien escribió y no queda: lo lee en Conflictos, aquí o en el equipo en que lo escribió.
 
 import { sustentadaPor } from "@marevia/shared/catalogo";
-import { conLoQueVio, estaAprobado, loQueAprobo, REVISADAS } from "@marevia/shared/nube/aprobado";
+import { APROBO, conLoQueVio, estaAprobado, loQueAprobo, REVISADAS } from "@marevia/shared/nube/aprobado";
 import { claveFila, type FilaNube, selloDe } from "@marevia/shared/nube/formato";
 import { abrir } from "@marevia/shared/nube/respuestas";
 import { cambiadas, type DatosSync, filaAJson, mismoValor } from "@marevia/shared/sync/filas";
@@ -38,7 +38,9 @@ function anotar(
   ganador: SelloHlc | null,
   origen: string,
 ) {
-  const perdido = { ...pierde, ...en.planilla(fila) };
+  // Con la cantidad que se lee va la planilla que la suma: la que aprobó o escribió, o la que quedó.
+  const suya = !!pierde?.[APROBO] || mismoValor(pierde?.cant, fila.data?.cant);
+  const perdido = { ...pierde, ...en.planilla(fila, suya ? "eran" : "quedan") };
   en.db.registrarConflicto(fila.tbl, fila.id, gana ?? {}, perdido, ganador, fila.hlc, origen);
 }
 
@@ -114,7 +116,7 @@ export function avisarRepuestas(en: Encuentro): void {
     if (hay.deleted && !esSuya(en, en.eran.get(cual))) db.setLocal(QUITADA + cual, hay.hlc);
     if (llego.deleted && !hay.deleted) db.avisarQueVuelve(llego, hay, MOTIVO_CERRADO);
     const columnas = hay.deleted ? Object.keys(llego.data ?? {}) : cambiadas(llego.data, hay.data);
-    const data = { ...llego.data, ...en.planilla(llego, true) };
+    const data = { ...llego.data, ...en.planilla(llego, "llegaron") };
     db.avisarReemplazadas({ ...llego, data }, hay, columnas, MOTIVO_CERRADO);
   }
 }
