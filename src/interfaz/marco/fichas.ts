@@ -249,7 +249,8 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Presupuesto",
     ia: "reajuste",
     pdf: "reajuste",
-    palabras: "factor K, deducciones, índices del mes, provisionales y definitivos, regularización",
+    palabras:
+      "factor K, deducciones, índices unificados del mes, INEI, provisionales y definitivos, regularización",
   }),
   control("valorizacion", "Valorización", {
     ia: "valorizacion",

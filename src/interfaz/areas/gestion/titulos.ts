@@ -77,7 +77,8 @@ const PALABRAS: Readonly<Record<string, string>> = {
   calendario: "feriados jornada días laborables turnos",
   semana: "plan programación semanal metas de la semana last planner cerrar",
   semanas: "plan semanal cerrar comprometer reabrir",
-  partes: "parte y avance diario producción tareo cuadrilla asistencia horas trabajadas extras sobretiempo",
+  partes:
+    "parte y avance diario producción tareo cuadrilla horas de equipo maquinaria asistencia horas trabajadas extras sobretiempo",
   trenes: "tren de trabajo",
   ppc_cnc: "porcentaje de plan cumplido cumplimiento semanal causas incumplimiento",
   existencias:
