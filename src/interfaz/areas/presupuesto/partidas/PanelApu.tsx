@@ -52,10 +52,10 @@ export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...
           alEditar={editarLinea}
           alEliminar={() => void eliminarLineas(grilla.current?.filasSeleccionadas() ?? [], cod)}
         />
-        {cod && apu && (
+        {cod && apu?.par && (
           <GrillaApu
             // Hasta que llegue el análisis pedido se ve el anterior, y lo que se escriba va a ese.
-            par={apu.par ?? cod}
+            par={apu.par}
             partida={apu.partida?.id}
             lineas={apu.filas}
             listas={listas}
