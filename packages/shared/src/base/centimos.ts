@@ -1,12 +1,12 @@
-// Dos formas de llevar un importe al céntimo, además de `r2`. No son intercambiables: cada cálculo
-// usa la suya y cambiarla altera cifras ya impresas.
+// Dos formas de llevar un importe al céntimo, además de `r2`. No son intercambiables: cambiarlas altera
+// cifras ya impresas.
+import { r2 } from "./round";
 
-/** Sobre el valor binario: 1.005 da 1.00. Para los costos de mano de obra, equipos y precios. */
+/** Sobre el valor binario: 1.005 da 1.00. Solo para los costos de mano de obra, equipos y precios. */
 export const centimos = (x: number): number => Math.round(x * 100) / 100;
 
-/** Como se imprime, alejando de cero los empates aunque el binario quede un pelo por debajo: 1.005 da 1.01. */
-export const importeVisible = (x: number): number =>
-  (Math.sign(x) * Math.floor((Math.abs(x) + 1e-9) * 100 + 0.5)) / 100 + 0;
+/** Como se imprime, alejando de cero los empates aunque el binario o una suma larga queden un pelo por debajo. */
+export const importeVisible = (x: number): number => r2(x + Math.sign(x) * 1e-9) + 0;
 
 /** El total de las partes tal como se leen. */
 export const sumaVisible = (importes: readonly number[]): number =>

@@ -1,5 +1,6 @@
 // El almacén: lo que entra, sale y vuelve, lo reservado y las compras que lo abastecen. Las salidas van al costo
 // promedio; todo valor es un número entero de céntimos.
+import { importeVisible } from "../base/centimos";
 import { ErrorUsuario } from "../base/errores";
 import { buscar, deId, type MovimientoAlmacen, TIPOS_MOVIMIENTO, type TipoMovimiento } from "./modelo";
 import { MSG_EXISTENCIAS, porDevolver, recibido, revertidos, saldo } from "./modelo-almacen";
@@ -53,7 +54,8 @@ export const liberarReserva: AplicarAccion = (g, { datos }) => {
 type Origen = Pick<MovimientoAlmacen, "material" | "almacen" | "cantidad" | "valor"> &
   Partial<Pick<MovimientoAlmacen, "destino" | "actividad" | "referencia" | "compra" | "reserva">>;
 
-const enCentimos = (cantidad: number, precio: number): number => Math.round(cantidad * precio * 100);
+const enCentimos = (cantidad: number, precio: number): number =>
+  Math.round(importeVisible(cantidad * precio) * 100);
 const toca = (m: MovimientoAlmacen, almacen: string) => m.almacen === almacen || m.destino === almacen;
 
 function recepcion(g: Borrador, datos: Entrada): Origen {

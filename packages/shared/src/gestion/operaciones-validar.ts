@@ -1,4 +1,5 @@
 // Lo que todo documento cumple después de una operación. Cada comprobación se repite solo si cambió lo que lee.
+import { importeVisible } from "../base/centimos";
 import { addDays } from "../base/dates";
 import { ErrorUsuario } from "../base/errores";
 import { memorizar } from "../base/memorizar";
@@ -49,9 +50,12 @@ const produccionValida = memorizar((partes: Lista<"partes">, actividades: Lista<
 
 const subcontratosValidos = memorizar((subcontratos: Lista<"subcontratos">) => {
   for (const { cantidad, precio, avance, pagado } of subcontratos) {
-    const contratado = Math.round(cantidad * precio * 100);
-    const aceptado = Math.round(avance * precio * 100);
-    if (!Number.isSafeInteger(contratado) || avance > cantidad || Math.round(pagado * 100) > aceptado) {
+    const contratado = importeVisible(cantidad * precio) * 100;
+    if (
+      contratado > Number.MAX_SAFE_INTEGER ||
+      avance > cantidad ||
+      importeVisible(pagado) > importeVisible(avance * precio)
+    ) {
       throw new ErrorUsuario("El avance o pago del subcontrato supera su alcance/conformidad registrada.");
     }
   }

@@ -1,4 +1,5 @@
 // Importes en letras, como se escriben al pie de un presupuesto: en mayúsculas y sin tildes.
+import { importeVisible } from "../base/centimos";
 import { contextoInternacional, MONEDAS_INTERNACIONALES, monedaInternacionalDe } from "./internacional";
 import { SOLES } from "./moneda";
 
@@ -60,7 +61,7 @@ export function nombreMonedaLargo(moneda?: string | null): string {
 
 /** Vacío cuando el importe no se puede escribir. */
 export function montoEnLetras(monto: number, moneda?: string | null): string {
-  const total = Math.floor((Math.abs(monto) + 1e-9) * 100 + 0.5);
+  const total = Math.round(importeVisible(Math.abs(monto)) * 100);
   if (!Number.isSafeInteger(total)) return "";
   const cts = String(total % 100).padStart(2, "0");
   const signo = monto < 0 ? "MENOS " : "";

@@ -19,6 +19,10 @@ it.each([
   [-0.005, 0, -0.01],
   [-0.004, 0, 0],
   [0.004, 0, 0],
+  [70_443.25 * 1.18, 83_123.03, 83_123.04],
+  [93_206_763.75 * 0.18, 16_777_217.47, 16_777_217.48],
+  // Lo que dejan miles de sumas.
+  [1234.005 - 3e-10, 1234, 1234.01],
 ])("%d al céntimo", (x, simple, visible) => {
   expect([centimos(x) + 0, importeVisible(x)]).toEqual([simple, visible]);
 });

@@ -1,6 +1,6 @@
 // Buscar partidas y recursos en la biblioteca, y el precio de referencia que se muestra con ellos.
 import { agruparPor } from "@marevia/shared/base/agrupar-por";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { normaliza } from "@marevia/shared/texto/valores";
 import type { BaseSql } from "../../db/filas/sqlite";
 
@@ -216,5 +216,5 @@ function precioDe(partida: Partida, lineas: readonly Linea[], recursos: Analisis
   const suma = (filas: typeof costos) => filas.reduce((total, { costo }) => total + costo, 0);
   const mano = suma(costos.filter(({ deMano }) => deMano));
   const porcentajes = lineas.reduce((total, { met, pct }) => total + (met === "% MO" ? (pct ?? 0) : 0), 0);
-  return centimos(suma(costos) + porcentajes * mano);
+  return importeVisible(suma(costos) + porcentajes * mano);
 }

@@ -1,6 +1,6 @@
 // Lo que el contrato debe tener en orden para cerrar un período, y lo que se advierte de él.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
 import { cita, esPublico } from "@marevia/shared/norma/regimen";
 import { cifra, f2 } from "@marevia/shared/texto/formato-num";
@@ -39,7 +39,7 @@ const bloqueoAdelantoMateriales: Bloqueo = (sesion, r, per) => {
   const proyecto = proyectoDe(sesion);
   const original = numero(r.presupuesto.original.sub) ?? 0;
   const adelanto = proyecto?.ad_mat ?? 0;
-  const tope = centimos(original * 0.2);
+  const tope = importeVisible(original * 0.2);
   const rige = esPublico(proyecto) && proyecto?.entrega !== "Diseño y construcción" && original > 0;
   if (!rige || adelanto <= tope + 0.005) return null;
   const simbolo = simboloMoneda(proyecto);

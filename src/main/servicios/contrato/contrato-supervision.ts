@@ -1,6 +1,6 @@
 // Desde qué cuantía la obra lleva supervisor y no basta un inspector.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { datosDelAnio } from "@marevia/shared/norma/datos-anuales";
 import { cita, esPublico } from "@marevia/shared/norma/regimen";
 import { f2 } from "@marevia/shared/texto/formato-num";
@@ -66,7 +66,7 @@ export function controlesSupervision(sesion: Lectura, r: ResultadoMotor): ItemCo
   }
 
   const corte = numero(r.cierre.periodo) ?? 0;
-  const acumulado = centimos(
+  const acumulado = importeVisible(
     r.calendario.filter(({ per }) => per <= corte).reduce((suma, { tot }) => suma + (numero(tot) ?? 0), 0),
   );
   if (INSPECTORES.includes(control) && acumulado > datos.supervisor + 0.005)

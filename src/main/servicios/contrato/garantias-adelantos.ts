@@ -1,6 +1,6 @@
 // Cuánto debe garantizar cada adelanto y qué parte cubren sus garantías, entrega por entrega.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
 import { diasEntre, esFecha, fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { type ConRegimen, cita } from "@marevia/shared/norma/regimen";
@@ -37,7 +37,7 @@ interface DeudaAdelanto extends Pick<TipoAdelanto, "tipo" | "garantia"> {
   pagos: readonly Entrega[];
 }
 
-const conIgv = (monto: number, igv: number): number => centimos(monto * (1 + igv));
+const conIgv = (monto: number, igv: number): number => importeVisible(monto * (1 + igv));
 
 export const igvDelAdelanto = ({ igv, ad_con_igv }: Proyecto): number =>
   ad_con_igv === "No" ? 0 : Math.max(0, igv ?? 0);
@@ -72,12 +72,12 @@ export const deudaAdelantos = porResultado(
     const igv = igvDelAdelanto(proyecto);
     return TIPOS_ADELANTO.map(tipo => {
       const pagos = entregasDe(sesion, proyecto, tipo);
-      const monto = centimos(pagos.reduce((suma, pago) => suma + pago.monto, 0));
+      const monto = importeVisible(pagos.reduce((suma, pago) => suma + pago.monto, 0));
       const amortizado = valorizados.reduce((suma, fila) => suma + (numero(fila[tipo.amort]) ?? 0), 0);
-      const amortizadoCerrado = centimos(amortizado);
+      const amortizadoCerrado = importeVisible(amortizado);
       return {
         ...{ tipo: tipo.tipo, garantia: tipo.garantia, pagos, igv, monto, amortizadoCerrado },
-        saldo: centimos(Math.max(0, monto - amortizadoCerrado)),
+        saldo: importeVisible(Math.max(0, monto - amortizadoCerrado)),
         exigido: monto > 0 ? conIgv(Math.max(0, monto - amortizado), igv) : null,
       };
     });
@@ -111,11 +111,11 @@ export interface CoberturaAdelanto extends Omit<DeudaAdelanto, "pagos"> {
 }
 
 export const sumaDeGarantias = (garantias: readonly GarantiaVigente[]): number =>
-  centimos(garantias.reduce((suma, { monto }) => suma + (monto ?? 0), 0));
+  importeVisible(garantias.reduce((suma, { monto }) => suma + (monto ?? 0), 0));
 
 /** El 10 % del contrato, o el IGV de un monto ya redondeado, puede dejar un céntimo que nadie debe. */
 export const cubre = (garantizado: number, exigido: number): boolean =>
-  centimos(exigido - garantizado) <= 0.01;
+  importeVisible(exigido - garantizado) <= 0.01;
 
 /** En el orden de los tipos de adelanto. */
 export const coberturaAdelantos = porEscritura(
@@ -132,7 +132,7 @@ export const coberturaAdelantos = porEscritura(
         garantias,
         vencidas: suyas.filter(vencio),
         cubierto,
-        falta: centimos(Math.max(0, (deuda.exigido ?? 0) - cubierto)),
+        falta: importeVisible(Math.max(0, (deuda.exigido ?? 0) - cubierto)),
         vence: garantias.flatMap(({ vence }) => dia(vence) || []).sort()[0] ?? null,
         entregas: repartir(pagos, deuda, garantias),
       };
@@ -152,7 +152,8 @@ function repartir(
   return pagos.map(({ nombradas, ...pago }, i) => {
     const suya = Math.min(amortizado, pago.monto);
     amortizado -= suya;
-    const parte = i === pagos.length - 1 ? centimos(Math.max(0, resto)) : conIgv(pago.monto - suya, igv);
+    const parte =
+      i === pagos.length - 1 ? importeVisible(Math.max(0, resto)) : conIgv(pago.monto - suya, igv);
     resto -= parte;
     const propias = garantias.filter(
       ({ numero }) => texto(numero) !== "" && nombradas.includes(palabras(numero)),

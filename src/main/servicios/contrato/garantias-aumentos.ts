@@ -1,6 +1,6 @@
 // Cuánto debe aumentar la garantía de fiel cumplimiento cada modificación aprobada, y hasta cuándo.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { Habiles } from "@marevia/shared/norma/plazos-habiles";
 import { cita, claveRegimen } from "@marevia/shared/norma/regimen";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
@@ -49,7 +49,7 @@ export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor, hoy: string
           d => tipo === "Adicional" && d.tipo === "Deductivo vinculado" && clave(d.vinculado) === clave(doc),
         )
         .reduce((suma, d) => suma + d.total, 0);
-      return { doc, tipo, fecha: dia(fecha), aumento: centimos(total - deducido) };
+      return { doc, tipo, fecha: dia(fecha), aumento: importeVisible(total - deducido) };
     })
     .filter(({ aumento }) => aumento > 0)
     .sort((a, b) => (`${a.fecha}|${a.doc}` < `${b.fecha}|${b.doc}` ? -1 : 1));
@@ -59,11 +59,11 @@ export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor, hoy: string
   const debido = fielExigido(sesion, r) ?? Number.POSITIVE_INFINITY;
   let acumulado = original;
   return aumentos.map(documento => {
-    acumulado = centimos(acumulado + documento.aumento);
-    const exigido = Math.min(centimos(acumulado * 0.1), debido);
+    acumulado = importeVisible(acumulado + documento.aumento);
+    const exigido = Math.min(importeVisible(acumulado * 0.1), debido);
     return {
       ...documento,
-      garantia: centimos(documento.aumento * 0.1),
+      garantia: importeVisible(documento.aumento * 0.1),
       exigido,
       limite: habiles.sumar(documento.fecha, dias),
       dias,

@@ -1,6 +1,6 @@
 // El fiel cumplimiento: qué garantías lo cubren y cuánto debe cubrir, también después de la recepción.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import type { Fila } from "@marevia/shared/catalogo";
 import { esFecha } from "@marevia/shared/norma/plazos-habiles";
 import { claveRegimen } from "@marevia/shared/norma/regimen";
@@ -43,7 +43,7 @@ export function fechaRecepcion(sesion: Lectura): string | null {
 }
 
 export function penalidadesPorDeducir({ liquidacion: { penalidades } }: ResultadoMotor): number {
-  const monto = centimos(numero(penalidades?.porDescontar) ?? 0);
+  const monto = importeVisible(numero(penalidades?.porDescontar) ?? 0);
   return monto > 0.005 ? monto : 0;
 }
 
@@ -54,7 +54,7 @@ export const fielTrasRecepcion = (
   porDeducir: number,
 ): number | null =>
   claveRegimen(obra) === "Ley 32069" && total !== null && total > 0 && porDeducir <= 0.005
-    ? centimos(total * 0.05)
+    ? importeVisible(total * 0.05)
     : null;
 
 // ——— Lo exigido ———
@@ -67,5 +67,5 @@ export function fielExigido(sesion: Lectura, r: ResultadoMotor): number | null {
   const reducido = recibida ? fielTrasRecepcion(proyectoDe(sesion), total, penalidadesPorDeducir(r)) : null;
   const modificado = sesion.db.listado("modificaciones").some(({ estado }) => estado === "Aprobado");
   const base = modificado ? total : numero(original.tot);
-  return reducido ?? (base === null ? null : centimos(base * 0.1));
+  return reducido ?? (base === null ? null : importeVisible(base * 0.1));
 }

@@ -1,6 +1,6 @@
 // Las garantías del contrato: cuánto exige cada una, en qué estado está y qué cubre el fiel cumplimiento.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import type { Opcion } from "@marevia/shared/catalogo";
 import { diasEntre, esFecha, fechaPe, masMeses, sumarDias } from "@marevia/shared/norma/plazos-habiles";
 import { cita, esPublico } from "@marevia/shared/norma/regimen";
@@ -67,7 +67,7 @@ function venceAntesDeTresMeses(
 
 function diferenciaDe(monto: number | null, exigido: number | null, cobertura?: CoberturaAdelanto) {
   const cubierto = cobertura ? cobertura.cubierto : monto;
-  return cubierto === null || exigido === null ? null : centimos(cubierto - exigido);
+  return cubierto === null || exigido === null ? null : importeVisible(cubierto - exigido);
 }
 
 export const estadoGarantias = porEscritura(
@@ -151,7 +151,7 @@ export function fielCumplimientoVigente(sesion: Lectura, r: ResultadoMotor, hoy:
   ];
   return {
     ...{ fianzas, montoFianzas, porRetencion, retenido },
-    monto: centimos(montoFianzas + retenido),
+    monto: importeVisible(montoFianzas + retenido),
     texto: partes.join(" y ") || "ninguna registrada",
   };
 }

@@ -1,6 +1,6 @@
 // La oferta del postor, de un libro o de un texto: precios, análisis y gastos generales.
 
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { normaliza } from "@marevia/shared/base/leer";
 import { cifra } from "@marevia/shared/texto/formato-num";
@@ -221,7 +221,7 @@ function leerPartidas(filas: readonly FilaLeida[], conApu: boolean): Partidas {
     if (Number.isNaN(precio)) rechazar(`Revise el precio unitario de la fila ${n} (código ${cod}).`);
     const metrado = vacia(cant) ? null : importeDe(cant);
     if (Number.isNaN(metrado)) rechazar(`Revise el metrado de la fila ${n} (código ${cod}).`);
-    partidas.set(clave(cod), { cod, pu: precio === null ? null : centimos(precio), cant: metrado });
+    partidas.set(clave(cod), { cod, pu: precio === null ? null : importeVisible(precio), cant: metrado });
   }
   return partidas;
 }
@@ -280,5 +280,5 @@ function leerGastos(filas: readonly FilaLeida[]): GastosOferta[] {
     else
       rechazar(`La fila ${n} de la hoja «Gastos generales» debe decir si el gasto es «Fijo» o «Variable».`);
   }
-  return (["Fijo", "Variable"] as const).map(gg => ({ gg, monto: centimos(sumas[gg]) }));
+  return (["Fijo", "Variable"] as const).map(gg => ({ gg, monto: importeVisible(sumas[gg]) }));
 }

@@ -1,7 +1,7 @@
 // La oferta del contratista frente a la cuantía y al contrato, y cómo se aplican sus precios.
 import { limitesOferta } from "@marevia/engine/compute/oferta";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { esRegistro } from "@marevia/shared/base/leer";
 import { memorizar } from "@marevia/shared/base/memorizar";
@@ -101,7 +101,7 @@ export const estadoOferta = porResultado((sesion: Lectura, r: ResultadoMotor): E
     ratio: monto !== null && cuantia ? Math.round((monto / cuantia) * 1e4) / 1e4 : null,
     estado: situacion(monto, limites),
     calculado,
-    diferencia: calculado === null || monto === null ? null : centimos(calculado - monto),
+    diferencia: calculado === null || monto === null ? null : importeVisible(calculado - monto),
     falta: faltaParaComparar(conGastos, contratado, monto),
     rango: rangoDe(proyecto, { ...regla, metodo }),
     cita: regla.aplica ? regla.cita : "",

@@ -1,7 +1,7 @@
 // La retención que hace de garantía de fiel cumplimiento: cuánto falta retener y si el régimen la admite.
 import { garantiaTodosLosPagos } from "@marevia/engine/entrada";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import type { FilaObra } from "@marevia/shared/base/tipos";
 import { type Fila, RET_MODO_GARANTIA } from "@marevia/shared/catalogo";
 import { esFecha } from "@marevia/shared/norma/plazos-habiles";
@@ -46,17 +46,17 @@ export const devolucionesConfirmadas = ({ db }: Lectura) =>
 export function retenidoEnCierres(sesion: Lectura, { calendario }: ResultadoMotor): number {
   const cerrados = cierresCerrados(sesion);
   const retenciones = calendario.filter(({ per }) => cerrados.has(per)).map(({ ret }) => numero(ret) ?? 0);
-  return centimos(retenciones.reduce((suma, ret) => suma + ret, 0));
+  return importeVisible(retenciones.reduce((suma, ret) => suma + ret, 0));
 }
 
 export function estadoRetencion(sesion: Lectura, r: ResultadoMotor): EstadoRetencion {
   const proyecto: Obra = proyectoDe(sesion) ?? {};
   const cerrados = cierresCerrados(sesion);
   const retenido = retenidoEnCierres(sesion, r);
-  const devuelto = centimos(
+  const devuelto = importeVisible(
     devolucionesConfirmadas(sesion).reduce((suma, { importe }) => suma + (importe ?? 0), 0),
   );
-  const comun = { retenido, devuelto, saldo: centimos(retenido - devuelto) };
+  const comun = { retenido, devuelto, saldo: importeVisible(retenido - devuelto) };
   const enTodosLosPagos = garantiaTodosLosPagos(proyecto as FilaObra);
   const { original, vigente } = r.presupuesto;
   const base = maximo(numero(original.tot), numero(vigente.tot));
@@ -65,19 +65,19 @@ export function estadoRetencion(sesion: Lectura, r: ResultadoMotor): EstadoReten
     const nada = { base: null, garantia: null, np: null, mitad: null, cuota: null, porRetener: null };
     return { aplica: false, enTodosLosPagos, ...nada, ...comun };
   }
-  const garantia = base === null ? null : centimos((proyecto.ret ?? 0) * base);
+  const garantia = base === null ? null : importeVisible((proyecto.ret ?? 0) * base);
   const mitad = np === null ? null : enTodosLosPagos ? np : Math.max(1, Math.floor(np / 2));
   return {
     ...{ aplica: true, enTodosLosPagos, base, garantia, np, mitad },
     cuota: garantia === null || !mitad ? null : cuotaSiguiente(garantia - retenido, mitad - cerrados.size),
-    porRetener: garantia === null ? null : centimos(Math.max(0, garantia - retenido)),
+    porRetener: garantia === null ? null : importeVisible(Math.max(0, garantia - retenido)),
     ...comun,
   };
 }
 
 /** Lo que falta retener, entre los pagos que faltan: cambia con el plazo, como en las valorizaciones. */
 const cuotaSiguiente = (falta: number, pagos: number): number =>
-  centimos(Math.max(0, falta) / Math.max(1, pagos));
+  importeVisible(Math.max(0, falta) / Math.max(1, pagos));
 
 const maximo = (a: number | null, b: number | null): number | null =>
   a === null || b === null ? (a ?? b) : Math.max(a, b);

@@ -1,6 +1,6 @@
 // El camino de un pedido: requerimiento, cotización, orden e ingreso al almacén.
 
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
@@ -18,7 +18,7 @@ export function embudoProcura(g: DocumentoGestion, hoy: string) {
   const llegadas = new Map(ordenes.map(({ id }) => [id, recibido(g, id)]));
   const pendientes = ordenes.filter(({ id, cantidad }) => llegadas.get(id)! + NADA < cantidad);
   const importe = (cantidadDe: (orden: RegistroG<"compras">) => number) =>
-    centimos(ordenes.reduce((total, orden) => total + cantidadDe(orden) * orden.precio, 0));
+    importeVisible(ordenes.reduce((total, orden) => total + cantidadDe(orden) * orden.precio, 0));
   const ordenado = importe(({ cantidad }) => cantidad);
   const ingresado = importe(({ id, cantidad }) => Math.min(cantidad, llegadas.get(id)!));
   return {

@@ -1,6 +1,6 @@
 // Cuánto se debe a cada subcontratista: lo conforme menos la garantía y lo pagado.
 
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { unirPuntos } from "../../../nucleo/formato";
@@ -36,12 +36,12 @@ function lineaDe(subcontrato: RegistroG<"subcontratos">, actividad: string): Lin
   const [cantidad, precio, avance] = [subcontrato.cantidad, subcontrato.precio, subcontrato.avance].map(
     numero,
   );
-  const valorizado = centimos(avance! * precio!);
-  const pagado = centimos(numero(subcontrato.pagado));
+  const valorizado = importeVisible(avance! * precio!);
+  const pagado = importeVisible(numero(subcontrato.pagado));
   const retencionPct = numero(subcontrato.retencionPct);
-  const retencion = centimos((retencionPct / 100) * valorizado);
-  const fisicoPct = cantidad! > 0 ? Math.min(100, centimos((avance! / cantidad!) * 100)) : 0;
-  const neto = Math.max(0, centimos(valorizado - retencion - pagado));
+  const retencion = importeVisible((retencionPct / 100) * valorizado);
+  const fisicoPct = cantidad! > 0 ? Math.min(100, importeVisible((avance! / cantidad!) * 100)) : 0;
+  const neto = Math.max(0, importeVisible(valorizado - retencion - pagado));
   return {
     ...{
       id,
@@ -56,7 +56,7 @@ function lineaDe(subcontrato: RegistroG<"subcontratos">, actividad: string): Lin
       pagado,
       neto,
     },
-    contratado: centimos(cantidad! * precio!),
+    contratado: importeVisible(cantidad! * precio!),
     estado: estadoDe(fisicoPct, neto),
   };
 }
@@ -68,7 +68,7 @@ export function controlSubcontratos({ subcontratos, actividades }: DocumentoGest
     return lineaDe(s, tarea ? unirPuntos(tarea.codigo, tarea.nombre) : "—");
   });
   const suma = (campo: "contratado" | "valorizado" | "retencion" | "pagado" | "neto") =>
-    centimos(lineas.reduce((total, linea) => total + linea[campo], 0));
+    importeVisible(lineas.reduce((total, linea) => total + linea[campo], 0));
   const contratado = suma("contratado");
   const valorizado = suma("valorizado");
   return {
@@ -79,6 +79,6 @@ export function controlSubcontratos({ subcontratos, actividades }: DocumentoGest
       pagado: suma("pagado"),
       neto: suma("neto"),
     },
-    avancePct: contratado > 0 ? centimos((valorizado / contratado) * 100) : 0,
+    avancePct: contratado > 0 ? importeVisible((valorizado / contratado) * 100) : 0,
   };
 }

@@ -220,8 +220,12 @@ export function Diagrama(props: PropsDiagrama) {
     const aLaVista = izq + ancho > caja.scrollLeft && izq < caja.scrollLeft + caja.clientWidth - fijo;
     if (!aLaVista || escalaVista.current !== escala) caja.scrollLeft = izq - MARGEN_BARRA;
     const arriba = filas.indexOf(fila) * ALTO_FILA_GANTT;
-    const cabe = caja.clientHeight - ALTO_CABECERA_GANTT - 2 * ALTO_FILA_GANTT;
-    if (fila.id === elegida && (arriba < caja.scrollTop || arriba > caja.scrollTop + cabe))
+    const cabe = caja.clientHeight - ALTO_CABECERA_GANTT;
+    // La que asoma se queda quieta: quien hace doble clic en ella la abre.
+    if (
+      fila.id === elegida &&
+      (arriba <= caja.scrollTop - ALTO_FILA_GANTT || arriba >= caja.scrollTop + cabe)
+    )
       caja.scrollTop = arriba - cabe / 2;
     escalaVista.current = escala;
   }, [escala, elegida]);
@@ -235,9 +239,14 @@ export function Diagrama(props: PropsDiagrama) {
     const pasos = { ArrowDown: 1, ArrowUp: -1 }[evento.key];
     const lugar = filas.findIndex(({ id }) => id === elegida);
     if (evento.key === "Enter" && lugar >= 0) manos.abrir(elegida!);
-    else if (pasos && filas.length > 0)
-      manos.elegir(filas[Math.max(0, Math.min(filas.length - 1, lugar + pasos))]!.id);
-    else return;
+    else if (pasos && filas.length > 0) {
+      const siguiente = Math.max(0, Math.min(filas.length - 1, lugar + pasos));
+      const caja = marco.current!;
+      const arriba = siguiente * ALTO_FILA_GANTT;
+      const abajo = arriba + ALTO_FILA_GANTT + ALTO_CABECERA_GANTT - caja.clientHeight;
+      caja.scrollTop = Math.min(arriba, Math.max(abajo, caja.scrollTop));
+      manos.elegir(filas[siguiente]!.id);
+    } else return;
     evento.preventDefault();
   };
 

@@ -1,5 +1,5 @@
 // El calendario de adquisición de materiales, el de utilización de equipos y los adelantos que financian.
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import type { AdelantoCam } from "../../../servicios/contrato/adelantos-cam";
 import { camAdelantos } from "../../../servicios/contrato/adelantos-cam";
 import {
@@ -48,11 +48,11 @@ const filaDe = (linea: LineaAdquisicion) => ({
 });
 
 const montoTotal = (lineas: readonly LineaAdquisicion[]): number =>
-  centimos(lineas.reduce((suma, linea) => suma + (filaDe(linea).monto ?? 0), 0));
+  importeVisible(lineas.reduce((suma, linea) => suma + (filaDe(linea).monto ?? 0), 0));
 
 /** Cada subpresupuesto redondea lo que compra: sin esto, la suma no sería la del calendario de la obra. */
 function filaRedondeo(lineas: readonly LineaAdquisicion[], porSubp: readonly LineaAdquisicion[]): object[] {
-  const monto = centimos(montoTotal(lineas) - montoTotal(porSubp));
+  const monto = importeVisible(montoTotal(lineas) - montoTotal(porSubp));
   return monto === 0 ? [] : [{ desc: "Redondeo de las cantidades", monto }];
 }
 

@@ -1,5 +1,5 @@
 // El estado de las garantías, sus renovaciones y aumentos, la retención y la oferta.
-import { centimos } from "@marevia/shared/base/centimos";
+import { importeVisible } from "@marevia/shared/base/centimos";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { hoyIso } from "@marevia/shared/texto/hora-local";
 import { vistaGarantias } from "../../../servicios/contrato/garantias";
@@ -82,7 +82,7 @@ function filasAdelanto(c: CoberturaAdelanto): object[] {
     amortizado: c.amortizadoCerrado,
     exigido: c.exigido,
     cubierto: c.cubierto,
-    diferencia: c.exigido === null ? null : centimos(c.cubierto - c.exigido),
+    diferencia: c.exigido === null ? null : importeVisible(c.cubierto - c.exigido),
     numeros: c.garantias.map(({ numero }) => texto(numero)).join("; "),
     vence: c.vence,
     est: c.est,
@@ -169,7 +169,7 @@ export function hojasGarantias({ libro, lectura, resultado, ident, hoy: pedido }
 
   const cerrados = cierresCerrados(lectura);
   const devuelto = (per: number) =>
-    centimos(
+    importeVisible(
       devolucionesConfirmadas(lectura)
         .filter(cobro => cobro.per === per)
         .reduce((suma, { importe }) => suma + (importe ?? 0), 0),
