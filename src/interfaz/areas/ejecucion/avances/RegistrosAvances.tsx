@@ -1,5 +1,6 @@
 // Los avances registrados, uno por uno.
 
+import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { columnaSimple } from "../../../columnas/base";
 import type { ColumnaGrilla, FilaGrilla } from "../../../grilla/tipos";
@@ -45,7 +46,7 @@ function contexto(fila: FilaGrilla): string {
     _bloq ? "período cerrado" : "",
     filasPlanilla(fila) > 0 ? "cantidad de su planilla" : "",
   );
-  return `${unirPuntos(ref, fechaCorta(fecha), par, pdesc)} — ${estadoFila}`;
+  return `${unirPuntos(refAvanceVisible(ref), fechaCorta(fecha), par, pdesc)} — ${estadoFila}`;
 }
 
 export const RegistrosAvances = (modo: PropsModo) => (

@@ -1,5 +1,6 @@
 // La planilla que sustenta un avance o una modificación. Su total es la cantidad del registro.
 
+import { refAvanceVisible } from "@marevia/shared/texto/ref-avance";
 import { useLayoutEffect, useRef } from "react";
 import type { Vistas } from "../../../../respuestas";
 import { type ApiGrilla, type FilaGrilla, ID_FILA_NUEVA } from "../../../grilla/tipos";
@@ -113,7 +114,7 @@ export function EditorSustento({ hoja: recibida, editable, porLlenar = false }: 
         <div className="met-titulo">
           <h2>{nombre}</h2>
           <span className="met-codigo">
-            · {unirPuntos(`${registro} ${reg.ref}`, fechaCorta(reg.fecha), reg.estado)}
+            · {unirPuntos(registro, refAvanceVisible(reg.ref), fechaCorta(reg.fecha), reg.estado)}
           </span>
           <span className="met-total num">{totalDicho}</span>
         </div>
