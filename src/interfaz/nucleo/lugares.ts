@@ -61,6 +61,8 @@ export function loQueNombra(pantalla: string, nombre: string, texto: string): Pa
   const [dicho, bloque] = EN_BLOQUE[pantalla] ?? [];
   if (dicho?.test(texto)) return { bloque };
   if (CON_FORMULAS.has(pantalla)) return { dicho: texto.split(`→ ${nombre}`)[0] };
+  const subp = pantalla === "partidas" && /subpresupuesto (\d{3})(?!\d)/.exec(texto)?.[1];
+  if (subp) return { subp };
   const presupuesto = pantalla === "gastos" && /«Presupuesto» → «(\d+)/.exec(texto)?.[1];
   return presupuesto ? { presupuesto } : {};
 }
