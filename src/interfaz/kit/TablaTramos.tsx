@@ -249,7 +249,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
     [filas],
   );
 
-  // Si lo del período y su acumulado no caben, se abre por ellos: es lo que se vino a ver.
+  // Si lo del período y su acumulado no caben enteros, se abre por ellos: es lo que se vino a ver.
   const marco = useRef<HTMLDivElement>(null);
   const [lugar] = useState(() => lugares().get(rotulo));
   useLayoutEffect(() => {
@@ -259,7 +259,9 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
     const acumulado = titulos[periodo + 3];
     const fija = titulos.findLast(({ classList }) => classList.contains("fija"));
     if (periodo < 0 || !acumulado || !fija) return;
-    if (acumulado.offsetLeft + acumulado.offsetWidth <= caja.clientWidth) return;
+    const fin = (titulo: HTMLElement) => titulo.offsetLeft + titulo.offsetWidth;
+    const cortada = titulos.some(t => t.offsetLeft < caja.clientWidth && fin(t) > caja.clientWidth);
+    if (!cortada && fin(acumulado) <= caja.clientWidth) return;
     // Empieza y termina en una columna entera: media cifra parecería otra. La última toma lo que falte para ello.
     const tope = caja.scrollWidth - caja.clientWidth;
     const bordes = titulos.slice(0, periodo + 1).map(t => t.offsetLeft - fija.offsetLeft - fija.offsetWidth);

@@ -18,6 +18,16 @@ it.each([
     "reajuste",
     { dicho: "Período 3: falta el índice " },
   ],
+  [
+    "Registre las partidas del adicional en Partidas y APU con el subpresupuesto 002 (con su APU)",
+    "partidas",
+    { subp: "002" },
+  ],
+  [
+    "Último período: registre en Recepción los planos post construcción.",
+    "recepcion",
+    { bloque: "Planos post construcción" },
+  ],
   ["Registre la resolución en Documentos de modificación.", "modificaciones", {}],
   [
     "Registre sus gastos en la pantalla Gastos generales, selector «Presupuesto» → «004 · Adicional AD-03»",

@@ -50,9 +50,19 @@ function enProyecto(texto: string): ParametrosPantalla {
 /** En estas se ve una fórmula a la vez: eligen la que nombra el texto. */
 const CON_FORMULAS = new Set(["reajuste", "polinomica"]);
 
+/** Lo que queda lejos del comienzo de su pantalla: qué nombra el texto y cómo empieza el título de su bloque. */
+const EN_BLOQUE: Readonly<Record<string, readonly [dicho: RegExp, bloque: string]>> = {
+  reajuste: [/tipo de índice/i, "Índices por período"],
+  recepcion: [/planos post construcción/i, "Planos post construcción"],
+};
+
 /** Qué fórmula o qué presupuesto nombra. De «una causa → Reajuste; otra → Reajuste», la primera. */
 export function loQueNombra(pantalla: string, nombre: string, texto: string): ParametrosPantalla {
+  const [dicho, bloque] = EN_BLOQUE[pantalla] ?? [];
+  if (dicho?.test(texto)) return { bloque };
   if (CON_FORMULAS.has(pantalla)) return { dicho: texto.split(`→ ${nombre}`)[0] };
+  const subp = pantalla === "partidas" && /subpresupuesto (\d{3})(?!\d)/.exec(texto)?.[1];
+  if (subp) return { subp };
   const presupuesto = pantalla === "gastos" && /«Presupuesto» → «(\d+)/.exec(texto)?.[1];
   return presupuesto ? { presupuesto } : {};
 }
@@ -81,10 +91,7 @@ const NOMBRADOS = new RegExp(`(?<=(?<!\\p{L})(?:[Ee]n|[Dd]esde|→) )(${NOMBRES}
 
 /** La frase partida en texto y pantallas nombradas. */
 export const trozosConLugar = (texto: string): (string | Lugar)[] =>
-  texto.split(NOMBRADOS).map((trozo, i) => {
-    const pantalla = PANTALLA_DE_HOJA[trozo as keyof typeof PANTALLA_DE_HOJA];
-    return i % 2 === 1 ? { nombre: trozo, pantalla, params: {} } : trozo;
-  });
+  texto.split(NOMBRADOS).map((trozo, i) => (i % 2 === 1 ? lugarLlamado(trozo, texto) : trozo));
 
 export const irA = ({ pantalla, params }: Lugar): void => navegarA(pantalla, params);
 

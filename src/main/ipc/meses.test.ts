@@ -316,6 +316,17 @@ it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un 
   expect(r().liquidacion.abiertos[0]!.cd).toBeGreaterThan(0);
 });
 
+it("antes de cerrar se lee que la penalidad del mes no se descuenta en su valorización", async () => {
+  const avisos = async (pen_modo: string) => {
+    await escribir("proyecto", "proyecto", { pen_modo });
+    return (await prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" })).datos.avisos;
+  };
+  await escribir("penalidades", "p1", { per: 1, monto: 500, momento: "Valorización" });
+  const enLaLiquidacion = expect.stringContaining("(S/ 500.00) no se descuentan en esta valorización");
+  expect(await avisos("En la liquidación")).toContainEqual(enLaLiquidacion);
+  expect(await avisos("En cada valorización")).not.toContainEqual(enLaLiquidacion);
+});
+
 it("antes de cerrar se lee lo que el reajuste hace solo, y la regla del atraso se elige mientras no retuvo", async () => {
   const avisos = async () =>
     (await prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" })).datos.avisos;

@@ -13,6 +13,7 @@ import { CeldaNumero } from "../../kit/Insignia";
 import { LineasImporte } from "../../kit/LineasImporte";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { TablaResumen } from "../../kit/TablaResumen";
+import { TextoConLugares } from "../../kit/TextoConLugares";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { navegarA, pedirIa, useEstado } from "../../nucleo/estado";
 import { suavizarMayusculas, textoPantalla } from "../../nucleo/palabras";
@@ -116,6 +117,15 @@ function Cierre({ datos }: { datos: DatosCierre }) {
             </p>
           )}
           <TablaResumen columnas={CONDICIONES} filas={cierre.condiciones} />
+          {!cerrado &&
+            datos.avisos.map(aviso => (
+              <p key={aviso} className="bloque-nota">
+                <span className="nota-aviso">
+                  <Icono n="alerta" t={13} />
+                </span>{" "}
+                <TextoConLugares texto={`${aviso}.`} />
+              </p>
+            ))}
         </Bloque>
         <ResumenCierre datos={datos} />
       </div>

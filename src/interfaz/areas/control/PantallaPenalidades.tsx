@@ -13,7 +13,7 @@ import { type DatosPenalidades, ResumenPenalidades } from "./penalidades/Resumen
 const NUEVA = { tipo: "Otra penalidad", formula: "Monto", momento: "Valorización" };
 
 const EN_LA_LIQUIDACION =
-  "Aviso: se descuenta en la liquidación, no en la valorización (Proyecto → Penalidad por mora)";
+  "Revisar: se descuenta en la liquidación, no en la valorización (Proyecto → Penalidad por mora)";
 
 /** Una penalidad completa dice «Valorización» aunque la obra las descuente todas al liquidar. */
 function conSuDescuento(filas: readonly FilaGrilla[], { modo, periodos }: DatosPenalidades) {

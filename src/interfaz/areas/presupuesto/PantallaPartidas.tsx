@@ -6,7 +6,7 @@ import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { NotaAyuda } from "../../kit/NotaAyuda";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { type ParametrosPantalla, useEstado } from "../../nucleo/estado";
-import { formatoMoneda } from "../../nucleo/formato";
+import { formatoMoneda, textoCadena } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { useCabeceraVista, useVista } from "../../nucleo/vistas";
@@ -73,7 +73,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   const editable = usePermisoEdicion("partidas");
   const filtros = useFiltrosColumna();
   const params = useEstado(e => e.params);
-  const [filtro, filtrar] = useState("");
+  const [filtro, filtrar] = useState(() => textoCadena(params.subp));
   const [alta, despachar] = useReducer(flujoAlta, SIN_ALTA);
   const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
   const [creada, mostrarCreada] = useState<string | null>(null);

@@ -15,6 +15,7 @@ import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
+import { fechaRecepcion } from "../../servicios/contrato/garantias-fiel";
 import { avisosDelPrograma } from "../../servicios/contrato/programa-en-uso";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { alineadas } from "../../servicios/filas";
@@ -96,6 +97,7 @@ function cierre(c: Contexto) {
     revision: { bloqueos: revision.bloqueos },
     ultimoCerrado: ultimo,
     avisos: [...avisosDelCierre(sesion, r).avisos, ...avisosDelPrograma(sesion, r)],
+    recibida: fechaRecepcion(sesion) !== null,
     noReabre: ultimo === null ? null : rechazoDeReapertura(lectorDe(sesion.db), ultimo),
     ajustes: Object.fromEntries(ajustes),
     reajustePropio: lineasReajustePropio(r, fila),

@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/norma/regimen";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { resumenMayores } from "../contrato/mayores-valorizaciones";
+import { enDias } from "../contrato/observar";
 import { type Lectura, leerProyecto, numero, type ProyectoLeido, porId, texto } from "../filas";
 import { type ItemControl, informar, revisar, segun } from "../item-control";
 import { resolucionDe } from "./constatacion";
@@ -152,7 +153,7 @@ function supervision({ sesion, r, proyecto, monto, f01 }: Caso): ItemControl[] {
   if (f01.plantilla === "privado" || dias === 0 || monto("sup_costo_diario") > 0 || registrada) return [];
   return [
     informar(
-      `Liquidación: ${dias} días de atraso imputable: registre en Proyecto el costo diario de la supervisión para descontar su mayor costo (${cita(proyecto, "RLGCP 210.5", "RLCE 189")})`,
+      `Liquidación: ${enDias(dias)} de atraso imputable: registre en Proyecto el costo diario de la supervisión para descontar su mayor costo (${cita(proyecto, "RLGCP 210.5", "RLCE 189")})`,
       dias,
       "Costo diario",
       "Proyecto",

@@ -4,6 +4,7 @@ import { importeVisible } from "@marevia/shared/base/centimos";
 import { ultimoDe } from "@marevia/shared/cierres/politica";
 import { citaIntereses, conCliente } from "@marevia/shared/norma/regimen";
 import { cifra, f2 } from "@marevia/shared/texto/formato-num";
+import { enDias } from "../contrato/observar";
 import { interesesLegales } from "../contrato/penalidades";
 import { clave, type Lectura, leerProyecto, numero, porId } from "../filas";
 import { segun } from "../item-control";
@@ -87,7 +88,7 @@ function supervision(c: CtxF01): ConceptoF01[] {
     trasIgv({
       clave: "supervision",
       concepto: "Mayor costo de la supervisión por atraso",
-      base: `${dias} días de atraso imputables (los de la penalidad por mora, sin la subsanación de la recepción) × ${f2(diario)} por día de supervisión sin IGV (${c.norma("RLGCP 210.5", "RLCE 189")}), a favor de la entidad`,
+      base: `${enDias(dias)} de atraso ${segun(dias, "imputable", "imputables")} (los de la penalidad por mora, sin la subsanación de la recepción) × ${f2(diario)} por día de supervisión sin IGV (${c.norma("RLGCP 210.5", "RLCE 189")}), a favor de la entidad`,
       calculado: importeVisible(-dias * diario),
     }),
   ];

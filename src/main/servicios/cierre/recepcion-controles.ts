@@ -5,7 +5,7 @@ import { cita, RETENCION_30225, rotuloNoPublico } from "@marevia/shared/norma/re
 import { revisionVersionRlce } from "@marevia/shared/norma/rlce";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { fielCumplimientoVigente } from "../contrato/garantias";
-import { dia } from "../contrato/observar";
+import { dia, enDias } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { bloquear, type ItemControl, informar, revisar } from "../item-control";
@@ -110,9 +110,9 @@ function vencidos({ e, hoy, norma, proyecto }: Caso): ItemControl[] {
   if (e.diasMoraSub > 0) {
     const mora = e.moraProvisional
       ? e.recepcion
-        ? `sin la fecha de subsanación, la mora se cuenta hasta la recepción: ${e.diasMoraSub} días después del plazo`
-        : `mora provisional al ${fechaPe(e.corteMora)}: las observaciones siguen pendientes, ${e.diasMoraSub} días después del plazo`
-      : `las observaciones se subsanaron ${e.diasMoraSub} días después del plazo`;
+        ? `sin la fecha de subsanación, la mora se cuenta hasta la recepción: ${enDias(e.diasMoraSub)} después del plazo`
+        : `mora provisional al ${fechaPe(e.corteMora)}: las observaciones siguen pendientes, ${enDias(e.diasMoraSub)} después del plazo`
+      : `las observaciones se subsanaron ${enDias(e.diasMoraSub)} después del plazo`;
     // Con los días ya en Penalidades no queda nada por hacer.
     const llevada = !e.moraProvisional && proyecto.dias_mora_rec === e.diasMoraSub;
     filas.push(
@@ -271,7 +271,7 @@ function enTodoRegimen({ sesion, proyecto, e, norma }: Caso): ItemControl[] {
   if (e.publico && registrados !== e.diasMoraSub)
     filas.push(
       revisar(
-        `Recepción: ${e.diasMoraSub} días de mora en la subsanación de observaciones y ${registrados} registrados en Proyecto para la penalidad (${norma("RLGCP 212.6", "RLCE 208.13")}); use «Llevar a Penalidades» en Recepción`,
+        `Recepción: ${enDias(e.diasMoraSub)} de mora en la subsanación de observaciones y ${registrados} registrados en Proyecto para la penalidad (${norma("RLGCP 212.6", "RLCE 208.13")}); use «Llevar a Penalidades» en Recepción`,
         registrados,
         e.diasMoraSub,
         "Recepción",

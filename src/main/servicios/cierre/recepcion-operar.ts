@@ -6,6 +6,7 @@ import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita } from "@marevia/shared/norma/regimen";
 import { conPermisoAcotado } from "../../db/edicion/permisos";
 import type { ObraSesion } from "../../db/sesion";
+import { enDias } from "../contrato/observar";
 import { proyectoDe, texto } from "../filas";
 import { segun } from "../item-control";
 import {
@@ -47,7 +48,7 @@ function llevarMora(sesion: ObraSesion, r: ResultadoMotor, confirmado: boolean):
   const hasta = hastaMora(e);
   if (!confirmado)
     return porConfirmar(
-      `Se registran ${dias} días de mora en la subsanación de observaciones (vencía el ${fechaPe(e.limSubsanacion) || "—"}; ${hasta}) en Proyecto. La penalidad por mora los suma a los de atraso, con el mismo tope (${cita(proyecto, "RLGCP 212.6 y 119.2", "RLCE 208.13 y 161")}).${cerradosDe(sesion).size > 0 ? " No se deshace con Ctrl+Z: para volver atrás, corrija las fechas de la recepción y llévelos otra vez." : ""}`,
+      `${segun(dias, "Se registra", "Se registran")} ${enDias(dias)} de mora en la subsanación de observaciones (vencía el ${fechaPe(e.limSubsanacion) || "—"}; ${hasta}) en Proyecto. La penalidad por mora los suma a los de atraso, con el mismo tope (${cita(proyecto, "RLGCP 212.6 y 119.2", "RLCE 208.13 y 161")}).${cerradosDe(sesion).size > 0 ? " No se deshace con Ctrl+Z: para volver atrás, corrija las fechas de la recepción y llévelos otra vez." : ""}`,
     );
   const pliego = fechaPe(e.fila?.f_pliego);
   const doc = ["Recepción de obra", pliego && `pliego del ${pliego}`, hasta].filter(Boolean).join(" · ");
@@ -59,7 +60,9 @@ function llevarMora(sesion: ObraSesion, r: ResultadoMotor, confirmado: boolean):
     : e.recepcion
       ? " (hasta la recepción; registre la fecha de subsanación y actualice)"
       : ` (provisional al ${fechaPe(e.corteMora)}; actualice mientras siga pendiente)`;
-  return hecho(`${dias} días de mora registrados para la penalidad${provisional}.`);
+  return hecho(
+    `${enDias(dias)} de mora ${segun(dias, "registrado", "registrados")} para la penalidad${provisional}.`,
+  );
 }
 
 /** Solo donde no hay ninguno: una fila guardada sin metrado se respeta. */

@@ -113,6 +113,13 @@ it("rige la última recepción total, aunque después haya una parcial", () => {
     });
 });
 
+it("con el resultado del comité, lo que falta para recibirla es su fecha", () => {
+  const fila = { f_certificado: "2025-05-02", f_verificacion: "2025-05-10", resultado: "Acta de recepción" };
+  expect(abrir({}, { recepcion: [fila] }).estado.estado).toBe(
+    "Con acta de recepción: falta registrar la fecha de recepción",
+  );
+});
+
 describe("la mora en la subsanación", () => {
   // 30 días desde el 2 de mayo: el 1 de junio es domingo.
   const mora = (f_subsanacion: string | null) =>

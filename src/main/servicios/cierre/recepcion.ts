@@ -132,7 +132,8 @@ export function estadoRecepcion(
   ) as Record<NombrePlazo, string | null>;
 
   const subsanar = plazoSubsanacion(num("plazo"), clave, txt("rec_sub_redondeo"), publico);
-  const conPliego = leer<"recepcion">(fila).txt("resultado") === "Pliego de observaciones";
+  const resultado = leer<"recepcion">(fila).txt("resultado");
+  const conPliego = resultado === "Pliego de observaciones";
   const observada = conPliego ? fechaDe("f_pliego") || fechaDe("f_verificacion") : "";
   const limSubsanacion =
     publico && observada && subsanar.plazoSub !== null
@@ -155,6 +156,7 @@ export function estadoRecepcion(
     recepcion,
     estado: textoEstado({
       ...{ fila, culminacion, recepcion, recibido, obs, limSubsanacion, observada, subsanada },
+      conActa: resultado === "Acta de recepción",
       certificada: fechaDe("f_certificado") !== "",
     }),
     ...garantiaTrasRecepcion(sesion, r, recepcion !== null),
@@ -208,6 +210,7 @@ interface Camino extends Pick<PlazosRecepcion, "fila" | "recepcion" | "obs" | "l
   /** Desde cuándo corre el plazo para subsanar; vacía si no hubo observaciones. */
   observada: string;
   subsanada: string;
+  conActa: boolean;
   certificada: boolean;
 }
 
@@ -228,6 +231,7 @@ function textoEstado(c: Camino): string {
     return c.subsanada
       ? "Observaciones subsanadas: nueva verificación"
       : `Con pliego de observaciones: ${c.limSubsanacion ? `subsanar hasta el ${fechaPe(c.limSubsanacion)}` : "falta registrar la subsanación"}`;
+  if (c.conActa) return "Con acta de recepción: falta registrar la fecha de recepción";
   return c.certificada ? "Con certificado de conformidad técnica: verificación del comité" : "Solicitada";
 }
 

@@ -10,7 +10,7 @@ import { estadoAmpliaciones, estadoSuspensiones, plazoCalculado } from "./amplia
 import { claveDePlazos } from "./ampliaciones-tramite";
 import { esVigente, garantiasVigentes } from "./garantias-vigentes";
 import { calculoMgg } from "./mgg";
-import { conAviso, dia, observados } from "./observar";
+import { conAviso, dia, enDias, observados } from "./observar";
 
 const PANTALLA = "Ampliaciones de plazo";
 
@@ -132,7 +132,7 @@ function obraAtrasada({ r: { config }, obra, fin }: Marco): ItemControl[] {
     const culminada = dia(config.culminacion) ? " o a la culminación" : "";
     filas.push(
       informar(
-        `Obra atrasada: ${dias} días después del término vigente (${fechaPe(fin)}) al corte${culminada}. Días de atraso registrados para la penalidad: ${registrados}. El atraso se justifica con una ampliación aprobada o, sin pago de gastos generales ni costos directos, acreditando de modo objetivamente sustentado que no es imputable al contratista (${cita(obra.proyecto, "RLGCP 120.4", "RLCE 162.5", "según el contrato")})`,
+        `Obra atrasada: ${enDias(dias)} después del término vigente (${fechaPe(fin)}) al corte${culminada}. Días de atraso registrados para la penalidad: ${registrados}. El atraso se justifica con una ampliación aprobada o, sin pago de gastos generales ni costos directos, acreditando de modo objetivamente sustentado que no es imputable al contratista (${cita(obra.proyecto, "RLGCP 120.4", "RLCE 162.5", "según el contrato")})`,
         dias,
         registrados,
         "Proyecto",

@@ -11,7 +11,7 @@ import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../filas";
 import { leerGestion } from "../gestion/servicio";
 import { type ItemControl, revisar, segun } from "../item-control";
-import { dia } from "./observar";
+import { dia, enDias } from "./observar";
 
 export interface ActividadAtrasada {
   codigo: string;
@@ -115,7 +115,7 @@ export function controlesCronograma(sesion: ObraSesion, r: ResultadoMotor): Item
     const lista = n === 0 ? "" : `: ${primeras.join(", ")}${n > 3 ? "…" : ""}`;
     filas.push(
       revisar(
-        `El cronograma operativo termina el ${fechaPe(finCpm)}, ${diferencia} días después del término vigente (${fechaPe(termino)}): ${n} ${segun(n, "actividad", "actividades")} con holgura negativa (ruta crítica atrasada${lista}). Con atraso en la ruta crítica, el supervisor puede ordenar un programa acelerado (${cita(proyectoDe(sesion), "RLGCP 207.1", "RLCE 203.1")})`,
+        `El cronograma operativo termina el ${fechaPe(finCpm)}, ${enDias(diferencia)} después del término vigente (${fechaPe(termino)}): ${n} ${segun(n, "actividad", "actividades")} con holgura negativa (ruta crítica atrasada${lista}). Con atraso en la ruta crítica, el supervisor puede ordenar un programa acelerado (${cita(proyectoDe(sesion), "RLGCP 207.1", "RLCE 203.1")})`,
         diferencia,
         "≤ 0",
         PANTALLA,

@@ -157,6 +157,11 @@ describe("el fiel cumplimiento", () => {
     expect(estadoGarantias(obra({}, { garantias: [garantia] }), resultado(), HOY)[0]!.est).toBe(est),
   );
 
+  it("a la vencida le falta vigencia, no monto", () => {
+    const vencida = { tipo: "Fiel cumplimiento", forma: "Carta fianza", monto: 100_000, vence: "2026-05-09" };
+    expect(estadoGarantias(obra({}, { garantias: [vencida] }), resultado(), HOY)[0]!.diferencia).toBe(0);
+  });
+
   it("a la devuelta ya no le falta nada", () => {
     const devuelta = {
       ...{ tipo: "Fiel cumplimiento", forma: "Carta fianza", monto: 90_000, estado: "Devuelta" },

@@ -87,6 +87,7 @@ export const estadoGarantias = porEscritura(
       const exigido = vigente ? (exigidos[tipo as TipoGarantia] ?? null) : null;
       const cobertura = coberturas.find(c => c.garantia === tipo);
       const dias = vigente && esFecha(vence) ? diasEntre(hoy, vence) : null;
+      const vencida = (dias ?? 0) < 0;
       const guardada = guardadas.get(id) ?? garantia;
       const pendiente = cobertura?.exigido ?? 0;
       const sumaInsuficiente = vigente && cobertura !== undefined && !cubre(cobertura.cubierto, pendiente);
@@ -100,7 +101,7 @@ export const estadoGarantias = porEscritura(
       const est = observar([
         [!tipo || !forma, "Revisar: tipo y forma"],
         [vigente && forma !== "Retención" && !esFecha(vence), "Revisar: falta el vencimiento"],
-        [vigente && (dias ?? 0) < 0, "Revisar: vencida"],
+        [vencida, "Revisar: vencida"],
         [
           vigente && venceAntesDeTresMeses(guardada, proyecto),
           `Revisar: la garantía del adelanto vence el ${fechaPe(guardada.vence)}, antes de los tres meses desde su emisión (${fechaPe(guardada.emision)}): su vigencia mínima es de tres meses, renovable hasta la amortización total del adelanto (${cita3Meses})`,
@@ -116,7 +117,8 @@ export const estadoGarantias = porEscritura(
       return {
         ...garantia,
         ...{ exigido, dias, est },
-        diferencia: diferenciaDe(deFiel ? sumaFiel : monto, exigido, cobertura),
+        // La vencida no cubre, pero su monto no es lo que le falta.
+        diferencia: diferenciaDe(deFiel && !vencida ? sumaFiel : monto, exigido, cobertura),
         ...(sumaInsuficiente && { sumaInsuficiente }),
       };
     });

@@ -8,7 +8,7 @@ import type { Fila } from "@marevia/shared/catalogo";
 import { TOPE_ESCRITO, TOPE_PENALIDADES } from "@marevia/shared/norma/penalidades";
 import { esFecha } from "@marevia/shared/norma/plazos-habiles";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "@marevia/shared/norma/regimen";
-import { cifra, porcentaje } from "@marevia/shared/texto/formato-num";
+import { cifra, f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { valorOMotivo } from "@marevia/shared/texto/valor-motivo";
@@ -40,6 +40,19 @@ export function estPenalidad(obra: Lectura, fila: Readonly<Fila<"penalidades">>)
     [fila.momento !== "Liquidación" && fila.per === null, "Falta: período de aplicación"],
     [!texto(fila.doc), "Falta: documento"],
   ]);
+}
+
+/** Las de un período que su valorización no descuenta, aunque digan que se aplican en ella. */
+export function avisoDePenalidades(obra: Lectura, { calendario }: ResultadoMotor, per: number): string[] {
+  const fila = calendario[per - 1];
+  if (!fila || conPenalidad(fila)) return [];
+  const suyas = obra.db.listado("penalidades").filter(p => p.per === per && p.momento !== "Liquidación");
+  const monto = r2(suyas.reduce((suma, penalidad) => suma + (montoPenalidad(obra, penalidad) ?? 0), 0));
+  return monto > 0
+    ? [
+        `Las penalidades del período (${simboloMoneda(proyectoDe(obra))} ${f2(monto)}) no se descuentan en esta valorización, sino en la liquidación: así está la penalidad por mora en Proyecto`,
+      ]
+    : [];
 }
 
 // ——— La regla ———

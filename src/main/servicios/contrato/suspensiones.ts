@@ -5,7 +5,7 @@ import { diasEntre, fechaPe, sumarDias } from "@marevia/shared/norma/plazos-habi
 import { type ConRegimen, cita } from "@marevia/shared/norma/regimen";
 import { type Lectura, leerProyecto, texto } from "../filas";
 import { APROBADAS, claveDePlazos } from "./ampliaciones-tramite";
-import { dia, observar, serieDe } from "./observar";
+import { dia, enDias, observar, serieDe } from "./observar";
 
 export interface EstadoSuspension {
   id: string;
@@ -190,7 +190,7 @@ function estadoDeSuspension(
     ],
     [
       !reinicio,
-      `En curso desde el ${fechaPe(inicio)}${aHoy === null ? "" : ` (${aHoy} días a la fecha)`}: registre la fecha de reinicio del acta (${citaReinicio}); el término se corre al aplicarla`,
+      `En curso desde el ${fechaPe(inicio)}${aHoy === null ? "" : ` (${enDias(aHoy)} a la fecha)`}: registre la fecha de reinicio del acta (${citaReinicio}); el término se corre al aplicarla`,
     ],
     [!texto(fila.acta_reinicio) && !porPago, `Aviso: registre el acta de reinicio (${citaReinicio})`],
     [

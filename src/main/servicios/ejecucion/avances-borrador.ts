@@ -2,6 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { Fila } from "@marevia/shared/catalogo";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { avisoDePenalidades } from "../contrato/penalidades";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
 import { avisosDeReajuste } from "../indices/reajuste-al-cerrar";
 import { type ItemControl, revisar, segun } from "../item-control";
@@ -45,6 +46,7 @@ export function avisosDelCierre(sesion: Lectura, r: ResultadoMotor): AvisosCierr
     ...(r.calendario[per - 1]?.cde === 0
       ? [`El período ${per} no tiene avances aprobados: se cerraría sin nada valorizado`]
       : []),
+    ...avisoDePenalidades(sesion, r, per),
     ...avisosDeReajuste(sesion, r, per),
   ];
   return { borradores, avisos };

@@ -5,6 +5,7 @@ import type { Fila } from "@marevia/shared/catalogo";
 import { diasEntre, fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import type { ObraSesion } from "../../db/sesion";
+import { enDias } from "../contrato/observar";
 import { deCodigo, leerProyecto, numero, texto } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
 import { type ItemControl, informar, revisar } from "../item-control";
@@ -113,7 +114,7 @@ function estadoDe(
 ): string {
   if (esperado === null || diferencia === null) return "Sin valorización";
   if (Math.abs(diferencia) <= MEDIO_CENTIMO)
-    return atraso === null ? "Pagado" : `Pagado con ${atraso} días de atraso`;
+    return atraso === null ? "Pagado" : `Pagado con ${enDias(atraso)} de atraso`;
   // Un mes que solo corrige a otro no se cobra: su importe se descuenta de los demás.
   if (esperado < 0 && cobrado === 0) return "Por descontar";
   if (diferencia < 0) return "Cobrado de más";

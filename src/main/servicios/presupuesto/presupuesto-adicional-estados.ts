@@ -61,13 +61,16 @@ export function estadosDocumento({ reg, cod, doc, tipo }: PresupuestoPropio): st
   return estados;
 }
 
+/** Hasta aprobarlo: para eso hace falta el desagregado. */
+export const MIENTRAS_TANTO = "; mientras tanto se estima con el % del contrato";
+
 function deGastos({ propio }: Revisado): string[] {
   const { gastos, ggFuente, ggPct, regimen, cod, desc } = propio;
   const donde = dondeGastos(cod, desc);
   const norma = cita(regimen, "RLGCP 196.1", "RLCE 205.9");
   if (ggFuente === "Contrato")
     return [
-      `Revisar: registre el desagregado de los gastos generales fijos y variables propios del adicional en ${donde} (${norma}); mientras tanto se estima con el % del contrato`,
+      `Revisar: registre el desagregado de los gastos generales fijos y variables propios del adicional en ${donde} (${norma})${MIENTRAS_TANTO}`,
     ];
   if (ggFuente === "Porcentaje")
     return [

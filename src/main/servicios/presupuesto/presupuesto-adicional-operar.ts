@@ -20,7 +20,7 @@ import { INDICES_MONOMIO } from "../indices/indices-codigos";
 import { plural, sinGravedad } from "../item-control";
 import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
-import { dondeGastos, esDelAdicional, soloPartidas } from "./presupuesto-adicional-estados";
+import { dondeGastos, esDelAdicional, MIENTRAS_TANTO, soloPartidas } from "./presupuesto-adicional-estados";
 import type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { codigoDeTres } from "./subpresupuestos-division";
 import {
@@ -267,7 +267,9 @@ function exigirAprobable(sesion: ObraSesion, propio: PresupuestoPropio): void {
     propio.enContrato === 0,
     `El adicional ${doc} ya está en Contrato.${falta ? ` Registre ahí lo que falta, con origen Adicional y documento ${doc}, y su cantidad en Modificaciones.` : ""}`,
   );
-  const faltan = estados.filter(estado => estado.startsWith("Revisar")).map(estado => sinGravedad(estado));
+  const faltan = estados
+    .filter(estado => estado.startsWith("Revisar"))
+    .map(estado => sinGravedad(estado).replace(MIENTRAS_TANTO, ""));
   if (reg && texto(reg.res_fecha) === "")
     faltan.unshift(
       "registre en Documentos de modificación (Modificaciones) su resolución y su fecha, que será la de sus partidas contratadas",

@@ -6,7 +6,7 @@ import { parseFecha } from "@marevia/shared/texto/valores";
 import { guardarCorte } from "../../../kit/BarraPeriodo";
 import { operarConPermiso, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { type AccionAviso, navegarA } from "../../../nucleo/estado";
+import { type AccionAviso, leerEstado, navegarA } from "../../../nucleo/estado";
 import { formatoNumero, prefijoSiNumero } from "../../../nucleo/formato";
 import { exportarPdf, invocarConAviso } from "../../../nucleo/peticiones";
 import { cumplida, porRetirar } from "../../../nucleo/puente";
@@ -77,8 +77,8 @@ const pasarAl = (per: number) => ({
   },
 });
 
-/** Lo que sigue a un cierre: su documento, su trámite y el mes que viene o, con todo ejecutado, la recepción. */
-function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: DatosCierre): void {
+/** Lo que sigue a un cierre: su documento, su trámite y, si la obra no se recibió, el mes que viene o su recepción. */
+function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, recibida, _cab }: DatosCierre): void {
   const terminada =
     detalle.length > 0 && detalle.every(({ cacum, cvig }) => Number(cacum) >= Number(cvig) - 1e-6);
   const siguiente = Number(periodo) + 1;
@@ -95,8 +95,12 @@ function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: D
       hacer: () => navegarA("valorizacion", { bloque: "Trámite de las valorizaciones" }),
     },
   ];
-  if (terminada) acciones.push({ rotulo: "Recibir la obra", hacer: () => navegarA("recepcion") });
-  else if (siguiente <= _cab.periodos.length) acciones.push(pasarAl(siguiente));
+  if (terminada && !recibida)
+    acciones.push({
+      rotulo: "Recibir la obra",
+      hacer: () => navegarA("recepcion", { bloque: "Trámite de la recepción" }),
+    });
+  else if (!recibida && siguiente <= _cab.periodos.length) acciones.push(pasarAl(siguiente));
   decirDelCierre(mensaje, acciones);
 }
 
@@ -124,5 +128,6 @@ export async function pedirReaperturaUltimo(per: number): Promise<void> {
     "Confirmar la reapertura",
     "Reabrir",
   );
-  if (respuesta?.mensaje) decirDelCierre(respuesta.mensaje, [pasarAl(per)]);
+  if (respuesta?.mensaje)
+    decirDelCierre(respuesta.mensaje, leerEstado().cab?.corte === per ? [] : [pasarAl(per)]);
 }

@@ -7,7 +7,7 @@ import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { operarConConfirmacion } from "../../../kit/dialogos";
 import { Insignia } from "../../../kit/Insignia";
 import { TablaResumen } from "../../../kit/TablaResumen";
-import { fechaDmaOGuion } from "../../../nucleo/formato";
+import { fechaDmaOGuion, textoConteo } from "../../../nucleo/formato";
 
 export type DatosAmpliaciones = Vistas["ampliaciones"];
 type Plazo = DatosAmpliaciones["plazo"];
@@ -59,7 +59,7 @@ function textoAtraso({ activa, dias, culminacion }: DatosAmpliaciones["atraso"])
   if (!activa)
     return "Obra atrasada: no activa (Proyecto → Plazo). Sin activarla, los avances posteriores al término vigente no se valorizan.";
   const alCorte = culminacion ? "al corte o a la culminación" : "al corte";
-  const cuantos = dias === null ? "" : ` (${dias} días de atraso ${alCorte})`;
+  const cuantos = dias === null ? "" : ` (${textoConteo(dias, "día", "días")} de atraso ${alCorte})`;
   return `Obra atrasada activa: los períodos después del término vigente se valorizan como «Atraso»${cuantos}.`;
 }
 

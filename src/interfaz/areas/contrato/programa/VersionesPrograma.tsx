@@ -46,7 +46,13 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
   };
   const conElegida = (pedir: (version: FilaGrilla) => object) => () => {
     const elegida = grilla.current?.filasSeleccionadas()[0] ?? unica(datos.versiones);
-    if (!elegida) return mostrarAviso("aviso", "Seleccione una versión.");
+    if (!elegida)
+      return mostrarAviso(
+        "aviso",
+        datos.versiones.length === 0
+          ? "Todavía no hay versiones: use primero «Guardar como versión»."
+          : "Seleccione una versión.",
+      );
     return operar(pedir(elegida));
   };
 

@@ -25,6 +25,10 @@ type Termino = { num?: number; iad?: unknown; iam?: unknown; iaav?: unknown };
 const deduceAdelanto = (formula: string): boolean => !formula || esFormulaDeSubpresupuestos(formula);
 
 const MES = { num: true, ancho: 88 } as const;
+const ka = (titulo: string, campo: "iad" | "iam" | "iaav"): ColumnaTramos<Fila> => ({
+  ...{ titulo, campo, num: true, ancho: 100 },
+  texto: fila => fila[campo] ?? "",
+});
 
 function filasTermino({ datos, formula, calculada, monomios }: FormulaElegida): Fila[] {
   const { adelantos, inei } = datos;
@@ -72,9 +76,9 @@ export function TablaTerminos({ elegida }: { elegida: FormulaElegida }) {
     (): readonly ColumnaTramos<Fila>[] => [
       { titulo: "N°", campo: "num", ancho: 40 },
       { titulo: "Monomio", campo: "elem", ancho: 270, crecer: true },
-      { titulo: "Ka directo", campo: "iad", num: true, ancho: 84 },
-      { titulo: "Ka materiales", campo: "iam", num: true, ancho: 100 },
-      ...(avance ? [{ titulo: "Ka por avance", campo: "iaav", num: true, ancho: 100 } as const] : []),
+      ka("Ka directo", "iad"),
+      ka("Ka materiales", "iam"),
+      ...(avance ? [ka("Ka por avance", "iaav")] : []),
       ...Array.from({ length: n }, (_, i) => ({
         titulo: `P${i + 1}`,
         celda: ({ p }: Fila) => p[i] ?? "",

@@ -1,5 +1,6 @@
 // La tabla de comprobaciones de la Revisión: resultado, criterio, si bloquea el cierre y dónde se corrige.
 import { conImpuesto } from "@marevia/shared/texto/internacional";
+import { useState } from "react";
 import { TextoOk } from "../../../kit/Insignia";
 import { leerEstado } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";
@@ -11,10 +12,10 @@ import { type Comprobacion, conSuFila, dondeSeCorrige } from "./datos";
 const TITULOS = ["Comprobación", "Resultado", "Criterio", "Bloquea cierre", "Estado", "Pantalla"];
 const NUMERICAS = new Set(["Resultado", "Criterio"]);
 
-/** Una cifra o un código no se parten; una frase, en dos líneas. */
+/** Una cifra o un código no se parten; una frase, en tres líneas. */
 const Dato = ({ dato, clase = "" }: { dato: string; clase?: string }) =>
   dato.includes(" ") ? (
-    <td className={`num rev-frase${clase}`} style={{ minWidth: `${dato.length / 2 + 4}ch` }}>
+    <td className={`num rev-frase${clase}`} style={{ minWidth: `${dato.length / 3 + 4}ch` }}>
       {dato}
     </td>
   ) : (
@@ -34,6 +35,31 @@ const conCodigos = (frase: string) =>
     ),
   );
 
+const LARGA = 320;
+
+/** De una muy larga se lee el hallazgo, que es su primera oración; el resto, al pedirlo. */
+function Frase({ frase }: { frase: string }) {
+  const [entera, verEntera] = useState(false);
+  const fin = frase.length > LARGA ? frase.search(/(?<=\.) (?=\p{Lu})/u) : -1;
+  if (fin < 0) return conCodigos(frase);
+  return (
+    <>
+      {conCodigos(entera ? frase : frase.slice(0, fin))}{" "}
+      <button
+        type="button"
+        className="enlace"
+        aria-expanded={entera}
+        onClick={evento => {
+          evento.stopPropagation();
+          verEntera(!entera);
+        }}
+      >
+        {entera ? "Menos" : "Más"}
+      </button>
+    </>
+  );
+}
+
 function Fila({ check }: { check: Comprobacion }) {
   const { comprobacion, bloquea, estado } = check;
   const lugar = dondeSeCorrige(check);
@@ -43,7 +69,7 @@ function Fila({ check }: { check: Comprobacion }) {
   return (
     <tr className={ir && "rev-fila"} title={ir && `Ir a ${titulo}`} onClick={ir}>
       <td>
-        {conCodigos(conImpuesto(comprobacion))}
+        <Frase frase={conImpuesto(comprobacion)} />
         {nota && <p className="rev-nota">{nota}</p>}
       </td>
       <Dato

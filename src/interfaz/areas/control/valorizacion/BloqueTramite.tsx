@@ -39,7 +39,7 @@ export function BloqueTramite({ datos, per }: { datos: DatosValorizacion; per: n
           </BotonEdicion>
         }
         nota={internacional ? NOTA_INTERNACIONAL : textoPlazosValorizacion(regimen)}
-        vacio="Se llena al cerrar el primer período: use «Agregar los períodos cerrados»."
+        vacio="Cada período cerrado tiene su fila: use «Agregar los períodos cerrados»."
       />
       {!internacional && !motivoSoloPublico(regimen, "seace") && (
         <BloqueExpediente

@@ -38,7 +38,14 @@ export const filasPlanilla = (
 ): readonly FilaGrilla[] =>
   conTitulos(
     // Con el nombre del campo que se guarda, la celda sabe cuándo llegó lo escrito.
-    lineas.map(linea => ({ ...linea, cant: linea.act, _bloq: cerrado })),
+    lineas.map(linea => ({
+      ...linea,
+      cant: linea.act,
+      _bloq: cerrado,
+      // Lo conservado es lo valorizado: lo que quedó en borrador no se lee en su cantidad.
+      ...(cerrado &&
+        linea.borr !== 0 && { est: `Revisar: ${formatoNumero(linea.borr)} en borrador, sin valorizar` }),
+    })),
     titulos,
     { extra: debajo => ({ pct: avancePorMontos(debajo) }) },
   );

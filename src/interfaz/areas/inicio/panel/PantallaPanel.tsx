@@ -8,7 +8,7 @@ import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { Grafico } from "../../../kit/Grafico";
 import { Icono } from "../../../kit/Icono";
 import { navegarA, pedirIa, useEstado } from "../../../nucleo/estado";
-import { fechaCorta, formatoNumero } from "../../../nucleo/formato";
+import { fechaCorta, formatoNumero, textoConteo } from "../../../nucleo/formato";
 import { textoPantalla } from "../../../nucleo/palabras";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
@@ -56,7 +56,7 @@ function Alertas({ datos }: { datos: DatosPanel }) {
       )}
       {diasAtraso > 0 && !contractual?.recibida && (
         <Alerta>
-          Obra atrasada: {formatoNumero(diasAtraso, 0)} días después del término vigente
+          Obra atrasada: {textoConteo(diasAtraso, "día", "días")} después del término vigente
           {config.fin && ` (${fechaCorta(config.fin)})`}. Solo una ampliación aprobada cambia el plazo.{" "}
           <Enlace pantalla="ampliaciones">Ampliaciones de plazo</Enlace>
         </Alerta>

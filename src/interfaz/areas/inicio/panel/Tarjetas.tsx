@@ -2,7 +2,7 @@
 
 import { conImpuesto, esModoInternacional } from "@marevia/shared/texto/internacional";
 import { MotivoKpi, TarjetaKpi } from "../../../kit/TarjetaKpi";
-import { fechaCorta, formatoMoneda, formatoPorcentaje, valorKpi } from "../../../nucleo/formato";
+import { fechaCorta, formatoMoneda, formatoPorcentaje, textoConteo, valorKpi } from "../../../nucleo/formato";
 import { useTextoRegimen } from "../../../nucleo/permisos";
 import type { Contractual, GastosValorizados, HojaPanel, PanelSubpresupuesto } from "./datos";
 
@@ -124,7 +124,9 @@ export function KpisContractuales({ contractual, gastos, moneda }: PropsContract
         id="termino"
         etq="Término vigente"
         valor={oMotivo("fin", fin, fechaCorta)}
-        sub={diasAtraso ? `${diasAtraso} días de atraso al corte` : "Sin atraso al corte"}
+        sub={
+          diasAtraso ? `${textoConteo(diasAtraso, "día", "días")} de atraso al corte` : "Sin atraso al corte"
+        }
         alerta={Boolean(diasAtraso)}
       />
       <TarjetaKpi

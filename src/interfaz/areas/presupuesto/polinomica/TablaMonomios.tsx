@@ -3,7 +3,7 @@ import { Boton } from "../../../kit/Boton";
 import { CeldaNumero, Insignia, TextoOkPlano } from "../../../kit/Insignia";
 import { TextoConLugares } from "../../../kit/TextoConLugares";
 import { formatoNumero, formatoPorcentaje } from "../../../nucleo/formato";
-import { codigosIndice, type Monomio, type Propuesta, textoIndice } from "./propuesta";
+import { codigosIndice, type Monomio, monomioDelIpc, type Propuesta, textoIndice } from "./propuesta";
 
 /** Con un índice por revisar no se copia a Reajuste, aunque los coeficientes estén bien. */
 const porRevisar = ({ indice }: Monomio): boolean => indice.obs.startsWith("Revisar");
@@ -57,6 +57,7 @@ interface PropsTabla {
 
 export function TablaMonomios({ propuesta, redondeo, recursosSinIu, alElegirIndice }: PropsTabla) {
   const { monomios, estado, suma, sinMonomio, sinIu, partidas, formula } = propuesta;
+  const delIpc = monomioDelIpc(propuesta);
   return (
     <section className="monomios" aria-label="Monomios">
       <header className="bloque-cab">
@@ -89,6 +90,12 @@ export function TablaMonomios({ propuesta, redondeo, recursosSinIu, alElegirIndi
           </tbody>
         </table>
       </div>
+      {delIpc !== undefined && (
+        <p className="bloque-nota">
+          Deje solo el IU 39 en el monomio {delIpc} y pase los demás a otro: escriba su número en la columna
+          «Monomio».
+        </p>
+      )}
       <dl className="lineas-importe">
         <dt>Incidencia sin monomio asignado</dt>
         <dd className="num">{formatoPorcentaje(sinMonomio, 3)}</dd>

@@ -115,6 +115,13 @@ export const candidatos = ({ filas }: Propuesta, num: number): readonly IndicePr
     .filter(({ mono, inc }) => mono === num && esNumeroFinito(inc) && inc > 0)
     .sort((a, b) => Number(b.inc) - Number(a.inc));
 
+/** El monomio por revisar en que el IPC, que va solo, está con otros índices. */
+export const monomioDelIpc = (propuesta: Propuesta): number | undefined =>
+  propuesta.monomios.find(({ num, indice }) => {
+    const suyos = candidatos(propuesta, num);
+    return indice.obs.startsWith("Revisar") && suyos.length > 1 && suyos.some(({ iu }) => iu === "39");
+  })?.num;
+
 export const ajusteDe = (
   ajustes: readonly AjusteMonomio[],
   formula: string,
