@@ -2,6 +2,7 @@
 
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { type ClaveSeccion, SECCION } from "@marevia/shared/programa/informe-residente";
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { etiquetaColegiatura } from "@marevia/shared/texto/internacional";
 import { filasCalidadInforme } from "../../../servicios/ejecucion/calidad";
 import { texto } from "../../../servicios/filas";
@@ -106,7 +107,7 @@ function fotos({ sesion, fotos: suyas, opciones }: Contexto, conBytes: boolean):
   return [{ tipo: "fotos", porPagina: opciones.fotosPorPagina, fotos: panel }];
 }
 
-function firmas({ txt, opciones }: Contexto): BloqueInforme[] {
+function firmas({ txt, opciones, proyecto }: Contexto): BloqueInforme[] {
   const { lugar, fecha, cipResidente, cipSupervisor } = opciones;
   const colegiatura = (cip: string) => (cip ? `${etiquetaColegiatura()} ${cip}` : undefined);
   return [
@@ -117,7 +118,7 @@ function firmas({ txt, opciones }: Contexto): BloqueInforme[] {
         { nombre: txt("resp"), cargo: "Residente de obra", extra: colegiatura(cipResidente) },
         {
           nombre: txt("sup"),
-          cargo: "Visto bueno: supervisor / inspector de obra",
+          cargo: `Visto bueno: ${cargoControl(proyecto, "Supervisor / inspector de obra").toLowerCase()}`,
           extra: colegiatura(cipSupervisor),
         },
       ],

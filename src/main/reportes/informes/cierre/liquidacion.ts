@@ -1,6 +1,7 @@
 // La conciliación de la liquidación y, aparte, el resultado económico del contratista.
 import type { HojaLiquidacion, ResultadoMotor } from "@marevia/engine/tipos";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
+import type { Proyecto } from "../../../servicios/filas";
 import { firmas, firmasRoles } from "../../firmas";
 import { esc, n4 } from "../../pagina";
 import { celda, seccion } from "../../piezas";
@@ -30,11 +31,11 @@ function tablasLiquidacion(filas: readonly Filas[number][], moneda: string): str
     .join("");
 }
 
-export function liquidacion(r: Resultado, moneda: string): string {
-  const { filas, estado, firmas: quienes } = r.liquidacion;
+export function liquidacion(r: Resultado, moneda: string, proyecto: Proyecto): string {
+  const { filas, estado } = r.liquidacion;
   const delContrato = filas.filter(({ seccion }) => !seccionInterna(seccion));
   return `<div class="sub">Conciliación de la liquidación</div>${tablasLiquidacion(delContrato, moneda)}
-<div class="bloque"><p><b>${esc(estado)}</b></p>${firmas(quienes.residente, quienes.supervisor)}</div>`;
+<div class="bloque"><p><b>${esc(estado)}</b></p>${firmas(proyecto)}</div>`;
 }
 
 const NOTA_INTERNA =

@@ -4,6 +4,7 @@ import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { r2 } from "@marevia/shared/base/round";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita, filasFicha } from "@marevia/shared/norma/regimen";
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { etiquetaImpuesto, siglaColegiatura } from "@marevia/shared/texto/internacional";
 import { estaBajo80 } from "../../../servicios/contrato/indicadores-80";
@@ -66,7 +67,7 @@ function ficha({ per, mes, plazo }: VistaSupervisor, obra: Proyecto): string {
       ["Contrato", o(obra.contrato_num)],
       ["CUI / INFOBRAS", `${o(obra.cui)} / ${o(obra.infobras)}`],
       ["Contratista", o(obra.contratista)],
-      ["Supervisor o inspector", `${o(obra.sup)}${cip}`],
+      [cargoControl(obra, "Supervisor o inspector"), `${o(obra.sup)}${cip}`],
       ["Valorización", `N° ${per} · ${mes}`],
       ["Presentada", fechaPe(plazo.presentada) || "—"],
       [rotuloPlazo, plazo.estado],
