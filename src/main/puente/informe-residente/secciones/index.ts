@@ -46,12 +46,15 @@ function trabajos(c: Contexto): BloqueInforme[] {
   );
   // Una partida sin descripción es una línea de una lista, no un título de nada.
   const conTexto = items.filter(({ texto: detalle }) => detalle);
-  const filas = items.flatMap(({ titulo, texto: detalle }) => (detalle ? [] : [[titulo]]));
+  const partidas = items.flatMap(({ titulo, texto: detalle }) => (detalle ? [] : [titulo]));
+  // En dos columnas, que se leen de arriba abajo.
+  const mitad = Math.ceil(partidas.length / 2);
+  const filas = partidas.slice(0, mitad).map((titulo, i) => [titulo, partidas[mitad + i] ?? ""]);
   return [
     ...parrafos(c, "trabajos"),
     ...(conTexto.length > 0 ? [{ tipo: "detalle", items: conTexto } as const] : []),
     ...(filas.length > 0
-      ? [{ tipo: "tabla", columnas: [{ t: "Partidas ejecutadas" }], filas } as const]
+      ? [{ tipo: "tabla", columnas: [{ t: "Partidas ejecutadas" }, { t: "" }], filas } as const]
       : []),
   ];
 }

@@ -59,7 +59,7 @@ export function pdfLiquidacionContrato(sesion: Lectura, r: ResultadoMotor, hoy: 
           seccion("Resumen de la liquidación (F-01)", resumen(f01, proyecto)),
           seccion("Conciliación con el saldo del cálculo", conciliacion(f01), "bloque"),
           siHay(f01Subpresupuestos(sesion, r, hoy, f01), grupos =>
-            seccion("F-01 por subpresupuesto", porSubpresupuesto(f01, grupos)),
+            seccion("F-01 por subpresupuesto", porSubpresupuesto(f01, grupos), "bloque"),
           ),
         ]
       : [parrafo(f01.motivo)]),

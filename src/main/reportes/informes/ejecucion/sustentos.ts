@@ -158,10 +158,13 @@ function filasDeLinea(
       ...(estado === "Aprobado" ? [] : ["Borrador (no se valoriza)"]),
     ];
     const hoja = vistaSustento(sesion, "avance", id);
-    return [
-      filaAncha("grp reg", esc(datos.join(" · ")), null, cant, celdaComun(hoja)),
-      ...planilla(hoja, "Cantidad registrada sin planilla de metrado ejecutado", cant),
-    ];
+    // El documento que cita suele ser una planilla: solo sin ninguno se dice que falta.
+    const suya =
+      doc && !hoja?.filas.length
+        ? []
+        : planilla(hoja, "Cantidad registrada sin planilla de metrado ejecutado", cant);
+    const clase = suya.length > 0 ? "grp reg" : "grp";
+    return [filaAncha(clase, esc(datos.join(" · ")), null, cant, celdaComun(hoja)), ...suya];
   });
   return [partida, ...filaNota(compartida(act, cod, ambito)), ...avances];
 }
