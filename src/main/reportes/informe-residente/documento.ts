@@ -26,7 +26,6 @@ export const CSS_DOC = `${estilosPagina(false)}
 .irdoc p { white-space: pre-line; text-align: justify; orphans: 3; widows: 3; }
 .irdoc td { overflow-wrap: break-word; white-space: pre-line; }
 .irdoc td:is(.n, .clave) { white-space: nowrap; }
-.irdoc tr:first-child { break-after: avoid; }
 .irdoc tr.destaca > td { background: #f0f2f6; font-weight: 600; }
 .irdoc table.pares td:first-child { width: 50%; font-weight: 400; }
 .irdoc table.pares .fuerte > td { font-weight: 600; color: inherit; }

@@ -16,12 +16,16 @@ export const seccionInterna = (seccion: string): boolean => seccion.startsWith("
 export const tituloSeccion = (seccion: string): string =>
   seccion.slice(0, 1) + seccion.slice(1).toLowerCase();
 
+/** Lo que se busca primero. */
+const RESULTADOS: ReadonlySet<string> = new Set(["Neto valorizado", "Saldo neto por cobrar"]);
+
 function tablasLiquidacion(filas: readonly Filas[number][], moneda: string): string {
   const bloques: { nombre: string; html: string }[] = [];
   for (const { seccion: nombre, rotulo, valor } of filas) {
     if (bloques.at(-1)?.nombre !== nombre) bloques.push({ nombre, html: "" });
     const importe = typeof valor === "number" ? `${esc(moneda)} ${n4(valor)}` : n4(valor);
-    bloques.at(-1)!.html += `<tr><td>${esc(conImpuesto(rotulo))}</td>${celda(importe)}</tr>`;
+    const estilo = RESULTADOS.has(rotulo) ? ' style="font-weight:700"' : "";
+    bloques.at(-1)!.html += `<tr${estilo}><td>${esc(conImpuesto(rotulo))}</td>${celda(importe)}</tr>`;
   }
   return bloques
     .map(({ nombre, html }) => {

@@ -14,7 +14,7 @@ import { type Proyecto, texto } from "../../../servicios/filas";
 import { segun } from "../../../servicios/item-control";
 import type { CtxDelMes } from "../../contexto";
 import { firmasObra } from "../../firmas";
-import { CIFRA, CON_SIGNO, columnas, lista, TEXTO, total, vacia } from "../../lista";
+import { CIFRA, CON_SIGNO, columnas, JUNTO, lista, TEXTO, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
 import { nota, num, seccion, textos } from "../../piezas";
 
@@ -87,7 +87,7 @@ const METRADOS = columnas<VistaSupervisor["lineas"][number]>(
   ["Monto del período", l => l.monto, CIFRA],
   ["Monto verificado", l => l.montoVerif, CIFRA],
   ["Diferencia", l => l.dif, CON_SIGNO],
-  ["Estado", l => l.estado, TEXTO],
+  ["Estado", l => l.estado, JUNTO],
   ["Observación", l => l.obs, TEXTO],
 );
 
