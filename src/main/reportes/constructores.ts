@@ -111,11 +111,11 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   cierre: cuerpoCierre,
   liquidacion: c => {
     const saldada = liquidacionSaldada(c.sesion, c.resultado(), c.hoy);
-    return liquidacion({ liquidacion: liquidacionPresentada(c.resultado(), saldada) }, c.moneda);
+    return liquidacion({ liquidacion: liquidacionPresentada(c.resultado(), saldada) }, c.moneda, c.proyecto);
   },
   resultado_interno: c => resultadoInterno({ liquidacion: liquidacionPresentada(c.resultado()) }, c.moneda),
   informe: comoAlCerrar((c, fecha) =>
-    informe(c.resultado(), indicadoresContractuales(c.sesion, c.resultado(), fecha)),
+    informe(c.resultado(), c.proyecto, indicadoresContractuales(c.sesion, c.resultado(), fecha)),
   ),
   cuaderno: cuerpoCuaderno,
   revision: c => pdfRevision(c.sesion, c.resultado(), c.hoy),

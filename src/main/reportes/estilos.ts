@@ -66,8 +66,8 @@ tr.tot > td { border-top: .9pt solid ${PIZARRA}; border-bottom: 1.1pt solid ${PI
   font-weight: 600; }
 tr.neto > td { border-top: .9pt solid ${PIZARRA}; border-bottom: 1.1pt solid ${PIZARRA}; background: ${TITULO};
   font-weight: 700; }
-/* Ni un título al pie de la página ni un total solo en la siguiente. */
-tr.tit { break-after: avoid; }
+/* Al pie de la página, ni un título ni una sola fila de la tabla; en la siguiente, ni un total solo. */
+:is(tr.tit, tbody > tr:first-child:not(:last-child)) { break-after: avoid; }
 tr:is(.tot, .neto, :last-child) { break-before: avoid; }
 /* La única fila de una tabla sin títulos ataría la tabla a lo anterior, y las firmas pasarían solas. */
 tbody:first-child > tr:first-child { break-before: auto; }

@@ -131,7 +131,13 @@ it("los sustentos dicen de qué planilla sale cada cantidad", async () => {
   expect(subtitulo).toBe("Valorización N° 2 · May-26 · del 01/05/2026 al 31/05/2026 · Abierto");
   const filas = filasDe(cuerpo).map(fila => fila.filter(Boolean));
   expect(filas).toContainEqual(["Ejes A y B", "16", "3.95", "0.25", "0.30", "4.74", "E-01"]);
-  expect(filas).toContainEqual(["Cantidad registrada sin planilla de metrado ejecutado", "60.00"]);
+  // Quien cita su planilla en papel no lee que le falta.
+  const falta = "Cantidad registrada sin planilla de metrado ejecutado";
+  expect(filas.flat()).not.toContain(falta);
+  const { id } = sesion.db.listado("avances").find(({ ref }) => ref === "AV-035")!;
+  sesion.guardarFilas("avances", [{ id, doc: "" }]);
+  expect(filasDe((await armar("sustento_avances")).cuerpo).flat()).toContain(falta);
+  sesion.deshacer();
   const modificaciones = await armar("sustento_modif", { doc: "AD-01" });
   expect(filasDe(modificaciones.cuerpo).map(fila => fila.filter(Boolean))).toContainEqual([
     "Descarga al canal",

@@ -1,4 +1,5 @@
 // Las firmas con que terminan los documentos formales.
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { etiquetaColegiatura } from "@marevia/shared/texto/internacional";
 import type { SesionLectura } from "../db/filas/lectura";
 import { proyectoDe, texto } from "../servicios/filas";
@@ -32,37 +33,30 @@ export function firmasRoles(firmantes: readonly FirmaRol[], { clase }: { clase?:
   return `<div class="firmas${clase ? ` ${clase}` : ""}"${columnas}>${celdas}</div>`;
 }
 
-const RESIDENTE = "Residente de obra";
-const SUPERVISOR = "Supervisor / inspector";
+type Obra =
+  | {
+      readonly [C in "resp" | "resp_cip" | "sup" | "sup_cip" | "control_tipo"]?: unknown;
+    }
+  | null;
 
-export const firmas = (residente: string, supervisor: string): string =>
-  firmasRoles([
-    { nombre: residente, rol: RESIDENTE },
-    { nombre: supervisor, rol: SUPERVISOR },
-  ]);
+const residente = (obra: Obra): FirmaRol => ({
+  nombre: texto(obra?.resp),
+  cip: texto(obra?.resp_cip),
+  rol: "Residente de obra",
+});
 
-export const firmasCip = (
-  residente: string,
-  cipResidente: string,
-  supervisor: string,
-  cipSupervisor: string,
-): string =>
-  firmasRoles([
-    { nombre: residente, cip: cipResidente, rol: RESIDENTE },
-    { nombre: supervisor, cip: cipSupervisor, rol: SUPERVISOR },
-  ]);
+export const firmaControl = (obra: Obra, siNoEsInspector?: string): FirmaRol => ({
+  nombre: texto(obra?.sup),
+  cip: texto(obra?.sup_cip),
+  rol: cargoControl(obra, siNoEsInspector),
+});
 
-type Obra = { readonly [C in "resp" | "resp_cip" | "sup" | "sup_cip" | "control_tipo"]?: unknown } | null;
+/** Sin colegiatura. */
+export const firmas = (obra: Obra): string =>
+  firmasRoles([residente(obra), firmaControl(obra)].map(({ nombre, rol }) => ({ nombre, rol })));
 
-export function firmasObra(obra: Obra, { soloSupervisor = false } = {}): string {
-  const residente = { nombre: texto(obra?.resp), cip: texto(obra?.resp_cip), rol: RESIDENTE };
-  const supervisor = {
-    nombre: texto(obra?.sup),
-    cip: texto(obra?.sup_cip),
-    rol: texto(obra?.control_tipo) === "Inspector" ? "Inspector de obra" : SUPERVISOR,
-  };
-  return firmasRoles(soloSupervisor ? [supervisor] : [residente, supervisor]);
-}
+export const firmasObra = (obra: Obra, { soloSupervisor = false } = {}): string =>
+  firmasRoles(soloSupervisor ? [firmaControl(obra)] : [residente(obra), firmaControl(obra)]);
 
 export const htmlFirmasPresupuesto = (sesion: SesionLectura): string =>
   firmasRoles(

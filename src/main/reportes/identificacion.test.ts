@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { obraDeMil } from "../servicios/presupuesto-de-prueba";
-import { identMetrados, identPresupuesto } from "./identificacion";
+import { identMetrados, identObra, identPresupuesto } from "./identificacion";
 
 it("la identificación dice qué falta con una raya", () => {
   const sesion = obraDeMil({ codigo: "25", nombre: "Puente", dpto: "Cusco", ubic: "Km 4", moneda: "USD" });
@@ -17,4 +17,10 @@ it("la identificación dice qué falta con una raya", () => {
   };
   expect(identPresupuesto(obraDeMil(lugar))).toContain("Lugar: Cajamarca - Celendín - Celendín\n");
   expect(identMetrados(obraDeMil()).split("\n")[0]).toBe("Proyecto: Sin nombre");
+});
+
+it("la obra sin dirección se ubica por su distrito", () => {
+  const obra = { nombre: "Losa", dpto: "Piura", prov: "Piura", dist: "Castilla" };
+  expect(identObra(obra)).toMatch(/Ubicación: Piura - Piura - Castilla$/);
+  expect(identObra({ ...obra, ubic: "Km 4" })).toMatch(/Ubicación: Km 4$/);
 });

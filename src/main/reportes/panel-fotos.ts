@@ -1,5 +1,7 @@
 // El panel fotográfico como documento aparte: unas fotos con su portada.
+
 import { type DestinoFoto, DOCUMENTOS, type FotosPorPagina } from "@marevia/shared/programa/galeria";
+import { lugarDeObra } from "@marevia/shared/texto/ficha-obra";
 import { identidadDeApp } from "@marevia/shared/texto/membrete";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
@@ -30,7 +32,7 @@ function modeloPanel(sesion: ObraSesion, proyecto: Proyecto, pedido: PedidoPanel
   const per = destino?.per ?? corte;
   const portada: Par[] = [
     ["Obra", obra],
-    ["Ubicación", texto(proyecto.ubic) || "—"],
+    ["Ubicación", lugarDeObra(proyecto) || "—"],
     ["Residente", texto(proyecto.resp) || "—"],
     ["Fotografías", String(fotos.length)],
     ["Procedencia", PROCEDENCIA],

@@ -75,7 +75,7 @@ export function identificar(P: Parametros): string {
   const partes = [
     conCliente("Entidad: ", soloTexto(P.pRegimen)) + dato(P.pCliente),
     "Contratista: " + dato(P.pContratista),
-    "Ubicación: " + dato(P.pUbic),
+    "Ubicación: " + dato(P.pLugar),
   ];
   return `${obra.join(SEPARADOR)}\n${partes.join(SEPARADOR)}`;
 }

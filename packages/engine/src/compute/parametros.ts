@@ -1,4 +1,5 @@
 // Los parámetros de la obra con los nombres que usan las hojas.
+import { lugarDeObra } from "@marevia/shared/texto/ficha-obra";
 import { type DatoDe, type FilaEntrada, normDate, normText } from "../entrada";
 import type { Celda } from "../tipos";
 
@@ -7,7 +8,6 @@ const TEXTOS_Y_NUMEROS = {
   pCodigo: "codigo",
   pCliente: "cliente",
   pContratista: "contratista",
-  pUbic: "ubic",
   pResp: "resp",
   pSup: "sup",
   pMoneda: "moneda",
@@ -50,11 +50,12 @@ const FECHAS = {
 type Nombres = typeof TEXTOS_Y_NUMEROS;
 export type Parametros = { -readonly [K in keyof Nombres]: DatoDe<"proyecto", Nombres[K], Celda> } & {
   [K in keyof typeof FECHAS]: Celda;
-};
+} & { pLugar: string };
 
 export function leerParametros(proyecto: FilaEntrada): Parametros {
   const p: Record<string, Celda> = {};
   for (const [nombre, campo] of Object.entries(TEXTOS_Y_NUMEROS)) p[nombre] = normText(proyecto[campo]);
   for (const [nombre, campo] of Object.entries(FECHAS)) p[nombre] = normDate(proyecto[campo]);
+  p.pLugar = lugarDeObra(proyecto);
   return p as Parametros;
 }

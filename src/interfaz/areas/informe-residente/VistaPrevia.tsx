@@ -22,6 +22,11 @@ const cara = (peso: number, url: string) =>
 const HOJA = `${cara(400, regular)}${cara(600, semibold)}
 html { background: #fff; } body { max-width: 188mm; margin: 0 auto; padding: 12mm 6mm; }`;
 
+function irASeccion({ target }: Event): void {
+  const boton = (target as Element).closest("button");
+  if (boton) boton.ownerDocument.getElementById(boton.value)?.scrollIntoView();
+}
+
 /** El documento va en su propio marco: sus estilos no se mezclan con los de la página. */
 export function VistaPrevia({ previa, per, ocupado, exportar, alCerrar }: PropsPrevia) {
   const alTeclear = (evento: KeyboardEvent) => {
@@ -54,7 +59,10 @@ export function VistaPrevia({ previa, per, ocupado, exportar, alCerrar }: PropsP
         title="Vista previa"
         sandbox="allow-same-origin"
         srcDoc={`<!doctype html><html lang="es-PE"><style>${previa.css}${HOJA}</style><body>${previa.html}</body></html>`}
-        onLoad={({ currentTarget }) => currentTarget.contentDocument?.addEventListener("keydown", alTeclear)}
+        onLoad={({ currentTarget: { contentDocument: documento } }) => {
+          documento?.addEventListener("keydown", alTeclear);
+          documento?.addEventListener("click", irASeccion);
+        }}
       />
     </Modal>
   );

@@ -1,25 +1,18 @@
 // El informe mensual del residente: como documento y como lo muestra su pantalla.
 
-import { conCliente } from "@marevia/shared/norma/regimen";
 import { SECCIONES } from "@marevia/shared/programa/informe-residente";
 import type { ObraSesion } from "../../db/sesion";
 import { numero, texto } from "../../servicios/filas";
 import { horizonte } from "../../servicios/horizonte";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import type { PuenteMotor } from "../puente";
-import { fechaLarga, type ModeloInforme, num, type Par } from "./bloques";
+import { fechaLarga, type ModeloInforme, num } from "./bloques";
 import { type Contexto, contexto, estadoDe, rotuloPeriodo } from "./contexto";
 import { esVinculo } from "./fotos";
+import { fichaDeObra } from "./secciones/datos-generales";
 import { bloquesDe } from "./secciones/index";
 
-const PORTADA = [
-  ["Obra", "nombre"],
-  ["Entidad", "cliente"],
-  ["Contratista", "contratista"],
-  ["Ubicación", "ubic"],
-  ["Residente de obra", "resp"],
-  ["Supervisor / inspector", "sup"],
-] as const;
+const PORTADA = new Set(["nombre", "cliente", "contratista", "ubic", "resp", "sup"] as const);
 
 const tituloDe = ({ opciones }: Contexto): string =>
   `Informe mensual del residente de obra N° ${opciones.numero}`;
@@ -43,10 +36,7 @@ export function armarInforme(
     titulo: tituloDe(c),
     subtitulo: rotuloPeriodo(c),
     obra: c.txt("nombre") || sesion.nombre,
-    portada: [
-      ...PORTADA.map(([rotulo, campo]): Par => [conCliente(rotulo, c.proyecto), c.txt(campo) || "—"]),
-      ["Fecha del informe", fechaLarga(c.opciones.fecha) || "—"],
-    ],
+    portada: [...fichaDeObra(c, PORTADA), ["Fecha del informe", fechaLarga(c.opciones.fecha) || "—"]],
     indice: c.opciones.indice,
     secciones: SECCIONES.filter(({ clave }) => estadoDe(c, clave).incluir).map(({ clave, titulo }, i) => ({
       clave,

@@ -16,18 +16,18 @@ import { esc } from "../pagina";
 
 const AZUL = "#1f56c9";
 /** Las tablas hasta este largo van enteras en una página. */
-const FILAS_JUNTAS = 12;
+const FILAS_JUNTAS = 6;
 
 export const CSS_DOC = `${estilosPagina(false)}
-.irdoc h2 { margin-top: 14pt; border-bottom-color: ${AZUL}; font-size: 11pt; }
+.irdoc h2 { margin-top: 10pt; border-bottom-color: ${AZUL}; font-size: 11pt; }
 .irdoc h2 > b { color: ${AZUL}; }
 .irdoc > section:first-of-type > h2, .irdoc > .salto > h2 { margin-top: 0; }
-.irdoc h3 { margin-top: 10pt; }
+.irdoc h3 { margin-top: 7pt; }
 .irdoc p { white-space: pre-line; text-align: justify; orphans: 3; widows: 3; }
 .irdoc td { overflow-wrap: break-word; white-space: pre-line; }
 .irdoc td:is(.n, .clave) { white-space: nowrap; }
 .irdoc tr.destaca > td { background: #f0f2f6; font-weight: 600; }
-.irdoc table.pares td:first-child { width: 42%; font-weight: 400; }
+.irdoc table.pares td:first-child { width: 50%; font-weight: 400; }
 .irdoc table.pares .fuerte > td { font-weight: 600; color: inherit; }
 .irdoc tr.vacia > td { font-style: italic; color: ${GRIS}; }
 .irdoc dl { margin: 0 0 5pt; }
@@ -46,12 +46,13 @@ export const CSS_DOC = `${estilosPagina(false)}
 .portada .periodo { margin: 6pt 0 30pt; font-size: 10.5pt; color: ${GRIS}; }
 .portada table { font-size: 9.5pt; }
 .portada table td { padding-block: 4pt; }
-.indice a { display: flex; align-items: baseline; gap: 5pt; padding-block: 2.2pt; color: inherit; font-size: 9.5pt;
+.indice :is(a, button) { display: flex; align-items: baseline; gap: 5pt; padding-block: 2.2pt; color: inherit; font-size: 9.5pt;
   text-decoration: none; }
 .indice i { flex: 1; border-bottom: .8pt dotted ${GRIS}; }
 .indice b { font-weight: 400; font-variant-numeric: tabular-nums; }
 body:has(.d-previa) { display: block; }
 .d-previa .indice b { display: none; }
+.indice button { width: 100%; padding-inline: 0; border: 0; background: none; font-family: inherit; text-align: left; cursor: pointer; }
 .d-previa > :is(.portada, .salto), .d-previa .hoja-fotos { margin-bottom: 30pt; }
 `;
 
@@ -158,19 +159,24 @@ export function bloqueHtml(bloque: BloqueInforme, imagenes?: Imagenes): string {
 
 const dosCifras = "\u2007\u2007";
 
-function indice({ secciones }: ModeloInforme, paginas?: ReadonlyMap<string, number>): string {
+/** En pantalla es un botón: un enlace muestra su dirección, que ahí no dice nada. */
+function indice({ secciones }: ModeloInforme, { paginas, previa }: OpcionesDocumento): string {
   const lineas = secciones.map(({ clave, num, titulo }) => {
     const ancla = anclaDe(clave);
-    return `<a href="#${ancla}"><span>${num}. ${esc(titulo)}</span><i></i><b>${paginas?.get(ancla) ?? dosCifras}</b></a>`;
+    const linea = `<span>${num}. ${esc(titulo)}</span><i></i><b>${paginas?.get(ancla) ?? dosCifras}</b>`;
+    return previa
+      ? `<button type="button" value="${ancla}">${linea}</button>`
+      : `<a href="#${ancla}">${linea}</a>`;
   });
   return `<h3>Índice</h3><nav class="indice">${lineas.join("")}</nav>`;
 }
 
-function portada(modelo: ModeloInforme, { identidad, paginas }: OpcionesDocumento): string {
+function portada(modelo: ModeloInforme, opciones: OpcionesDocumento): string {
   const { titulo, subtitulo, portada: filas, indice: conIndice, secciones } = modelo;
+  const { identidad } = opciones;
   const logo = identidad.logoDataUri ? `<img alt="" src="${esc(identidad.logoDataUri)}">` : "";
   return `<div class="portada"><div class="marca">${logo}<span>${esc(textoMarca(identidad))}</span></div>
-<h1>${esc(titulo)}</h1><div class="periodo">${esc(subtitulo)}</div>${bloqueHtml({ tipo: "pares", filas })}${conIndice && secciones.length > 0 ? indice(modelo, paginas) : ""}</div>`;
+<h1>${esc(titulo)}</h1><div class="periodo">${esc(subtitulo)}</div>${bloqueHtml({ tipo: "pares", filas })}${conIndice && secciones.length > 0 ? indice(modelo, opciones) : ""}</div>`;
 }
 
 export const esDeFotos = ({ bloques }: SeccionModelo): boolean =>

@@ -1,8 +1,11 @@
 // Las piezas con que se arman los libros del expediente técnico. Una fórmula solo se escribe donde recalcular
 // da la misma cifra del motor, que va guardada a su lado.
+
 import { r2 } from "@marevia/shared/base/round";
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { esNumeroFinito, valorOMotivo } from "@marevia/shared/texto/valor-motivo";
+import type { Proyecto } from "../../servicios/filas";
 import { numero } from "../../servicios/filas";
 import type { CeldaFormula, Estilo, Hoja, Libro, OpcionesPagina } from "./documento";
 import { altoDe, estilar, estilarFila, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "./estilos";
@@ -152,8 +155,7 @@ export const lineaFirma = (nombre: unknown): string => String(nombre ?? "").trim
 export function firmasHoja(
   hoja: Hoja,
   fila: number,
-  residente: unknown,
-  supervisor: unknown,
+  obra: Proyecto | null,
   columnas: readonly [residente: string, supervisor: string] = ["B", "H"],
 ): void {
   const persona = (letra: string, nombre: unknown, cargo: string) => {
@@ -163,6 +165,6 @@ export function firmasHoja(
       estilar(celda, { font: LETRA.dato });
     }
   };
-  persona(columnas[0], residente, "Residente de obra");
-  persona(columnas[1], supervisor, "Supervisor / inspector");
+  persona(columnas[0], obra?.resp, "Residente de obra");
+  persona(columnas[1], obra?.sup, cargoControl(obra));
 }

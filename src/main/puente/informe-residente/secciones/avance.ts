@@ -126,8 +126,16 @@ function curva({ sesion, r, per }: Contexto): BloqueInforme[] {
 
 /** Con miles de partidas cuesta escribirla: solo se rehace cuando cambian las cifras. */
 const porPartida = memorizar(
-  (r: ResultadoMotor, programa: readonly Readonly<Fila<"programa">>[]): TablaInforme => {
+  (
+    r: ResultadoMotor,
+    programa: readonly Readonly<Fila<"programa">>[],
+    contrato: readonly Readonly<Fila<"contrato">>[],
+  ): TablaInforme => {
     const per = numero(r.config.corte) ?? 1;
+    // Sus ítems repiten los del contrato: se reconocen por su código, como en los demás cuadros.
+    const deAdicional = new Set(
+      contrato.filter(({ origen }) => origen === "Adicional").map(({ cod }) => clave(cod)),
+    );
     const partidas = new Map(programa.map(({ id, par }) => [id, clave(par)]));
     const programado = new Map<string, { delPeriodo: number; acumulado: number }>();
     for (const { id, p } of r.programa) {
@@ -145,7 +153,8 @@ const porPartida = memorizar(
       if (!numero(mvig) && !montos[3] && !numero(m_acum)) return [];
       for (const [i, monto] of montos.entries()) sumas[i]! += numero(monto) ?? 0;
       const avance = pct(parteDe(m_acum, mvig));
-      return [[item, desc, und, ...montos.map(monto => num(monto)), avance]];
+      const partida = deAdicional.has(clave(cod)) ? `${desc} (${cod})` : desc;
+      return [[item, partida, und, ...montos.map(monto => num(monto)), avance]];
     });
     return {
       tipo: "tabla",
@@ -184,7 +193,11 @@ function notaDelPrograma({ contractual, per, periodo }: Contexto, acumulado: str
 }
 
 export function avance(c: Contexto): BloqueInforme[] {
-  const partidas = porPartida(c.r, c.contractual.db.listado("programa"));
+  const partidas = porPartida(
+    c.r,
+    c.contractual.db.listado("programa"),
+    c.contractual.db.listado("contrato"),
+  );
   const acumulado = partidas.total!.at(-3)!;
   return [
     totales(c),

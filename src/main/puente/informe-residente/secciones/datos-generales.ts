@@ -1,7 +1,8 @@
 // Qué obra es, cuánto vale y en qué plazo.
 
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
-import { filasFicha } from "@marevia/shared/norma/regimen";
+import { conCliente, filasFicha } from "@marevia/shared/norma/regimen";
+import { cargoControl, lugarDeObra } from "@marevia/shared/texto/ficha-obra";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
@@ -26,6 +27,14 @@ const FICHA = [
   ["Fuente de financiamiento", "fuente_fin"],
 ] as const;
 
+type Campo = (typeof FICHA)[number][1];
+
+export const fichaDeObra = ({ proyecto, txt }: Contexto, cuales?: ReadonlySet<Campo>): Par[] =>
+  FICHA.filter(([, campo]) => cuales?.has(campo) ?? true).map(([rotulo, campo]) => [
+    campo === "sup" ? cargoControl(proyecto) : conCliente(rotulo, proyecto),
+    (campo === "ubic" ? lugarDeObra(proyecto) : txt(campo)) || "—",
+  ]);
+
 export const enDias = (dias: number | null): string => (dias === null ? "—" : `${dias} días calendario`);
 
 function plazoVigente({ num }: Contexto): string {
@@ -41,9 +50,9 @@ export const filasTermino = ({ contractual, r }: Contexto): Par[] => [
 ];
 
 export function datosGenerales(c: Contexto): BloqueInforme[] {
-  const { proyecto, txt, num, r, simbolo, periodo, cerrado, contractual } = c;
+  const { proyecto, num, r, simbolo, periodo, cerrado, contractual } = c;
   const filas: Par[] = [
-    ...FICHA.map(([rotulo, campo]): Par => [rotulo, txt(campo) || "—"]),
+    ...fichaDeObra(c),
     [
       conImpuesto("Monto del contrato original (con IGV)"),
       dinero(simbolo, numero(montoContratado(contractual, r))),

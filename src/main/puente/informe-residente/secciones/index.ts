@@ -2,6 +2,7 @@
 
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { type ClaveSeccion, SECCION } from "@marevia/shared/programa/informe-residente";
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { etiquetaColegiatura } from "@marevia/shared/texto/internacional";
 import { filasCalidadInforme } from "../../../servicios/ejecucion/calidad";
 import { texto } from "../../../servicios/filas";
@@ -45,12 +46,15 @@ function trabajos(c: Contexto): BloqueInforme[] {
   );
   // Una partida sin descripción es una línea de una lista, no un título de nada.
   const conTexto = items.filter(({ texto: detalle }) => detalle);
-  const filas = items.flatMap(({ titulo, texto: detalle }) => (detalle ? [] : [[titulo]]));
+  const partidas = items.flatMap(({ titulo, texto: detalle }) => (detalle ? [] : [titulo]));
+  // En dos columnas, que se leen de arriba abajo.
+  const mitad = Math.ceil(partidas.length / 2);
+  const filas = partidas.slice(0, mitad).map((titulo, i) => [titulo, partidas[mitad + i] ?? ""]);
   return [
     ...parrafos(c, "trabajos"),
     ...(conTexto.length > 0 ? [{ tipo: "detalle", items: conTexto } as const] : []),
     ...(filas.length > 0
-      ? [{ tipo: "tabla", columnas: [{ t: "Partidas ejecutadas" }], filas } as const]
+      ? [{ tipo: "tabla", columnas: [{ t: "Partidas ejecutadas" }, { t: "" }], filas } as const]
       : []),
   ];
 }
@@ -106,7 +110,7 @@ function fotos({ sesion, fotos: suyas, opciones }: Contexto, conBytes: boolean):
   return [{ tipo: "fotos", porPagina: opciones.fotosPorPagina, fotos: panel }];
 }
 
-function firmas({ txt, opciones }: Contexto): BloqueInforme[] {
+function firmas({ txt, opciones, proyecto }: Contexto): BloqueInforme[] {
   const { lugar, fecha, cipResidente, cipSupervisor } = opciones;
   const colegiatura = (cip: string) => (cip ? `${etiquetaColegiatura()} ${cip}` : undefined);
   return [
@@ -117,7 +121,7 @@ function firmas({ txt, opciones }: Contexto): BloqueInforme[] {
         { nombre: txt("resp"), cargo: "Residente de obra", extra: colegiatura(cipResidente) },
         {
           nombre: txt("sup"),
-          cargo: "Visto bueno: supervisor / inspector de obra",
+          cargo: `Visto bueno: ${cargoControl(proyecto, "Supervisor / inspector de obra").toLowerCase()}`,
           extra: colegiatura(cipSupervisor),
         },
       ],

@@ -6,7 +6,6 @@ import type { PieCierre } from "./pie-cierre";
 
 const PIE: PieCierre = {
   ...{ presentacion: null, presentarHasta: "2026-01-05", cita: "RLGCP 210.2" },
-  ...{ residente: "Ana", residenteCip: "12", supervisor: "", supervisorCip: "" },
 };
 
 const imprimir = (estado: string, pie?: PieCierre) =>
@@ -16,16 +15,16 @@ const imprimir = (estado: string, pie?: PieCierre) =>
       cierre: { estado, periodo: 2, resumen: { cd: 1234.5, neto: -5, ctrl: 7 } },
     }),
     pie,
-    { detraccion: "Detracción" },
+    { resp: "Ana", resp_cip: "12" },
   );
 
 it("resume el período con los ajustes de su fila del calendario", () => {
   const filas = new Map(filasDe(imprimir("LISTO PARA CERRAR")).map(([rotulo, valor]) => [rotulo, valor]));
-  expect(["Costo directo del período", "Detracción", "Control"].map(rotulo => filas.get(rotulo))).toEqual([
-    "1,234.50",
-    "4.00",
-    "7.00",
-  ]);
+  expect(
+    ["Costo directo del período", "Detracción (depósito en el Banco de la Nación)", "Control"].map(rotulo =>
+      filas.get(rotulo),
+    ),
+  ).toEqual(["1,234.50", "4.00", "7.00"]);
   expect([...filas.keys()]).toContainEqual(expect.stringMatching(/^Retención de reajuste por atraso/));
 });
 

@@ -6,9 +6,9 @@ import { monedaDoc } from "@marevia/shared/texto/moneda";
 import { cierrePresentado } from "../../../puente/cierre-presentacion";
 import { textosVista } from "../../../puente/textos";
 import { estadoCierre, revisionDe } from "../../../puente/vistas/comunes";
-import { proyectoDe } from "../../../servicios/filas";
+import { type Proyecto, proyectoDe } from "../../../servicios/filas";
 import type { CtxReporte } from "../../contexto";
-import { firmasCip } from "../../firmas";
+import { firmasObra } from "../../firmas";
 import { CIFRA, columnas, lista, siHay, TEXTO } from "../../lista";
 import { esc } from "../../pagina";
 import { num, seccion } from "../../piezas";
@@ -21,26 +21,22 @@ export function cuerpoCierre({ sesion, resultado, proyecto, hoy }: CtxReporte): 
   const obra = { sesion, r, proyecto: proyectoDe(sesion), hoy };
   const { detalle, ...estado } = estadoCierre(obra, revisionDe(obra), cierrePresentado(sesion, r));
   const presentado = { ...r, cierre: { ...textosVista(estado), detalle } };
-  return cierre(presentado, pieCierre(sesion, r, proyecto), monedaDoc(proyecto));
+  return cierre(presentado, pieCierre(sesion, r, proyecto), proyecto);
 }
 
 /** El cierre del resultado ya es el que se presenta: el guardado, si el período está cerrado. */
-export function cierre(
-  r: ResultadoMotor,
-  pie: PieCierre | undefined,
-  { detraccion }: Pick<ReturnType<typeof monedaDoc>, "detraccion">,
-): string {
+export function cierre(r: ResultadoMotor, pie: PieCierre | undefined, proyecto: Proyecto): string {
   const { periodo, estado, resumen, detalle } = r.cierre;
   const filas = filasResumen(r, {
     periodo: typeof periodo === "number" ? r.calendario[periodo - 1] : undefined,
     resumen: { ...resumen, cde: resumen.cd },
-    detraccion,
+    detraccion: monedaDoc(proyecto).detraccion,
     fila: (clave, rotulo) => ({ rotulo, clase: clave === "neto" ? "neto" : undefined }),
   });
   return `<div class="sub">Período ${typeof periodo === "number" ? periodo : "—"} · ${esc(estado)}</div>
 <div class="dos">${condiciones(r)}
 ${seccion("Fila resumen", `<table class="resumen"><tbody>${filas}<tr><td>Control</td>${num(resumen.ctrl)}</tr></tbody></table>`)}</div>
-${siHay(detalle, filas => seccion("Detalle por partida", lista(DETALLE, filas)))}${pie ? htmlPie(pie) : ""}`;
+${siHay(detalle, filas => seccion("Detalle por partida", lista(DETALLE, filas)))}${pie ? htmlPie(pie) + firmasObra(proyecto) : ""}`;
 }
 
 const GUARDADO =
@@ -75,6 +71,5 @@ function htmlPie(pie: PieCierre): string {
     ? ` (presentar hasta el ${fechaPe(pie.presentarHasta)}, ${pie.cita})`
     : "";
   const fecha = fechaPe(pie.presentacion) || `____ / ____ / ________${limite}`;
-  return `<table class="pares" style="width:70%"><tbody><tr><td>Fecha de presentación</td><td>${esc(fecha)}</td></tr></tbody></table>
-${firmasCip(pie.residente, pie.residenteCip, pie.supervisor, pie.supervisorCip)}`;
+  return `<table class="pares" style="width:70%"><tbody><tr><td>Fecha de presentación</td><td>${esc(fecha)}</td></tr></tbody></table>`;
 }

@@ -11,7 +11,7 @@ import {
   resolucionDe,
 } from "../../../servicios/cierre/constatacion";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
-import { type FirmaRol, firmasRoles } from "../../firmas";
+import { type FirmaRol, firmaControl, firmasRoles } from "../../firmas";
 import { columnas, lista, pares, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
 import { celda, nota, seccion } from "../../piezas";
@@ -64,7 +64,7 @@ export function pdfActaConstatacion(sesion: Lectura, r: ResultadoMotor): string 
 
 const firmantes = (proyecto: Proyecto): FirmaRol[] => [
   { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
-  { nombre: texto(proyecto.sup), cip: texto(proyecto.sup_cip), rol: "Supervisor o inspector" },
+  firmaControl(proyecto, "Supervisor o inspector"),
   ...(claveRegimen(proyecto) === "Privado"
     ? [{ nombre: texto(proyecto.cliente), rol: "Cliente" }]
     : [

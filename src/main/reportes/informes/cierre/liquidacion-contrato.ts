@@ -38,7 +38,7 @@ import { APROBADAS } from "../../../servicios/contrato/ampliaciones-tramite";
 import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
-import { firmasRoles } from "../../firmas";
+import { firmaControl, firmasRoles } from "../../firmas";
 import { columnas, Franja, lista, pares, pie, siHay, TEXTO, total, vacia } from "../../lista";
 import { esc, n4 } from "../../pagina";
 import { celda, nota, seccion } from "../../piezas";
@@ -59,7 +59,7 @@ export function pdfLiquidacionContrato(sesion: Lectura, r: ResultadoMotor, hoy: 
           seccion("Resumen de la liquidación (F-01)", resumen(f01, proyecto)),
           seccion("Conciliación con el saldo del cálculo", conciliacion(f01), "bloque"),
           siHay(f01Subpresupuestos(sesion, r, hoy, f01), grupos =>
-            seccion("F-01 por subpresupuesto", porSubpresupuesto(f01, grupos)),
+            seccion("F-01 por subpresupuesto", porSubpresupuesto(f01, grupos), "bloque"),
           ),
         ]
       : [parrafo(f01.motivo)]),
@@ -271,7 +271,7 @@ export function pdfComparativoLiquidacion(sesion: Lectura, r: ResultadoMotor, ho
     f01.aplica ? nota(`Saldo calculado por el programa: ${f2(saldo)} (${favor}).`) : "",
     firmasRoles([
       { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
-      { nombre: texto(proyecto.sup), cip: texto(proyecto.sup_cip), rol: "Supervisor o inspector" },
+      firmaControl(proyecto, "Supervisor o inspector"),
       { nombre: texto(proyecto.cliente), rol: conCliente("Entidad", proyecto) },
     ]),
     nota(`Montos con signo: a favor del contratista, positivos. ${comoSeCompara(proyecto)}`),

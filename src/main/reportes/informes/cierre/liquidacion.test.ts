@@ -20,7 +20,7 @@ it("la liquidación no muestra el resultado del contratista, ni este lo firma el
     abiertos: [],
     igvRetenido: [],
   };
-  const contrato = liquidacion({ liquidacion: hoja }, "S/");
+  const contrato = liquidacion({ liquidacion: hoja }, "S/", {});
   expect(titulosDe(contrato)).toEqual(["Saldos", "Otros", "Saldos"]);
   expect(filasDe(contrato).map(([, valor]) => valor)).toEqual(["S/ 1.00", "S/ 1.00", "S/ 1.00", "Revisar"]);
   const interno = resultadoInterno({ liquidacion: hoja }, "S/");

@@ -1,6 +1,7 @@
 // La conciliación de la liquidación y, aparte, el resultado económico del contratista.
 import type { HojaLiquidacion, ResultadoMotor } from "@marevia/engine/tipos";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
+import type { Proyecto } from "../../../servicios/filas";
 import { firmas, firmasRoles } from "../../firmas";
 import { esc, n4 } from "../../pagina";
 import { celda, seccion } from "../../piezas";
@@ -15,12 +16,16 @@ export const seccionInterna = (seccion: string): boolean => seccion.startsWith("
 export const tituloSeccion = (seccion: string): string =>
   seccion.slice(0, 1) + seccion.slice(1).toLowerCase();
 
+/** Lo que se busca primero. */
+const RESULTADOS: ReadonlySet<string> = new Set(["Neto valorizado", "Saldo neto por cobrar"]);
+
 function tablasLiquidacion(filas: readonly Filas[number][], moneda: string): string {
   const bloques: { nombre: string; html: string }[] = [];
   for (const { seccion: nombre, rotulo, valor } of filas) {
     if (bloques.at(-1)?.nombre !== nombre) bloques.push({ nombre, html: "" });
     const importe = typeof valor === "number" ? `${esc(moneda)} ${n4(valor)}` : n4(valor);
-    bloques.at(-1)!.html += `<tr><td>${esc(conImpuesto(rotulo))}</td>${celda(importe)}</tr>`;
+    const estilo = RESULTADOS.has(rotulo) ? ' style="font-weight:700"' : "";
+    bloques.at(-1)!.html += `<tr${estilo}><td>${esc(conImpuesto(rotulo))}</td>${celda(importe)}</tr>`;
   }
   return bloques
     .map(({ nombre, html }) => {
@@ -30,11 +35,11 @@ function tablasLiquidacion(filas: readonly Filas[number][], moneda: string): str
     .join("");
 }
 
-export function liquidacion(r: Resultado, moneda: string): string {
-  const { filas, estado, firmas: quienes } = r.liquidacion;
+export function liquidacion(r: Resultado, moneda: string, proyecto: Proyecto): string {
+  const { filas, estado } = r.liquidacion;
   const delContrato = filas.filter(({ seccion }) => !seccionInterna(seccion));
   return `<div class="sub">Conciliación de la liquidación</div>${tablasLiquidacion(delContrato, moneda)}
-<div class="bloque"><p><b>${esc(estado)}</b></p>${firmas(quienes.residente, quienes.supervisor)}</div>`;
+<div class="bloque"><p><b>${esc(estado)}</b></p>${firmas(proyecto)}</div>`;
 }
 
 const NOTA_INTERNA =

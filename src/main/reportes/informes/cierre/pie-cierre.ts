@@ -1,22 +1,17 @@
-// Quiénes firman el cierre y hasta cuándo se presenta su valorización.
+// Cuándo se presentó el cierre y hasta cuándo se presenta su valorización.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { esFecha } from "@marevia/shared/norma/plazos-habiles";
 import { cita } from "@marevia/shared/norma/regimen";
 import { tramiteDelPeriodo } from "../../../servicios/ejecucion/expediente-documentos";
 import { limitePresentacion } from "../../../servicios/ejecucion/plazos-valorizacion";
-import { type Lectura, numero, type Proyecto, texto } from "../../../servicios/filas";
+import { type Lectura, numero, type Proyecto } from "../../../servicios/filas";
 
-/** Cuándo se presenta la valorización y quiénes la firman. */
 export interface PieCierre {
   /** Fechas ISO. */
   presentacion: string | null;
   presentarHasta: string | null;
   /** Norma que fija el plazo. */
   cita: string;
-  residente: string;
-  residenteCip: string;
-  supervisor: string;
-  supervisorCip: string;
 }
 
 export function pieCierre(sesion: Lectura, r: ResultadoMotor, p: Proyecto): PieCierre {
@@ -27,9 +22,5 @@ export function pieCierre(sesion: Lectura, r: ResultadoMotor, p: Proyecto): PieC
     presentacion: esFecha(presentada) ? presentada.slice(0, 10) : null,
     presentarHasta: (esFecha(fin) && limitePresentacion(p, fin)) || null,
     cita: cita(p, "RLGCP 210.2", "RLCE 194.6"),
-    residente: texto(p.resp),
-    residenteCip: texto(p.resp_cip),
-    supervisor: texto(p.sup),
-    supervisorCip: texto(p.sup_cip),
   };
 }

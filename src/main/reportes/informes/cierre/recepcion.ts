@@ -6,12 +6,13 @@ import { ErrorUsuario } from "@marevia/shared/base/errores";
 import type { Fila } from "@marevia/shared/catalogo";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { claveRegimen, conCliente, rotuloLista, rotuloNoPublico } from "@marevia/shared/norma/regimen";
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { type LineaMetradoFinal, metradoFinal } from "../../../servicios/cierre/metrado-final";
 import { estadoRecepcion, hastaMora, type PlazosRecepcion } from "../../../servicios/cierre/recepcion";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import type { Cuerpo } from "../../contexto";
-import { firmasObra, firmasRoles } from "../../firmas";
+import { firmaControl, firmasObra, firmasRoles } from "../../firmas";
 import { columnas, lista, pares, siHay, total, vacia } from "../../lista";
 import { celda, nota, seccion } from "../../piezas";
 
@@ -42,7 +43,7 @@ export function pdfActaRecepcion(sesion: Lectura, r: ResultadoMotor): Cuerpo {
       ["Contrato", o(proyecto.contrato_num)],
       ["Entidad / cliente", o(proyecto.cliente)],
       ["Contratista", o(proyecto.contratista)],
-      ["Supervisor o inspector", o(proyecto.sup)],
+      [cargoControl(proyecto, "Supervisor o inspector"), o(proyecto.sup)],
       ["Monto vigente con IGV", f2(r.presupuesto.vigente.tot)],
       ["Culminación", fecha(proyecto.fecha_culminacion)],
       ...tramite(fila),
@@ -57,7 +58,7 @@ export function pdfActaRecepcion(sesion: Lectura, r: ResultadoMotor): Cuerpo {
     ),
     firmasRoles([
       { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
-      { nombre: texto(proyecto.sup), cip: texto(proyecto.sup_cip), rol: "Supervisor o inspector" },
+      firmaControl(proyecto, "Supervisor o inspector"),
       e.privado
         ? { nombre: texto(proyecto.cliente), rol: "Cliente" }
         : { nombre: texto(fila.comite), rol: "Comité de recepción" },

@@ -4,6 +4,7 @@ import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { r2 } from "@marevia/shared/base/round";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { cita, filasFicha } from "@marevia/shared/norma/regimen";
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { f2, porcentaje } from "@marevia/shared/texto/formato-num";
 import { etiquetaImpuesto, siglaColegiatura } from "@marevia/shared/texto/internacional";
 import { estaBajo80 } from "../../../servicios/contrato/indicadores-80";
@@ -13,7 +14,7 @@ import { type Proyecto, texto } from "../../../servicios/filas";
 import { segun } from "../../../servicios/item-control";
 import type { CtxDelMes } from "../../contexto";
 import { firmasObra } from "../../firmas";
-import { CIFRA, CON_SIGNO, columnas, lista, TEXTO, total, vacia } from "../../lista";
+import { CIFRA, CON_SIGNO, columnas, JUNTO, lista, TEXTO, total, vacia } from "../../lista";
 import { esc } from "../../pagina";
 import { nota, num, seccion, textos } from "../../piezas";
 
@@ -66,7 +67,7 @@ function ficha({ per, mes, plazo }: VistaSupervisor, obra: Proyecto): string {
       ["Contrato", o(obra.contrato_num)],
       ["CUI / INFOBRAS", `${o(obra.cui)} / ${o(obra.infobras)}`],
       ["Contratista", o(obra.contratista)],
-      ["Supervisor o inspector", `${o(obra.sup)}${cip}`],
+      [cargoControl(obra, "Supervisor o inspector"), `${o(obra.sup)}${cip}`],
       ["Valorización", `N° ${per} · ${mes}`],
       ["Presentada", fechaPe(plazo.presentada) || "—"],
       [rotuloPlazo, plazo.estado],
@@ -86,7 +87,7 @@ const METRADOS = columnas<VistaSupervisor["lineas"][number]>(
   ["Monto del período", l => l.monto, CIFRA],
   ["Monto verificado", l => l.montoVerif, CIFRA],
   ["Diferencia", l => l.dif, CON_SIGNO],
-  ["Estado", l => l.estado, TEXTO],
+  ["Estado", l => l.estado, JUNTO],
   ["Observación", l => l.obs, TEXTO],
 );
 

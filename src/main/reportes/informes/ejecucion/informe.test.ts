@@ -5,7 +5,7 @@ import { informe } from "./informe";
 import { informeIa } from "./informe-ia";
 
 it("el informe descuenta la penalidad del período antes del neto", () => {
-  const html = informe(resultadoDePrueba({ config: { corte: 1 }, calendario: [{ per: 1, pen: 20 }] }));
+  const html = informe(resultadoDePrueba({ config: { corte: 1 }, calendario: [{ per: 1, pen: 20 }] }), {});
   const rotulos = filasDe(html).map(([rotulo]) => rotulo);
   expect(rotulos.slice(-3)).toEqual(["Retención", "Penalidad del período", "Neto a pagar"]);
 });

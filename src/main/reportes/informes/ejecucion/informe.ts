@@ -3,6 +3,7 @@ import { reajusteDelPeriodoEnLiquidacion } from "@marevia/engine/compute/modo-ci
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { rotuloReajusteNeto } from "@marevia/shared/valorizacion/resumen-mes";
+import type { Proyecto } from "../../../servicios/filas";
 import { firmas } from "../../firmas";
 import { esc, pct3 } from "../../pagina";
 import { num, seccion } from "../../piezas";
@@ -29,8 +30,8 @@ const PAGO = [
 ] as const;
 
 /** `indicadores` es el HTML de los del contrato. */
-export function informe(r: ResultadoMotor, indicadores = ""): string {
-  const { titulo, izquierda, derecha, lectura, firmas: quienes } = r.informe;
+export function informe(r: ResultadoMotor, proyecto: Proyecto, indicadores = ""): string {
+  const { titulo, izquierda, derecha, lectura } = r.informe;
   const { corte } = r.config;
   const periodo = typeof corte === "number" ? r.calendario[corte - 1] : undefined;
   const avance = AVANCE.map(([clave, rotulo]) => {
@@ -48,5 +49,5 @@ export function informe(r: ResultadoMotor, indicadores = ""): string {
   const tabla = (filas: readonly string[]) =>
     `<div><table class="pares"><tbody>${filas.join("")}</tbody></table></div>`;
   return `<div class="sub">${esc(titulo)}</div><div class="dos">${tabla(avance)}${tabla(pago)}</div>${indicadores}
-${seccion("Lectura del período", `<p style="white-space:pre-line">${esc(lectura)}</p>${firmas(quienes.residente, quienes.supervisor)}`, "bloque")}`;
+${seccion("Lectura del período", `<p style="white-space:pre-line">${esc(lectura)}</p>${firmas(proyecto)}`, "bloque")}`;
 }

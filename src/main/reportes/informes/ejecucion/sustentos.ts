@@ -18,7 +18,7 @@ import {
   ambitoValorizacion,
 } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { nombreBloque } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
-import { clave, deCodigo, numero, type Proyecto, porId, texto } from "../../../servicios/filas";
+import { clave, deCodigo, numero, porId, texto } from "../../../servicios/filas";
 import type { FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import { titulos } from "../../../servicios/presupuesto/titulos-periodo";
 import type { CtxDelMes, CtxReporte, Cuerpo } from "../../contexto";
@@ -70,8 +70,6 @@ const tabla = (filas: readonly FilaImpresa[], cierre: string): string =>
 
 const banda = (datos: readonly (readonly [rotulo: string, valor: string])[]): string =>
   `<div class="met-meta">${datos.map(([rotulo, valor]) => `<b>${esc(rotulo)}</b> ${valor}`).join(" &nbsp;·&nbsp; ")}</div>`;
-
-const firmasDe = ({ resp, sup }: Proyecto): string => firmas(texto(resp), texto(sup));
 
 /** El acero se pesa por diámetro, pero cada barra dice de dónde sale su longitud. */
 function filaBarra(fila: FilaVistaPlanilla, plano: PlanoImpreso): Franja {
@@ -128,7 +126,7 @@ export function pdfSustentoAvances({ sesion, resultado, proyecto, opciones }: Ct
     ["Del", `${fecha2(ini)} <b>al</b> ${fecha2(fin)}`],
     ["Partidas con avance:", String(conAvance.length)],
   ]);
-  const pie = firmasDe(proyecto);
+  const pie = firmas(proyecto);
   if (conAvance.length === 0)
     return {
       cuerpo: `${CSS_PLANILLA}${cabeza}<p>No hay avances registrados en el período.</p>${pie}`,
@@ -160,10 +158,13 @@ function filasDeLinea(
       ...(estado === "Aprobado" ? [] : ["Borrador (no se valoriza)"]),
     ];
     const hoja = vistaSustento(sesion, "avance", id);
-    return [
-      filaAncha("grp reg", esc(datos.join(" · ")), null, cant, celdaComun(hoja)),
-      ...planilla(hoja, "Cantidad registrada sin planilla de metrado ejecutado", cant),
-    ];
+    // El documento que cita suele ser una planilla: solo sin ninguno se dice que falta.
+    const suya =
+      doc && !hoja?.filas.length
+        ? []
+        : planilla(hoja, "Cantidad registrada sin planilla de metrado ejecutado", cant);
+    const clase = suya.length > 0 ? "grp reg" : "grp";
+    return [filaAncha(clase, esc(datos.join(" · ")), null, cant, celdaComun(hoja)), ...suya];
   });
   return [partida, ...filaNota(compartida(act, cod, ambito)), ...avances];
 }
@@ -233,7 +234,7 @@ export function pdfSustentoModif({ sesion, resultado, proyecto, opciones }: CtxR
     const planillas = suyas.flatMap(fila => filasDeModificacion(sesion, fila));
     return seccion(
       documento || "Sin documento",
-      cabeza + tabla(planillas, firmasDe(proyecto)),
+      cabeza + tabla(planillas, firmas(proyecto)),
       i > 0 ? "salto" : "",
     );
   });

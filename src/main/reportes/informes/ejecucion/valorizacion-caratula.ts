@@ -61,5 +61,5 @@ export function caratulaValorizacion(
     ],
     p,
   );
-  return seccion(`Valorización N° ${n ?? "—"}`, pares(ficha) + firmas(texto(p.resp), texto(p.sup)), "bloque");
+  return seccion(`Valorización N° ${n ?? "—"}`, pares(ficha) + firmas(p), "bloque");
 }

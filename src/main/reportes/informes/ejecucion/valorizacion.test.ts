@@ -6,7 +6,6 @@ import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { rotuloIgv, valorizacion } from "./valorizacion";
 
-const MONEDA = { simbolo: "S/", detraccion: "Detracción" };
 const TITULOS = [{ item: "01", desc: "Estructuras", ver: "01" }];
 
 const linea = (campos: Partial<LineaValorizacion>): LineaValorizacion => ({
@@ -29,7 +28,7 @@ const imprimir = (hoja: object, periodo: object = {}) =>
       }),
       TITULOS,
       "IGV (18 %)",
-      MONEDA,
+      {},
     ),
   );
 
@@ -49,7 +48,10 @@ it("la penalidad que va antes del impuesto se lee justo encima de él", () => {
     ["Penalidad del período (antes del IGV)", "50.00"],
     ["Base imponible del IGV (subtotal − penalidad)", "1,000.00"],
   ]);
-  expect(rotulos(filas).slice(-2)).toEqual(["Detracción", "Neto a abonar en la cuenta del contratista"]);
+  expect(rotulos(filas).slice(-2)).toEqual([
+    "Detracción (depósito en el Banco de la Nación)",
+    "Neto a abonar en la cuenta del contratista",
+  ]);
 });
 
 it("el reajuste que se paga en la liquidación se muestra como información", () => {
@@ -69,7 +71,7 @@ it("los mayores metrados sin aprobar quedan fuera del neto, con su detalle", () 
       totales: { ...totales, m_pend: 20 },
     },
   });
-  const html = valorizacion(r, TITULOS, undefined, MONEDA);
+  const html = valorizacion(r, TITULOS, undefined, {});
   expect(filasDe(html).at(-1)![0]).toMatch(/^Mayores metrados presentados, pendientes/);
   expect(html).toContain("P1: Del período: ");
 });

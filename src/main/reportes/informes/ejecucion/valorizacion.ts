@@ -17,7 +17,7 @@ import {
   nombreBloque,
   type ValorizacionPorTipo,
 } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
-import { numero, type Proyecto, texto } from "../../../servicios/filas";
+import { numero, type Proyecto } from "../../../servicios/filas";
 import { anioDe, detallaIgv, repartoIgv } from "../../../servicios/presupuesto/hoja-resumen";
 import { conSubpPorCod, titulos } from "../../../servicios/presupuesto/titulos-periodo";
 import type { CtxDelMes, Cuerpo } from "../../contexto";
@@ -60,7 +60,7 @@ export function cuerpoValorizacion({ sesion, resultado, proyecto, opciones }: Ct
       ? `${caratula("Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`
       : [
           caratula(queReune(independientes)),
-          `<div class="salto">${hoja}${cierreValorizacion(conLineas, moneda, igv)}</div>`,
+          `<div class="salto">${hoja}${cierreValorizacion(conLineas, proyecto, igv)}</div>`,
           resumenTresColumnas(sesion, r, igv),
           htmlIndependientes(independientes),
         ].join(""),
@@ -86,14 +86,14 @@ const sumaDe = (lineas: readonly LineaValorizacion[], monto: keyof Montos): numb
 function resumenPrincipal(
   bloque: BloqueValorizacion,
   { consolidado }: ValorizacionPorTipo,
-  { resp, sup }: Proyecto,
+  proyecto: Proyecto,
 ): string {
   const aparte = nota(
     `Los mayores metrados y los adicionales van en sus propias valorizaciones: con ellas, el total del período es ${n4(consolidado.tot)}.`,
   );
   return seccion(
     "Resumen de la valorización",
-    `<div class="cierre-val"><div>${resumenBloque(bloque)}${aparte}</div>${firmas(texto(resp), texto(sup))}</div>`,
+    `<div class="cierre-val"><div>${resumenBloque(bloque)}${aparte}</div>${firmas(proyecto)}</div>`,
     "bloque",
   );
 }
@@ -168,8 +168,8 @@ export const valorizacion = (
   r: ResultadoMotor,
   titulos: readonly Titulo[],
   rotuloIgv: string | undefined,
-  moneda: TextosMoneda,
-): string => planilla(r, titulos, moneda) + cierreValorizacion(r, moneda, rotuloIgv);
+  proyecto: Proyecto,
+): string => planilla(r, titulos, monedaDoc(proyecto)) + cierreValorizacion(r, proyecto, rotuloIgv);
 
 /** `titulos` y los subpresupuestos de las líneas deciden bajo qué capítulo va cada partida. */
 function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosMoneda, redondeo = 0): string {
@@ -200,8 +200,8 @@ function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosM
 
 // ——— Resumen ———
 
-function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rotuloIgv?: string): string {
-  const { resumen, firmas: quienes, lineas } = r.valorizacion;
+function cierreValorizacion(r: ResultadoMotor, proyecto: Proyecto, rotuloIgv?: string): string {
+  const { resumen, lineas } = r.valorizacion;
   const { corte } = r.config;
   const fila = (clave: string, rotulo: string): FilaResumen => ({
     rotulo: clave === "igv" && rotuloIgv ? rotuloIgv : rotulo,
@@ -210,7 +210,7 @@ function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rot
   const filas = filasResumen(r, {
     periodo: typeof corte === "number" ? r.calendario[corte - 1] : undefined,
     resumen,
-    detraccion,
+    detraccion: monedaDoc(proyecto).detraccion,
     fila,
   });
   const pendiente = lineaMmPendiente(r.valorizacion);
@@ -227,7 +227,7 @@ function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rot
   const tabla = `<table class="resumen"><tbody>${filas}${filaPendiente}</tbody></table>${notas.map(n => nota(n)).join("")}`;
   return seccion(
     "Resumen de la valorización",
-    `<div class="cierre-val"><div>${tabla}</div>${firmas(quienes.residente, quienes.supervisor)}</div>`,
+    `<div class="cierre-val"><div>${tabla}</div>${firmas(proyecto)}</div>`,
     "bloque",
   );
 }

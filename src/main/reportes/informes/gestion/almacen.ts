@@ -84,8 +84,11 @@ export function kardex(g: DocumentoGestion): LineaKardex[] {
 
 const cantidadOVacio = (x: number): string => (x === 0 ? "" : f2(x));
 
+const tarjeta = ({ material, almacen }: LineaKardex): string => `${material}\n${almacen}`;
+
+/** Cada material se lee seguido, como en su tarjeta. */
 export function pdfKardex(g: DocumentoGestion, simbolo = SOLES): string {
-  const lineas = kardex(g);
+  const lineas = kardex(g).toSorted((a, b) => tarjeta(a).localeCompare(tarjeta(b), "es"));
   const titulos = columnas<LineaKardex>(
     ["Fecha", l => fecha2(l.fecha), JUNTO],
     ["Material", l => [l.material, l.unidad].filter(Boolean).join(", "), TEXTO],

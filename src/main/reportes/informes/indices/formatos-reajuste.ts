@@ -30,7 +30,8 @@ export function formatoF05(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
     });
   const ajuste = f01.filas.find(({ clave }) => clave === "valorizacion")?.saldo ?? 0;
   const { reajMf, hayKDef, kUnico } = desgloseMetradoFinal(sesion, r);
-  const seReajusta = txt("reaj") === "Sí" && notable(ajuste) && hayKDef;
+  const conMetradoFinal = notable(ajuste);
+  const seReajusta = txt("reaj") === "Sí" && conMetradoFinal && hayKDef;
   const reajuste = seReajusta ? reajMf : 0;
   const delMetrado = seReajusta
     ? { reajNeto: 0, kvig: kUnico, recalc: reajuste, rsug: reajuste, pend: reajuste }
@@ -50,7 +51,7 @@ export function formatoF05(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
       { clave: "rsug", titulo: "Diferencia (regularización)", tipo: "num", ancho: 13 },
       { clave: "pend", titulo: "Pendiente de registrar", tipo: "num", ancho: 12 },
     ],
-    filas: [...filas, ...(notable(ajuste) ? [{ mes: "Metrado final", v: ajuste, ...delMetrado }] : [])],
+    filas: [...filas, ...(conMetradoFinal ? [{ mes: "Metrado final", v: ajuste, ...delMetrado }] : [])],
     total: {
       mes: "Total",
       v: sumar([...filas.map(({ v }) => v), ajuste]),
@@ -59,7 +60,7 @@ export function formatoF05(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
       rsug: sumar([...filas.map(({ rsug }) => rsug ?? 0), reajuste]),
       pend: sumar([...filas.map(({ pend }) => pend ?? 0), reajuste]),
     },
-    nota: `Por período de origen: el reajuste neto de deducciones con los índices vigentes (definitivos) menos el del cierre es la regularización (${cita(proyecto, "RLGCP 209.2", "RLCE 38.3", "D.S. 011-79-VC, art. 7 A a, según contrato")}); la pendiente es la que no se registró en una valorización posterior ni en la liquidación. La fila «Metrado final» es la diferencia de la valorización con el metrado final (o el inventario), con la utilidad pactada y su reajuste polinómico definitivo.`,
+    nota: `Por período de origen: el reajuste neto de deducciones con los índices vigentes (definitivos) menos el del cierre es la regularización (${cita(proyecto, "RLGCP 209.2", "RLCE 38.3", "D.S. 011-79-VC, art. 7 A a, según contrato")}); la pendiente es la que no se registró en una valorización posterior ni en la liquidación.${conMetradoFinal ? " La fila «Metrado final» es la diferencia de la valorización con el metrado final (o el inventario), con la utilidad pactada y su reajuste polinómico definitivo." : ""}`,
   };
 }
 

@@ -173,8 +173,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
       .trim(),
   );
   if (sinDato.length > 0) nota(h, filaBase + 2, NOTA_TOTALES_SIN_DATO(sinDato.map(({ per }) => per)));
-  const { resp, sup } = proyectoDe(lectura) ?? {};
-  firmasHoja(h, filaBase + 5, resp, sup);
+  firmasHoja(h, filaBase + 5, proyectoDe(lectura));
 }
 
 function notaIndicador(lectura: Lectura, indicador: Indicador80 | undefined): string {

@@ -220,7 +220,7 @@ function escribirPie(
   montoEn(h, `${programado}${tot}`, `SUM(G${tot}:${columna(np - 1)}${tot})`, pie.totalObra);
 
   rotular(h, bases + 8, notaCaov(proyecto, filas), LETRA.nota, 2);
-  firmasHoja(h, bases + 11, proyecto.resp, proyecto.sup);
+  firmasHoja(h, bases + 11, proyecto);
 }
 
 /** De dónde salen las tasas: las del contrato o, en la hoja de una parte, las suyas. */

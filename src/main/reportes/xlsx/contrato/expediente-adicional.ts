@@ -111,7 +111,7 @@ function hojaResumen(libro: Libro, ident: string, d: DatosExpedienteAdicional): 
   rotular(h, n, `Tramo: ${d.tramo || "—"} · ${d.aprobador || "—"}`, LETRA.dato);
   const cambio = d.pp && cambioTrasAprobar(d.pp);
   if (cambio) rotular(h, ++n, `Revisar: ${cambio}`, LETRA.dato);
-  firmasHoja(h, n + 3, d.p.resp, d.p.sup, ["A", "B"]);
+  firmasHoja(h, n + 3, d.p, ["A", "B"]);
 }
 
 // ——— El presupuesto propio, con las hojas del presupuesto de obra ———

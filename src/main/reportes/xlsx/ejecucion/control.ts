@@ -1,10 +1,12 @@
 // Los cierres de la obra con su detalle conservado, y la liquidación económica.
 
+import { cargoControl } from "@marevia/shared/texto/ficha-obra";
 import { conImpuesto } from "@marevia/shared/texto/internacional";
 import { ROT_PEN } from "@marevia/shared/valorizacion/penalidad-periodo";
 import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "@marevia/shared/valorizacion/titulos-periodo";
 import { liquidacionPresentada } from "../../../puente/revision/presentada";
 import { liquidacionSaldada } from "../../../servicios/cierre/liquidacion-f01";
+import { proyectoDe } from "../../../servicios/filas";
 import { TITULOS } from "../../claves";
 import { seccionInterna, tituloSeccion } from "../../informes/cierre/liquidacion";
 import { lineaFirma, rotular } from "../basico";
@@ -128,7 +130,7 @@ export function hojasLiquidacion({ libro, resultado, ident, lectura, hoy }: CtxL
   const residente = [firmas.residente, "Residente de obra"];
   hojaCon("Liquidación", "Conciliación de la liquidación", false, estado, [
     residente,
-    [firmas.supervisor, "Supervisor / inspector"],
+    [firmas.supervisor, cargoControl(proyectoDe(lectura))],
   ]);
   hojaCon(
     "Resultado interno",

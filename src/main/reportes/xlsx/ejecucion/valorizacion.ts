@@ -63,9 +63,9 @@ export function hojaValorizacion(c: CtxLibro): void {
 function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof hoja>): void {
   const r = resultado();
   const { valorizacion } = r;
-  const { firmas } = valorizacion;
   const resumen: Readonly<Record<string, unknown>> = valorizacion.resumen;
   const { corte } = r.config;
+  const proyecto = proyectoDelPeriodo(lectura, corte);
   const periodo = typeof corte === "number" ? r.calendario[corte - 1] : undefined;
   const { inei, penAntesIgv } = modoValorizacion(r);
   const motivo = motivoFila(periodo ?? resumen);
@@ -102,7 +102,7 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
       for (const propio of lineasReajustePropio(r, periodo)) linea(propio.rotulo, propio.valor);
   }
   if (periodo && muestraAbono(periodo)) {
-    linea(rotuloDetraccion(proyectoDelPeriodo(lectura, corte)), periodo.detr);
+    linea(rotuloDetraccion(proyecto), periodo.detr);
     if (periodo.rigv !== undefined) linea(ROTULO_RETENCION_IGV, periodo.rigv);
     linea(ROTULO_ABONO, periodo.abono, negrita);
   }
@@ -112,5 +112,5 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
     linea(pendiente.nota ?? "");
   }
   for (const { cod, texto } of notasMmPendiente(valorizacion.lineas, f2)) linea(`${cod}: ${texto}`);
-  firmasHoja(h, fila + 3, firmas.residente, firmas.supervisor, ["C", "H"]);
+  firmasHoja(h, fila + 3, proyecto, ["C", "H"]);
 }
