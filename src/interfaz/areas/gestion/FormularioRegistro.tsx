@@ -209,6 +209,8 @@ export function FormularioRegistro(props: PropsFormulario) {
   const idFormulario = useId();
   const { pedirCierre, pregunta } = useDescarte(valores, () => !igualJson(valores, limpio), cerrar);
 
+  const fallo = error !== atendido && error ? error : impedimento;
+
   /** Al corregir un registro, cada campo conserva lo suyo. */
   const alElegir = ({ k, ref }: CampoRegistro, valor: unknown, antes: ValoresRegistro): ValoresRegistro => {
     if (!ref || pedido.datos.id) return {};
@@ -247,7 +249,13 @@ export function FormularioRegistro(props: PropsFormulario) {
             <Boton disabled={ocupado} onClick={pedirCierre}>
               Cancelar
             </Boton>
-            <button type="submit" form={idFormulario} className="btn primario" disabled={ocupado}>
+            <button
+              type="submit"
+              form={idFormulario}
+              className="btn primario"
+              disabled={ocupado || impedimento !== ""}
+              title={impedimento || undefined}
+            >
               {ocupado ? "Validando…" : "Guardar registro"}
             </button>
           </>
@@ -255,9 +263,9 @@ export function FormularioRegistro(props: PropsFormulario) {
       }
     >
       {nota && <p className="dlg-explicacion">{nota}</p>}
-      {(impedimento || (error && error !== atendido)) && (
+      {fallo && (
         <p className="dlg-errores" role="alert">
-          {impedimento || error}
+          {fallo}
         </p>
       )}
       <form ref={formulario} id={idFormulario} className="campos dos-columnas" noValidate onSubmit={enviar}>

@@ -25,8 +25,6 @@ import { hoyDe } from "./vistas/fecha-base";
 /** Para leer el aviso y alcanzar su botón. */
 const CON_PASO_MS = 9000;
 
-const SIN_RED =
-  "Sin conexión con el servidor: los registros de una obra compartida se guardan allí. Podrá registrar cuando vuelva.";
 /** Al volver la conexión, la pantalla lo sabe sola. */
 const REINTENTO_MS = 10_000;
 
@@ -60,7 +58,8 @@ export function useGestion(seccion: Seccion) {
   const retirar = useRef(() => {});
   const editable = admite && rol !== "lector";
 
-  const impedimento = vista?.sinRed ? SIN_RED : "";
+  // En una obra compartida se registra en el servidor: lo que no se pudo leer de él, tampoco se podrá escribir.
+  const impedimento = vista?.aviso ? `${vista.aviso} La edición compartida necesita conexión.` : "";
   useEffect(() => {
     if (!impedimento) return;
     const reloj = setInterval(comprobar, REINTENTO_MS);
@@ -155,7 +154,7 @@ export function useGestion(seccion: Seccion) {
       rol,
       permite(accion, tabla) {
         const motivo = permisoGestion(rol, accion, tabla) ?? (impedimento || null);
-        return { disabled: !libre || motivo !== null, title: motivo ?? undefined };
+        return { disabled: !libre || motivo !== null, ...(motivo && { title: motivo }) };
       },
       moneda,
       pestana,

@@ -94,8 +94,8 @@ export function TiraCampo({ gestion }: PropsGestion) {
           id="btn-sincronizar-campo"
           chico
           variante={faltan ? "primario" : undefined}
-          disabled={permite("guardar", "personas").disabled}
           title="Traer Residente/Supervisor de Proyecto y los equipos de Recursos / Calculadora HM"
+          {...permite("guardar", "personas")}
           onClick={() => sembrar("campo")}
         >
           {ocupado ? "Sincronizando…" : "⚡ Traer de Presupuesto / HM"}

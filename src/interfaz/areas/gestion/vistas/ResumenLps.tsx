@@ -155,8 +155,8 @@ function Tira({ gestion }: PropsGestion) {
         {editable && disponible.partidasConMetrado > tareas && (
           <Boton
             chico
-            disabled={permite("guardar", "personas").disabled}
             title="Incorporar partidas faltantes del presupuesto como actividades operativas"
+            {...permite("guardar", "personas")}
             onClick={() => sembrar("lean")}
           >
             + Sincronizar partidas
