@@ -57,7 +57,7 @@ export function informe(
     lectura: iferror(() => {
       const { cdea, cdpa, spi } = fila();
       const avance = `El avance económico acumulado a costo directo es ${porcentaje(cdea, cdVigente)} frente a ${porcentaje(cdpa, cdVigente)} programado.`;
-      return `${avance} ${lecturaSpi(ctx, chk(spi))} Bitácora: ${abiertos} registros abiertos.`;
+      return `${avance} ${lecturaSpi(ctx, chk(spi))} Bitácora: ${abiertos} ${abiertos === 1 ? "registro abierto" : "registros abiertos"}.`;
     }, "Complete contrato, programa y avances del período para generar la lectura."),
     firmas: { residente: pResp, supervisor: pSup },
   };
