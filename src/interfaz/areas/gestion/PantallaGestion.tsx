@@ -115,14 +115,14 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         </Boton>
         {seccion === "logistica" && (
           <>
-            <Boton icono="xlsx" onClick={() => exportarXlsx("kardex")}>
-              Kárdex (Excel)
+            <Boton icono="pdf" onClick={() => exportarPdf("balance_materiales")}>
+              Balance de materiales
             </Boton>
             <Boton icono="pdf" onClick={() => exportarPdf("kardex")}>
               Kárdex
             </Boton>
-            <Boton icono="pdf" onClick={() => exportarPdf("balance_materiales")}>
-              Balance de materiales
+            <Boton icono="xlsx" onClick={() => exportarXlsx("kardex")}>
+              Kárdex (Excel)
             </Boton>
           </>
         )}

@@ -4,6 +4,7 @@ import { type DosPlanes, notaDelPlan } from "@marevia/shared/gestion/dos-planes"
 import { type ReactNode, useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Grafico } from "../../../kit/Grafico";
+import { navegarA } from "../../../nucleo/estado";
 import { conSigno, formatoNumero } from "../../../nucleo/formato";
 import { datosCurvaS, type FilaCalendarioCurva, type FilaCurvaS } from "./curva-s";
 import "./curva-s.css";
@@ -242,7 +243,17 @@ export function CurvaSInteractiva(props: PropsCurvaS) {
       />
       {planes && (
         <p className="bloque-nota">
-          {notaDelPlan("contrato", planes)} {props.nota}
+          {notaDelPlan("contrato", planes)}{" "}
+          {planes.cronograma && planes.cronograma.puntos < 0 && (
+            <button
+              type="button"
+              className="enlace"
+              onClick={() => navegarA("gestion_plan", { pestana: "preparacion" })}
+            >
+              Ver las atrasadas
+            </button>
+          )}{" "}
+          {props.nota}
         </p>
       )}
       {tabla && resumen.length > 0 && (
