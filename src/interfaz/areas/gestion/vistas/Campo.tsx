@@ -59,7 +59,10 @@ export function TiraCampo({ gestion }: PropsGestion) {
         {
           etq: "Flota de Equipos",
           valor: `${disponibles} / ${equipos.length}`,
-          sub: recursosEq > 0 ? `${recursosEq} equipos en Presupuesto / HM` : "Disponibles en frente",
+          sub:
+            recursosEq > 0
+              ? `${textoConteo(recursosEq, "equipo", "equipos")} en Presupuesto / HM`
+              : "Disponibles en frente",
           pestana: "equipos",
         },
         {

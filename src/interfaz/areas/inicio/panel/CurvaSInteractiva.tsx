@@ -4,7 +4,6 @@ import { type DosPlanes, notaDelPlan } from "@marevia/shared/gestion/dos-planes"
 import { type ReactNode, useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Grafico } from "../../../kit/Grafico";
-import { navegarA } from "../../../nucleo/estado";
 import { conSigno, formatoNumero } from "../../../nucleo/formato";
 import { datosCurvaS, type FilaCalendarioCurva, type FilaCurvaS } from "./curva-s";
 import "./curva-s.css";
@@ -20,7 +19,7 @@ export interface PropsCurvaS {
   barrasInicial?: boolean;
   compacto?: boolean;
   planes?: DosPlanes;
-  nota?: string;
+  nota?: ReactNode;
 }
 
 type Numero = number | null;
@@ -243,17 +242,7 @@ export function CurvaSInteractiva(props: PropsCurvaS) {
       />
       {planes && (
         <p className="bloque-nota">
-          {notaDelPlan("contrato", planes)}{" "}
-          {planes.cronograma && planes.cronograma.puntos < 0 && (
-            <button
-              type="button"
-              className="enlace"
-              onClick={() => navegarA("gestion_plan", { pestana: "preparacion" })}
-            >
-              Ver las atrasadas
-            </button>
-          )}{" "}
-          {props.nota}
+          {notaDelPlan("contrato", planes)} {props.nota}
         </p>
       )}
       {tabla && resumen.length > 0 && (
