@@ -27,6 +27,8 @@ interface Opciones {
   nombres?: readonly string[];
   /** Basta escribir el comienzo de una, o el nombre de un código. */
   cerrada: boolean;
+  /** Si ninguna coincide, la lista lo dice, y esto después. */
+  siFalta?: string | undefined;
 }
 
 // Una obra grande ofrece miles de códigos: se preparan una vez, no en cada tecla.
@@ -107,7 +109,7 @@ export function abrirSugerencias(
   opciones: Opciones,
   alElegir: (opcion: string) => void,
 ): Sugerencias {
-  const { valores, nombres, cerrada } = opciones;
+  const { valores, nombres, cerrada, siFalta } = opciones;
   const lista = crear("div", "gr-sugerencias");
   lista.id = id;
   lista.role = "listbox";
@@ -149,7 +151,9 @@ export function abrirSugerencias(
       const { visibles: halladas, mejor } = ordenarOpciones(opciones, texto);
       visibles = halladas.map(i => valores[i]!);
       lista.replaceChildren(...halladas.map(nodoDe));
-      lista.hidden = visibles.length === 0;
+      if (visibles.length === 0 && siFalta !== undefined)
+        lista.append(`Nada coincide con «${texto.trim()}». ${siFalta}`);
+      lista.hidden = !lista.hasChildNodes();
       entrada.ariaExpanded = String(!lista.hidden);
       elegida = -1;
       resaltar(cerrada ? mejor : -1);

@@ -19,6 +19,12 @@ function repartir(barra: HTMLElement, mas: HTMLElement): void {
   mas.hidden = true;
   // Las dos medidas se redondean por separado.
   const desborda = () => barra.scrollWidth > barra.clientWidth + 1;
+  // Por uno que no cabe no hace falta un menú: a veces basta juntarlos.
+  barra.classList.remove("justa");
+  if (desborda()) {
+    barra.classList.add("justa");
+    if (desborda()) barra.classList.remove("justa");
+  }
   for (const boton of botonesDe(barra)
     .reverse()
     .sort((a, b) => importancia(a) - importancia(b))) {

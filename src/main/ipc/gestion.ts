@@ -40,6 +40,7 @@ import {
 } from "../servicios/gestion/evidencias";
 import { materialesPorCrear } from "../servicios/gestion/materiales";
 import { gestionNube } from "../servicios/gestion/nube";
+import { ESPERA_GESTION_MS, MSG_TARDA } from "../servicios/gestion/nube-enlace";
 import {
   type Ejecutar,
   ensayar,
@@ -68,12 +69,10 @@ interface Pedido extends ObraDeVentana {
 }
 
 /** En un mes cerrado, lo que dicen el panel y sus papeles. */
-const vista = (p: Pedido, aviso?: string, sinRed = false) => ({
+const vista = (p: Pedido, aviso?: string) => ({
   ...vistaGestion(p.s, p.motor.resultado(), p.app.usuarioEn(p.s), aviso),
   /** Puntos que la obra va por encima del programa valorizado. */
   segunContrato: segunContrato(p.motor.resultado()),
-  /** La gestión de una obra compartida se registra en el servidor, y ahora no responde. */
-  sinRed,
 });
 
 async function ejecutar(
@@ -102,6 +101,7 @@ const exigirTabla = (tabla: unknown): TablaG => {
 
 /** Después se muestra lo que ya hay en este equipo. */
 const ESPERA_MS = 4000;
+const MSG_TARDA_AVANCE = `${MSG_TARDA} No se registró nada: intente otra vez en un momento.`;
 /** Lo que la nube respondió tarde ya está aquí: la página solo tiene que leerlo. */
 const llegaron = new WeakSet<ObraSesion>();
 const poniendoseAlDia = new WeakSet<ObraSesion>();
@@ -117,16 +117,14 @@ function ponerAlDiaAparte({ app, s, v }: Pedido): void {
 async function leer(p: Pedido) {
   const { app, s, v } = p;
   let aviso = "";
-  let sinRed = false;
   if (p.compartida && !s.soloLectura && app.nube && !llegaron.delete(s)) {
     const registros = gestionNube.traer(s);
     const seguir = () => ponerAlDiaAparte(p);
     registros.then(seguir, seguir);
     try {
-      await conPlazo(registros, ESPERA_MS, "La nube tarda en responder.");
+      await conPlazo(registros, ESPERA_MS, MSG_TARDA);
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
-      sinRed = error instanceof ErrorUsuario && error.codigo === "red";
       const alLlegar = () => {
         if (v.sesion !== s) return;
         llegaron.add(s);
@@ -137,7 +135,7 @@ async function leer(p: Pedido) {
     exigirMismaObra(p);
   }
   // Quien solo pregunta si hay conexión ya tiene lo demás.
-  return p.datos.revision === leerGestion(p.s).revision ? { aviso, sinRed } : vista(p, aviso, sinRed);
+  return p.datos.revision === leerGestion(p.s).revision ? { aviso } : vista(p, aviso);
 }
 
 /** Solo para planificar: lo demás ya va sin lo que no se escribió. */
@@ -151,7 +149,8 @@ async function operar(p: Pedido) {
   const operacion = datos as unknown as OperacionGestion;
   exigirRolGestion(p.v, operacion);
   const alPedirla = leerGestion(p.s);
-  if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.ponerAlDia(p.s, p.v);
+  if (p.compartida && p.app.nube && CON_AVANCES.includes(operacion.accion))
+    await conPlazo(p.app.nube.ponerAlDia(p.s, p.v), ESPERA_GESTION_MS, MSG_TARDA_AVANCE);
   const opciones = { antes: planVisto(operacion.accion, antes), alPedirla };
   const { previo, documento } = await ejecutar(p, operacion, opciones);
   exigirMismaObra(p);

@@ -9,6 +9,7 @@ import type {
   ObraEnNube,
 } from "@marevia/shared/programa/nube";
 import type { ObraSesion } from "../db/sesion";
+import { conPlazo } from "../nube/antes-de-cerrar";
 import { registrarBibliotecaNube } from "../nube/biblioteca";
 import { reservarModulo, soltarModulo } from "../nube/bloqueos";
 import { ClavesNube, llaveroDelSistema } from "../nube/clave";
@@ -26,7 +27,7 @@ import { mismaObra, ServicioNube } from "../nube/servicio";
 import type { AppVantrel } from "../programa/app";
 import { conObra, exigirRolGestion, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
-import { instalarConexionGestion } from "../servicios/gestion/nube-enlace";
+import { ESPERA_GESTION_MS, instalarConexionGestion, MSG_TARDA } from "../servicios/gestion/nube-enlace";
 import { listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { idsDe } from "./datos";
 import type { OpcionesSistema } from "./opciones";
@@ -61,7 +62,7 @@ export async function registrarNube(
   const nube = new ServicioNube(app, fetch, new ClavesNube(llavero));
   app.nube = nube;
   instalarConexionGestion(sesion => {
-    const cliente = nube.cliente();
+    const cliente = nube.cliente(ESPERA_GESTION_MS);
     const exigirMisma = mismaObra(sesion);
     const paraElla = async (pedido: ReturnType<typeof cliente.get>) => {
       const respuesta = await pedido;
@@ -71,7 +72,7 @@ export async function registrarNube(
     return {
       get: ruta => paraElla(cliente.get(ruta)),
       post: (ruta, cuerpo) => paraElla(cliente.post(ruta, cuerpo)),
-      pull: () => nube.ponerAlDia(sesion),
+      pull: () => conPlazo(nube.ponerAlDia(sesion), ESPERA_GESTION_MS, MSG_TARDA),
       avisar: texto => nube.avisar(sesion, texto),
     };
   });

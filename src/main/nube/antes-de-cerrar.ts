@@ -1,6 +1,6 @@
 // Un período compartido se cierra, y su presupuesto se aprueba, con lo último que registraron los demás equipos.
 import { setTimeout } from "node:timers/promises";
-import { mensajeDe } from "@marevia/shared/base/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/base/errores";
 import { TABLES } from "@marevia/shared/catalogo";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
 import { GRUPO_TABLA } from "@marevia/shared/sync/tablas";
@@ -44,7 +44,7 @@ export const entraEnElContrato = (tabla: string): boolean =>
 export async function conPlazo(trabajo: Promise<unknown>, plazo: number, vencida: string): Promise<void> {
   const reloj = new AbortController();
   const vencido = setTimeout(plazo, undefined, { signal: reloj.signal }).then(() => {
-    throw new Error(vencida);
+    throw new ErrorUsuario(vencida, "red");
   });
   try {
     await Promise.race([trabajo, vencido]);

@@ -1085,7 +1085,7 @@ it("las evidencias suben con su registro, también las de antes de compartir", a
   await adjuntar("despues.pdf");
   // Llegó, pero no se supo: se adjunta otra vez.
   servidor.cortar = (_, ruta) => (ruta.endsWith("/evidencias") ? "despues" : undefined);
-  await expect(adjuntar("perdida.pdf")).rejects.toThrow("Sin conexión");
+  await expect(adjuntar("perdida.pdf")).rejects.toThrow("no se sabe si quedó guardado");
   servidor.cortar = () => undefined;
   await adjuntar("perdida.pdf");
   const obra = enNube();

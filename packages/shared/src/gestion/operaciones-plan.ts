@@ -66,6 +66,9 @@ const CON_ACTIVIDAD = [
   "reservas",
 ] as const;
 
+/** Más códigos no se leen. */
+const MAX_NOMBRADAS = 12;
+
 function exigirConservadas(
   g: DocumentoGestion,
   nuevas: readonly ActividadGestion[],
@@ -80,8 +83,12 @@ function exigirConservadas(
     if (!nueva) {
       usadas ??= new Set(CON_ACTIVIDAD.flatMap(lista => g[lista].map(({ actividad }) => actividad)));
       if (usadas.has(antes.id)) {
+        const otras = g.actividades.filter(({ id }) => id !== antes.id && usadas!.has(id) && !ahora.has(id));
+        const cuales = otras.slice(0, MAX_NOMBRADAS).map(({ codigo }) => codigo);
+        const resto = otras.length > cuales.length ? ` y ${otras.length - cuales.length} más` : "";
+        const tampoco = otras.length > 0 ? ` Tampoco ${cuales.join(", ")}${resto}.` : "";
         throw new ErrorUsuario(
-          `La actividad ${antes.codigo} tiene registros vinculados y no se puede eliminar.`,
+          `La actividad ${antes.codigo} tiene registros vinculados y no se puede eliminar.${tampoco}`,
         );
       }
       continue;

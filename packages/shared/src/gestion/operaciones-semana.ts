@@ -69,7 +69,7 @@ export const cerrarSemana: AplicarAccion = (g, { datos }, { ahora, hoy }) => {
   if (sinCausa.length > 0) {
     const cuales = sinCausa.map(c => rotuloRegistro(g, "actividades", c.actividad)).join("; ");
     throw new ErrorUsuario(
-      `Registre la causa y acción de cada compromiso incumplido: en Compromisos, botón «Causa / mejora». Falta en ${cuales}.`,
+      `Registre la causa y acción de cada compromiso incumplido: en Compromisos, botón «Causa / mejora». Falta en ${cuales}. Lo que sí se hizo cuenta al confirmar su parte de campo.`,
     );
   }
   cambiar(g, "semanas", plan, { estado: "Cerrada", fechaCierre: ahora, ppc: ppc(g, plan.id).ppc });

@@ -9,6 +9,7 @@ import { useDescarte } from "../../kit/useDescarte";
 import { igualJson } from "../../nucleo/pendientes";
 import { CampoCodigo } from "../../tabla/CampoCodigo";
 import { comoHito, conPartida } from "./actividad-nueva";
+import { CampoEnlaces } from "./CampoEnlaces";
 import { AvisoAlcance, CampoPartida } from "./CampoPartida";
 import {
   type CampoRegistro,
@@ -24,8 +25,10 @@ import { DeOtro } from "./DeOtro";
 import type { PedidoEditor } from "./gestion";
 import { type Opcion, opcionesDe } from "./rotulos";
 import { ayudaDeCampo, derivados } from "./sugeridos";
+import { dondeSeAgrega } from "./titulos";
 
 const MAX_TEXTO = 500;
+const SIN_PROBLEMAS: ReadonlyMap<string, string> = new Map();
 
 interface PropsCampo {
   g: DocumentoGestion;
@@ -57,7 +60,7 @@ function opcionesCampo(
 const seBusca = ({ ref, opciones }: CampoRegistro, hay: readonly Opcion[]): boolean =>
   hay.length > (ref ? 1 : opciones ? 4 : Infinity);
 
-function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
+function Buscador({ marcas, opciones, siFalta, valor, alCambiar }: PropsBuscador) {
   const rotulos = useMemo(() => opciones.map(({ l }) => l), [opciones]);
   return (
     <CampoCodigo
@@ -66,6 +69,7 @@ function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
       codigos={rotulos}
       nombres={SIN_NOMBRES}
       placeholder="Escriba parte del nombre"
+      siFalta={siFalta}
       // El aviso se quita al corregir: si se quitara al salir, el botón se movería bajo el clic.
       onInput={() => escritoFuera(valor) && alCambiar("")}
       alCambiar={escrito =>
@@ -81,6 +85,7 @@ const SIN_NOMBRES: readonly string[] = [];
 interface PropsBuscador {
   marcas: { id: string };
   opciones: readonly Opcion[];
+  siFalta: string | undefined;
   valor: unknown;
   alCambiar: (valor: unknown) => void;
 }
@@ -145,8 +150,16 @@ function Campo({
       </label>
       {campo.contrato ? (
         <CampoPartida {...marcas} valor={valor} alCambiar={alCambiar} />
+      ) : campo.enlaces ? (
+        <CampoEnlaces {...marcas} valor={valor} actividades={g.actividades} alCambiar={alCambiar} />
       ) : opciones && seBusca(campo, todas!) ? (
-        <Buscador marcas={marcas} opciones={opciones} valor={valor} alCambiar={alCambiar} />
+        <Buscador
+          marcas={marcas}
+          opciones={opciones}
+          siFalta={campo.ref && dondeSeAgrega(campo.ref)}
+          valor={valor}
+          alCambiar={alCambiar}
+        />
       ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>
           <option value="">{campo.opciones && opcional ? "— Ninguno —" : "Seleccionar…"}</option>
@@ -201,13 +214,15 @@ export function FormularioRegistro(props: PropsFormulario) {
   const [valores, fijarValores] = useState(limpio);
   /** El que ya se está corrigiendo. */
   const [atendido, atender] = useState("");
-  const [problema, fijarProblema] = useState<{ k: string; mensaje: string } | null>(null);
+  const [problemas, fijarProblemas] = useState<ReadonlyMap<string, string>>(SIN_PROBLEMAS);
   // En lo que ya viene puesto, lo primero que se teclea lo borraría.
   const porLlenar = pedido.datos.id ? undefined : campos.find(({ k, opcional }) => !opcional && !limpio[k]);
   const enviando = useRef(false);
   const formulario = useRef<HTMLFormElement>(null);
   const idFormulario = useId();
   const { pedirCierre, pregunta } = useDescarte(valores, () => !igualJson(valores, limpio), cerrar);
+
+  const fallo = error !== atendido && error ? error : impedimento;
 
   /** Al corregir un registro, cada campo conserva lo suyo. */
   const alElegir = ({ k, ref }: CampoRegistro, valor: unknown, antes: ValoresRegistro): ValoresRegistro => {
@@ -221,9 +236,10 @@ export function FormularioRegistro(props: PropsFormulario) {
     evento.preventDefault();
     if (enviando.current || ocupado) return;
     const completos = pedido.tabla === "actividades" ? comoHito(valores, limpio) : valores;
-    const hallado = validarFormularioRegistro(campos, completos);
-    fijarProblema(hallado);
-    if (hallado) return formulario.current?.querySelector<HTMLElement>(`[name="${hallado.k}"]`)?.focus();
+    const hallados = validarFormularioRegistro(campos, completos);
+    fijarProblemas(hallados);
+    const [primero] = hallados.keys();
+    if (primero) return formulario.current?.querySelector<HTMLElement>(`[name="${primero}"]`)?.focus();
     atender("");
     enviando.current = true;
     try {
@@ -247,7 +263,13 @@ export function FormularioRegistro(props: PropsFormulario) {
             <Boton disabled={ocupado} onClick={pedirCierre}>
               Cancelar
             </Boton>
-            <button type="submit" form={idFormulario} className="btn primario" disabled={ocupado}>
+            <button
+              type="submit"
+              form={idFormulario}
+              className="btn primario"
+              disabled={ocupado || impedimento !== ""}
+              title={impedimento || undefined}
+            >
               {ocupado ? "Validando…" : "Guardar registro"}
             </button>
           </>
@@ -255,9 +277,9 @@ export function FormularioRegistro(props: PropsFormulario) {
       }
     >
       {nota && <p className="dlg-explicacion">{nota}</p>}
-      {(impedimento || (error && error !== atendido)) && (
+      {fallo && (
         <p className="dlg-errores" role="alert">
-          {impedimento || error}
+          {fallo}
         </p>
       )}
       <form ref={formulario} id={idFormulario} className="campos dos-columnas" noValidate onSubmit={enviar}>
@@ -267,7 +289,7 @@ export function FormularioRegistro(props: PropsFormulario) {
             g={g}
             campo={campo}
             valor={valores[campo.k]}
-            problema={problema?.k === campo.k ? problema.mensaje : undefined}
+            problema={problemas.get(campo.k)}
             ayuda={ayudaDeCampo(g, campo, valores)}
             ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
             intacto={valores[campo.k] === limpio[campo.k]}
@@ -279,7 +301,7 @@ export function FormularioRegistro(props: PropsFormulario) {
                   ? { ...antes, ...conPartida(g, partidas, String(valor), antes, limpio) }
                   : { ...antes, ...alElegir(campo, valor, antes), [campo.k]: valor },
               );
-              fijarProblema(null);
+              fijarProblemas(antes => new Map([...antes].filter(([k]) => k !== campo.k)));
               atender(error);
             }}
           />

@@ -24,13 +24,13 @@ async function exportarRegistros() {
   if (hecho) avisarArchivo(`Registros exportados: ${hecho.ruta}`, hecho.ruta);
 }
 
-function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
+function Avisos({ gestion: { g, vista, pestana, impedimento } }: PropsGestion) {
   const ambiguas = useMemo(() => avisoAmbiguas(g), [g]);
   const colisiones = useMemo(() => lineasColisiones(g), [g]);
-  const { aviso, demo } = vista;
+  const { demo } = vista;
   return (
     <>
-      {aviso && <p className="ges-aviso">{aviso} Mientras tanto, aquí solo se consulta.</p>}
+      {impedimento && <p className="ges-aviso">{impedimento}</p>}
       {ambiguas && pestana !== "cronograma" && <p className="ges-aviso">{ambiguas}</p>}
       {colisiones.length > 0 && (
         <details className="ges-aviso">
@@ -115,14 +115,14 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         </Boton>
         {seccion === "logistica" && (
           <>
-            <Boton icono="xlsx" onClick={() => exportarXlsx("kardex")}>
-              Kárdex (Excel)
+            <Boton icono="pdf" onClick={() => exportarPdf("balance_materiales")}>
+              Balance de materiales
             </Boton>
             <Boton icono="pdf" onClick={() => exportarPdf("kardex")}>
               Kárdex
             </Boton>
-            <Boton icono="pdf" onClick={() => exportarPdf("balance_materiales")}>
-              Balance de materiales
+            <Boton icono="xlsx" onClick={() => exportarXlsx("kardex")}>
+              Kárdex (Excel)
             </Boton>
           </>
         )}

@@ -10,7 +10,7 @@ import { textoConteo } from "../../nucleo/formato";
 import { useRecordado } from "../../nucleo/recordado";
 import { useVista } from "../../nucleo/vistas";
 import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
-import { anchoAcciones } from "./acciones";
+import { accionesDe, anchoAcciones, motivoDe } from "./acciones";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import { columnasDe, textoCampo } from "./columnas-registro";
 import { useFocoInicial } from "./foco-inicial";
@@ -127,6 +127,11 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           filas={filas}
           claseFila={claseResumen}
           reciente={gestion.reciente}
+          alAbrir={registro => {
+            const editar = accionesDe(tabla, registro, gestion).find(({ rotulo }) => rotulo === "Editar");
+            if (editar && gestion.libre && !motivoDe(editar, tabla, registro, gestion))
+              editar.hacer(registro, gestion);
+          }}
           vacio={<p className="ges-sin-filas">Ningún registro dice «{buscado}».</p>}
         />
       )}

@@ -83,6 +83,8 @@ interface PropsTablaVentana<F> {
   vacio?: ReactNode;
   /** Al aparecer, su fila se elige y queda a la vista; el foco sigue donde se pidió registrar el que sigue. */
   reciente?: string;
+  /** Con doble clic. */
+  alAbrir?: (fila: F) => void;
 }
 
 const claveFila = (recuerdo: string): string => `fila:${recuerdo}`;
@@ -90,7 +92,7 @@ const claveFila = (recuerdo: string): string => `fila:${recuerdo}`;
 export const filaElegida = (recuerdo: string): string => recordado(claveFila(recuerdo), "");
 
 export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
-  const { rotulo, columnas, filas, claseFila, vacio, recuerdo = rotulo, reciente = "" } = props;
+  const { rotulo, columnas, filas, claseFila, vacio, recuerdo = rotulo, reciente = "", alAbrir } = props;
   const marco = useRef<HTMLDivElement>(null);
   const [primera, mover] = useState(0);
   const [pedida, elegir] = useRecordado(claveFila(recuerdo), "");
@@ -168,6 +170,11 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
         onClick={({ target }) => {
           const fila = (target as Element).closest<HTMLElement>("[data-fila]");
           if (fila) elegir(fila.dataset.fila!);
+        }}
+        onDoubleClick={({ target }) => {
+          const { fila } = (target as Element).closest<HTMLElement>("[data-fila]")?.dataset ?? {};
+          const pulsada = !(target as Element).closest("button") && filas.find(({ id }) => id === fila);
+          if (pulsada) alAbrir?.(pulsada);
         }}
         onKeyDown={alTeclear}
         className="tabla tramos ges-ventana"

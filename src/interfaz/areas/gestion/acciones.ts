@@ -18,6 +18,7 @@ import {
   pedidoDesvincular,
   pedidoReconciliar,
 } from "./partes";
+import { rotuloCompleto } from "./rotulos";
 import { hoyDe } from "./vistas/fecha-base";
 
 export interface AccionRegistro<R = RegistroG> {
@@ -99,6 +100,7 @@ export function registrarCausa(gestion: Gestion, id: string, causa = "", accion 
     titulo: "Aprender del resultado",
     accion: "causa",
     datos: { id, ...conCausa({ causa, accion }) },
+    nota: rotuloCompleto(gestion.g, "compromisos", id),
     vigente: ({ compromisos }) => conCausa(porId(compromisos).get(id) ?? { causa, accion }),
     campos: [
       campoRegistro("causa", "Causa de incumplimiento", deLista ? { op: CAUSAS_CNC } : {}),

@@ -109,7 +109,7 @@ test("una operación que pide todos sus datos lleva como está ahora lo que no s
   expect(escritoPorOtro(g, pedido, valores, "causa")).toBe("Falta de acero");
 });
 
-test("se dice el primer campo que falta, en su orden", () => {
+test("se dice de una vez todo lo que falta, en su orden", () => {
   const campos = [
     campoRegistro("nota", "Nota", { opcional: true }),
     campoRegistro("equipo", "Equipo", { ref: "equipos", opcional: true }),
@@ -120,20 +120,23 @@ test("se dice el primer campo que falta, en su orden", () => {
   ];
   const bien = { nota: "", frente: "f", cantidad: 0, motivo: "Lluvia", si: "x1" };
   const casos = [
-    [{}, undefined],
+    [{}],
     [
       { equipo: fueraDeLista("Grúa") },
-      '"Grúa" no está en la lista. Seleccione una opción en «Equipo» o déjelo vacío.',
+      '"Grúa" no está en la lista. Seleccione una opción en «Equipo» o déjelo vacío. Lo que falte se agrega en Operación y registros de campo → Equipos.',
     ],
-    [{ frente: "", cantidad: "" }, "Seleccione una opción en «Frente»."],
-    [{ cantidad: "" }, "Ingrese un valor numérico en «Cantidad»."],
+    [
+      { frente: "", cantidad: "" },
+      "Seleccione una opción en «Frente».",
+      "Ingrese un valor numérico en «Cantidad».",
+    ],
     [{ cantidad: "12 kg" }, "Ingrese un valor numérico en «Cantidad»."],
     [{ cantidad: -1 }, "«Cantidad» no puede ser negativo."],
     [{ motivo: "  " }, "Complete el campo obligatorio «Motivo»."],
     [{ si: "x0" }, "Confirme la casilla «Confirmo» para continuar."],
   ] as const;
-  for (const [cambio, mensaje] of casos) {
-    expect(validarFormularioRegistro(campos, { ...bien, ...cambio })?.mensaje).toBe(mensaje);
+  for (const [cambio, ...mensajes] of casos) {
+    expect([...validarFormularioRegistro(campos, { ...bien, ...cambio }).values()]).toEqual(mensajes);
   }
 });
 
@@ -146,22 +149,23 @@ test("un precio que nadie escribió no es cero; el que se escribe, sí", () => {
       { campos, datos: {}, accion: "guardar" },
       { hoy: LUNES, inicioObra: "" },
     );
-    expect(validarFormularioRegistro(campos, valores)?.mensaje).toMatch("Ingrese un valor numérico en «");
-    expect(validarFormularioRegistro(campos, { precio: 0 })).toBeNull();
+    expect(validarFormularioRegistro(campos, valores).get("precio")).toMatch(
+      "Ingrese un valor numérico en «",
+    );
+    expect(validarFormularioRegistro(campos, { precio: 0 }).size).toBe(0);
   }
 });
 
 test("una cantidad en cero se responde en su campo, salvo en un parte sin producción", () => {
   const responde = ({ actividades, compras, partes }: typeof CAMPOS_COLECCION) =>
-    [actividades, compras, partes].map(
-      campos =>
-        validarFormularioRegistro(
-          campos.filter(({ k }) => k === "cantidad"),
-          { cantidad: 0 },
-        )?.mensaje,
+    [actividades, compras, partes].map(campos =>
+      validarFormularioRegistro(
+        campos.filter(({ k }) => k === "cantidad"),
+        { cantidad: 0 },
+      ).get("cantidad"),
     );
   expect(responde(CAMPOS_COLECCION)).toEqual([
-    "Escriba en «Cantidad» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.",
+    "Escriba en «Cantidad» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas; si no avanza la partida, como un curado, quite su código y mídala en su propia unidad.",
     "Escriba en «Cantidad» un número mayor que cero.",
     undefined,
   ]);

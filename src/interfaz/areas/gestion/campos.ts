@@ -5,6 +5,7 @@ import { type DocumentoGestion, deId, porId, type TipoMovimiento } from "@marevi
 import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { opcionesMovimiento, opcionesReserva } from "./rotulos";
+import { dondeSeAgrega } from "./titulos";
 
 export type ValoresRegistro = Readonly<Record<string, unknown>>;
 
@@ -21,6 +22,8 @@ export interface CampoRegistro {
   sirve?: (g: DocumentoGestion, id: string, actividad: unknown) => boolean;
   /** Se elige una partida del contrato. */
   contrato?: true;
+  /** Se escriben dependencias de otras actividades. */
+  enlaces?: true;
   /** Se elige uno de estos textos. */
   op?: readonly string[];
   /** Se elige entre lo que la pantalla halló. */
@@ -59,7 +62,7 @@ const CAMPO_CANTIDAD = campoRegistro("cantidad", "Cantidad", {
 });
 /** Sin alcance: quizás otras actividades ya toman toda su partida. */
 export const faltaAlcance = (rotulo: string): string =>
-  `Escriba en «${rotulo}» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.`;
+  `Escriba en «${rotulo}» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas; si no avanza la partida, como un curado, quite su código y mídala en su propia unidad.`;
 const CAMPO_HASTA = dia("hasta", "Fecha necesaria / límite");
 const CAMPO_MATERIAL = de("materiales", "material", "Material");
 const CAMPO_ALMACEN = de("almacenes", "almacen", "Almacén");
@@ -111,7 +114,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     UNIDAD,
     cifra("duracion", "Duración (días laborables; 0 = hito)"),
     dia("desde", "No iniciar antes de"),
-    opcional("predecesoras", "Dependencias: A01:FC+2d, A02:CC-4h"),
+    campoRegistro("predecesoras", "Dependencias: A01:FC+2d, A02:CC-4h", { opcional: true, enlaces: true }),
   ],
   restricciones: [
     CAMPO_ACTIVIDAD,
@@ -313,7 +316,8 @@ export function problema(campo: CampoRegistro, dado: unknown): string {
   if (fuera) {
     const { parecidas } = dado as { parecidas: number };
     const que = parecidas > 1 ? `Hay ${parecidas} opciones con "${fuera}"` : `"${fuera}" no está en la lista`;
-    return `${que}. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.`;
+    const donde = ref && parecidas === 0 ? ` ${dondeSeAgrega(ref)}` : "";
+    return `${que}. Seleccione una opción en «${l}»${opcional ? " o déjelo vacío" : ""}.${donde}`;
   }
   if (opcional && vacio(dado)) return "";
   if (t === "checkbox") return dado === valor ? "" : `Confirme la casilla «${l}» para continuar.`;
@@ -327,14 +331,14 @@ export function problema(campo: CampoRegistro, dado: unknown): string {
   return vacio(dado) ? `Complete el campo obligatorio «${l}».` : "";
 }
 
-/** El primer campo por corregir y su problema; null si se puede enviar. */
-export function validarFormularioRegistro(
+/** Qué corregir en cada campo, en su orden; vacío si se puede enviar. */
+export const validarFormularioRegistro = (
   campos: readonly CampoRegistro[],
   valores: ValoresRegistro,
-): { k: string; mensaje: string } | null {
-  for (const campo of campos) {
-    const mensaje = problema(campo, valores[campo.k]);
-    if (mensaje) return { k: campo.k, mensaje };
-  }
-  return null;
-}
+): ReadonlyMap<string, string> =>
+  new Map(
+    campos.flatMap(campo => {
+      const mensaje = problema(campo, valores[campo.k]);
+      return mensaje ? [[campo.k, mensaje] as const] : [];
+    }),
+  );

@@ -66,7 +66,7 @@ function textoEstado(tabla: TablaG, registro: RegistroG, gestion: Gestion): stri
 }
 
 /** Su estado dice también cuánto falta o qué revisar. */
-const ANCHOS_ESTADO: { readonly [T in TablaG]?: number } = { compras: 236, partes: 176 };
+const ANCHOS_ESTADO: { readonly [T in TablaG]?: number } = { compras: 236, partes: 200 };
 
 const TONOS: readonly (readonly [RegExp, string])[] = [
   [/Revisar|^Faltante (?!0$)|^Fuera/, "est-err"],

@@ -46,6 +46,9 @@ export interface Gestion {
   pestana: string;
   /** El último registro guardado: su fila queda elegida. */
   reciente: string;
+  /** El plan que muestra el tablero semanal; vacío hasta que se elija uno. */
+  semana: string;
+  verSemana: (id: string) => void;
   irATab: (pestana: string) => void;
   /** Da si se pudo; si no, la pantalla ya dice por qué. */
   operar: (

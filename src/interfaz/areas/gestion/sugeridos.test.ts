@@ -1,7 +1,7 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { expect, test } from "vitest";
 import { CAMPOS_COLECCION, camposMovimiento, type ValoresRegistro } from "./campos";
-import { ayudaDeCampo, conLoAnterior, derivados, recordarAnterior } from "./sugeridos";
+import { ayudaDeCampo, conLoAnterior, derivados, recordarAnterior, sugeridos } from "./sugeridos";
 
 const campoDe = (tabla: "partes" | "compromisos", clave: string) =>
   CAMPOS_COLECCION[tabla].find(({ k }) => k === clave)!;
@@ -55,4 +55,21 @@ test("el vale que sigue viene con el almacén y la fecha del anterior, mientras 
   recordarAnterior({ ...pedida, datos: { tipo: "Devolución", fecha: "2026-03-01" } }, LUNES);
   expect(datos(LUNES)).toEqual({ tipo: "Salida", almacen, fecha: "2026-03-01" });
   expect(datos("2026-03-03")).toEqual({ tipo: "Salida" });
+});
+
+test("un vale se propone con la fecha del último movimiento, que es la primera que se admite", () => {
+  const { obra, almacen, material } = GestionDePrueba.conBase();
+  const entrada = { material, almacen, cantidad: 5, precio: 1, fecha: LUNES, documento: "Guía" };
+  obra.operar("movimiento", { tipo: "Inicial", ...entrada });
+  const campos = camposMovimiento("Merma", obra.g);
+  const pedido = { titulo: "Merma", accion: "movimiento" as const, campos, datos: { tipo: "Merma" } };
+  const momento = { hoy: "2026-02-27", inicioObra: "" };
+  expect(sugeridos(obra.g, pedido, momento).fecha).toBe(LUNES);
+  const fecha = campos.find(({ k }) => k === "fecha")!;
+  const ayuda = (dia: string) =>
+    ayudaDeCampo(obra.g, fecha, { tipo: "Merma", material, almacen, fecha: dia });
+  expect([ayuda("2026-02-27"), ayuda(LUNES)]).toEqual([
+    "El último movimiento de este material es del 02/03/2026.",
+    "",
+  ]);
 });

@@ -5,6 +5,7 @@ import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
+import { fechaCorta } from "../../nucleo/formato";
 import { recordado, recordar } from "../../nucleo/recordado";
 import { primerDia } from "./actividad-nueva";
 import { type CampoRegistro, esDeHoy, type Momento, type ValoresRegistro } from "./campos";
@@ -108,10 +109,26 @@ export function conLoAnterior(pedido: PedidoEditor, hoy: string): PedidoEditor {
   return { ...pedido, datos: { ...Object.fromEntries(siguen.map(({ k }) => [k, previos[k]])), ...datos } };
 }
 
+/** Antes del último movimiento no se admite otro: una obra de demostración los tiene después de su día. */
+const ultimoMovimiento = ({ movimientos }: Pick<DocumentoGestion, "movimientos">, hoy: string): string =>
+  [hoy, ...movimientos.map(({ fecha }) => fecha)].sort().at(-1)!;
+
+function deSuLista(
+  g: DocumentoGestion,
+  { accion, tabla }: Pick<PedidoEditor, "accion" | "tabla">,
+  { hoy, inicioObra }: Momento,
+): ValoresRegistro {
+  if (accion === "movimiento") return { fecha: ultimoMovimiento(g, hoy) };
+  if (tabla === "semanas") return semanaSiguiente(g, hoy);
+  if (tabla === "actividades") return { desde: primerDia(g, inicioObra), duracion: 1 };
+  // Cuándo entrega lo dice el proveedor.
+  return tabla === "cotizaciones" ? { hasta: "" } : {};
+}
+
 /** Los valores con que se abre un registro nuevo; los pedidos mandan. */
 export function sugeridos(
   g: DocumentoGestion,
-  { campos, datos, tabla }: PedidoEditor,
+  { campos, datos, accion, tabla }: PedidoEditor,
   { hoy, inicioObra }: Momento,
 ): ValoresRegistro {
   if (datos.id) return datos;
@@ -122,13 +139,11 @@ export function sugeridos(
   const pedidos = { ...Object.fromEntries(unicos), ...datos };
   const conFecha = esDeHoy("", tabla) ? { fecha: hoy, ...pedidos } : pedidos;
   const propios = campos.filter(({ k }) => pedidos[k]).map(({ k }) => derivados(g, k, pedidos[k], conFecha));
-  const deTabla =
-    tabla === "semanas"
-      ? semanaSiguiente(g, hoy)
-      : tabla === "actividades"
-        ? { desde: primerDia(g, inicioObra), duracion: 1 }
-        : {};
-  const deCampos = Object.assign({}, deTabla, ...propios) as ValoresRegistro;
+  const deCampos = Object.assign(
+    {},
+    deSuLista(g, { accion, tabla }, { hoy, inicioObra }),
+    ...propios,
+  ) as ValoresRegistro;
   const pide = new Set(campos.map(({ k }) => k));
   const conLugar = Object.entries(deCampos).filter(([k]) => pide.has(k));
   return { ...Object.fromEntries(conLugar), ...pedidos };
@@ -143,8 +158,31 @@ function materialDe(g: DocumentoGestion, valores: ValoresRegistro): string {
   return id(valores, "material") || (porId(g.requerimientos).get(requerimiento ?? "")?.material ?? "");
 }
 
-/** Bajo una cantidad, en qué se mide y cuánto hay o falta; bajo un equipo, por qué no se puede usar. */
+/** Un movimiento no se anota antes que el último de su material en el mismo almacén. */
+function ayudaFecha(g: DocumentoGestion, valores: ValoresRegistro): string {
+  const material = materialDe(g, valores);
+  const compra = porId(g.compras).get(id(valores, "compra"));
+  const de =
+    deId(g.movimientos, id(valores, "referencia")) ??
+    porId(g.requerimientos).get(compra?.requerimiento ?? "");
+  const lugares = [de?.almacen ?? id(valores, "almacen"), id(valores, "destino")].filter(Boolean);
+  const suyos = g.movimientos.filter(
+    m => m.material === material && (lugares.includes(m.almacen) || lugares.includes(m.destino)),
+  );
+  const ultimo = ultimoMovimiento({ movimientos: suyos }, "");
+  return ultimo > id(valores, "fecha")
+    ? `El último movimiento de este material es del ${fechaCorta(ultimo)}.`
+    : "";
+}
+
+/**
+ * Bajo una cantidad, en qué se mide y cuánto hay o falta; bajo un equipo, por qué no se puede usar; bajo una fecha, la
+ * que importa.
+ */
 export function ayudaDeCampo(g: DocumentoGestion, { k }: CampoRegistro, valores: ValoresRegistro): string {
+  if (k === "fecha" && "tipo" in valores) return ayudaFecha(g, valores);
+  const pedido = k === "hasta" && porId(g.requerimientos).get(id(valores, "requerimiento"));
+  if (pedido) return `Cuándo entrega el proveedor. Se pidió para el ${fechaCorta(pedido.hasta)}.`;
   const equipo = k === "equipo" && deId(g.equipos, id(valores, k));
   if (equipo && equipo.estado !== "Disponible")
     return `${unirSi(equipo.estado, equipo.observacion)}. Con él no se confirma el parte.`;

@@ -1,5 +1,5 @@
 // Las secciones de la gestión de obra y los títulos de sus pestañas: también con ellos se buscan.
-import { esTablaG, NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
+import { esTablaG, NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 
 export type Seccion = "planificacion" | "produccion" | "logistica" | "operacion" | "direccion" | "guia";
 
@@ -71,6 +71,12 @@ const PROPIOS: Readonly<Record<string, string>> = {
 
 export const tituloPestana = (id: string): string =>
   PROPIOS[id] ?? (esTablaG(id) ? NOMBRES_G[id].pantalla : id);
+
+/** La pestaña de una lista, y en qué pantalla está. */
+export function dondeSeAgrega(tabla: TablaG): string {
+  const { titulo } = Object.values(SECCIONES).find(({ pestanas }) => pestanas.includes(tabla))!;
+  return `Lo que falte se agrega en ${titulo} → ${tituloPestana(tabla)}.`;
+}
 
 /** Otras palabras con que se pide cada una. */
 const PALABRAS: Readonly<Record<string, string>> = {

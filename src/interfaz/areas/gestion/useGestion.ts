@@ -1,6 +1,6 @@
 // El estado de una pantalla de gestión y las operaciones que pide al proceso principal.
 import { mensajeDe } from "@marevia/shared/base/errores";
-import { planDe } from "@marevia/shared/gestion/modelo";
+import { planDe, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
@@ -25,16 +25,18 @@ import { hoyDe } from "./vistas/fecha-base";
 /** Para leer el aviso y alcanzar su botón. */
 const CON_PASO_MS = 9000;
 
-const SIN_RED =
-  "Sin conexión con el servidor: los registros de una obra compartida se guardan allí. Podrá registrar cuando vuelva.";
 /** Al volver la conexión, la pantalla lo sabe sola. */
 const REINTENTO_MS = 10_000;
 
 const SIN_DESHACER =
   "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
-const NOTA_REVERSION =
-  "Se revierte una entrada, una salida o una merma que ningún otro movimiento corrija. Un traslado se corrige con otro de vuelta.";
+const NOTAS: { readonly [T in TipoMovimiento]?: string } = {
+  Devolución:
+    "Vuelve al almacén lo que salió a una actividad. Lo que regresa al proveedor no es una devolución: revierta su recepción y reciba solo lo bueno.",
+  Reversión:
+    "Se revierte una entrada, una salida o una merma que ningún otro movimiento corrija. Un traslado se corrige con otro de vuelta.",
+};
 
 export function useGestion(seccion: Seccion) {
   const { vista, error: errorLectura, leer, comprobar, poner } = useVistaGestion();
@@ -50,6 +52,7 @@ export function useGestion(seccion: Seccion) {
     const { pestana: suya } = pedida;
     if (typeof suya === "string" && pestanas.includes(suya)) fijarPestana(suya);
   }, [pedida, pestanas, fijarPestana]);
+  const [semana, verSemana] = useRecordado("semana", "");
   const [reciente, mostrarRegistro] = useState("");
   const [editor, fijarEditor] = useState<PedidoEditor | null>(null);
   const [evidencias, abrirEvidencias] = useState<RegistroConEvidencias | null>(null);
@@ -60,7 +63,8 @@ export function useGestion(seccion: Seccion) {
   const retirar = useRef(() => {});
   const editable = admite && rol !== "lector";
 
-  const impedimento = vista?.sinRed ? SIN_RED : "";
+  // En una obra compartida se registra en el servidor: lo que no se pudo leer de él, tampoco se podrá escribir.
+  const impedimento = vista?.aviso ? `${vista.aviso} La edición compartida necesita conexión.` : "";
   useEffect(() => {
     if (!impedimento) return;
     const reloj = setInterval(comprobar, REINTENTO_MS);
@@ -155,11 +159,13 @@ export function useGestion(seccion: Seccion) {
       rol,
       permite(accion, tabla) {
         const motivo = permisoGestion(rol, accion, tabla) ?? (impedimento || null);
-        return { disabled: !libre || motivo !== null, title: motivo ?? undefined };
+        return { disabled: !libre || motivo !== null, ...(motivo && { title: motivo }) };
       },
       moneda,
       pestana,
       reciente,
+      semana,
+      verSemana,
       sembrar,
       abrirEditor,
       abrirEvidencias,
@@ -218,7 +224,7 @@ export function useGestion(seccion: Seccion) {
           campos: camposMovimiento(tipo, g),
           datos: { ...datos, tipo },
           accion: "movimiento",
-          ...(tipo === "Reversión" && { nota: NOTA_REVERSION }),
+          ...(NOTAS[tipo] && { nota: NOTAS[tipo] }),
         });
       },
     };
@@ -234,6 +240,8 @@ export function useGestion(seccion: Seccion) {
     moneda,
     pestana,
     reciente,
+    semana,
+    verSemana,
     fijarPestana,
   ]);
 

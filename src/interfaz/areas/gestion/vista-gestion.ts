@@ -32,8 +32,7 @@ export function useVistaGestion(): Lectura {
   const [error, fijarError] = useState("");
   const [{ lector, guardar }] = useState(() => {
     const guardar = (leida: VistaGestion) => {
-      // Lo que falló al leerla es de esta visita.
-      ultima().vista = { ...leida, aviso: "" };
+      ultima().vista = leida;
       fijar(leida);
       fijarError("");
     };
@@ -68,7 +67,7 @@ export function useVistaGestion(): Lectura {
     const { revision } = gestionVigente();
     const leida = await invocar("gestion:leer", { revision }).catch(() => null);
     if (leida && "gestion" in leida) return lector.pedir();
-    if (leida) fijar(antes => antes && (antes.sinRed === leida.sinRed ? antes : { ...antes, ...leida }));
+    if (leida) fijar(antes => antes && (antes.aviso === leida.aviso ? antes : { ...antes, ...leida }));
   }, [lector]);
   return { vista, error, leer: lector.pedir, comprobar, poner };
 }

@@ -17,6 +17,10 @@ interface ConexionGestion {
 export const MSG_SIN_GESTION =
   "El servidor no respondió con la gestión de la obra. La de este equipo sigue como estaba; intente de nuevo.";
 
+/** Quien registra algo espera la respuesta del servidor. */
+export const ESPERA_GESTION_MS = 15_000;
+export const MSG_TARDA = "La nube tarda en responder.";
+
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
 let conectar: Conectar = () => {

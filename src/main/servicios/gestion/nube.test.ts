@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { consultaDe } from "@marevia/shared/gestion/copias";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { type DocumentoGestion, gestionVacia, planDe } from "@marevia/shared/gestion/modelo";
@@ -123,6 +124,22 @@ test("la primera vez sube lo que la obra ya tenía; después, el servidor aplica
     await gestionNube.refrescar(sesion);
   }
   expect(alCambio).not.toHaveBeenCalled();
+});
+
+test("si el servidor no responde, nadie espera dos veces, y repetir lo mismo no lo duplica", async () => {
+  await gestionNube.refrescar(sesion);
+  // Llega y se hace, pero la respuesta se pierde.
+  vi.spyOn(servidor, "post").mockImplementationOnce(async (_ruta, operacion) => {
+    servidor.aplicar(operacion as OperacionGestion);
+    throw new ErrorUsuario("Sin conexión.", "red");
+  });
+  const pedidas = [frente("F1"), frente("F2")];
+  const primeras = await Promise.allSettled(pedidas.map(una => gestionNube.operar(sesion, una)));
+  for (const una of primeras)
+    expect(una).toMatchObject({ reason: { message: expect.stringContaining("no se sabe si quedó") } });
+  expect(servidor.post).toHaveBeenCalledTimes(1);
+  for (const una of pedidas) await gestionNube.operar(sesion, una);
+  expect(codigosDe(leerGestion(sesion))).toBe("F1 F2");
 });
 
 /** Una copia de la gestión con esas operaciones. */

@@ -42,6 +42,8 @@ import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./se
 
 const MSG_OTRA_PERSONA =
   "Otra persona actualizó esta obra y no se hizo lo que usted pidió. Revise lo que cambió y, si todavía corresponde, vuelva a intentar.";
+const MSG_SIN_RESPUESTA =
+  "Marevia Cloud no respondió, y no se sabe si quedó guardado. Cuando vuelva la conexión, repita lo mismo: si ya estaba, no se duplica.";
 const MSG_EN_SERIE =
   "Otra persona registró algo en esta obra mientras se traían los datos, y pueden faltar algunos. Pulse otra vez para traer los que falten.";
 const MSG_APARTADA =
@@ -166,6 +168,13 @@ async function conciliar(
 
 // ——— Las órdenes, una tras otra por sesión ———
 
+const sinRespuesta = (fallo: unknown): boolean => fallo instanceof ErrorUsuario && fallo.codigo === "red";
+
+/** La operación pudo llegar al servidor aunque su respuesta no volviera. */
+function sinSaberse(fallo: unknown): never {
+  throw sinRespuesta(fallo) ? new ErrorUsuario(MSG_SIN_RESPUESTA, "red") : fallo;
+}
+
 type Colas = WeakMap<ObraSesion, Promise<unknown>>;
 const colas: Colas = new WeakMap();
 /** Las fotos de otro pueden tardar minutos: nadie las espera para registrar algo. */
@@ -173,7 +182,12 @@ const colasEvidencias: Colas = new WeakMap();
 
 function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>, suyas = colas): Promise<R> {
   const hacer = async () => orden(await enlazar(sesion));
-  const propia = (suyas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
+  // Lo que esperaba a quien se quedó sin respuesta tampoco la tendría: así nadie espera más de una vez.
+  const trasFallar = (fallo: unknown) => {
+    if (sinRespuesta(fallo)) throw fallo;
+    return hacer();
+  };
+  const propia = (suyas.get(sesion) ?? Promise.resolve()).then(hacer, trasFallar);
   suyas.set(sesion, propia);
   const terminar = () => {
     if (suyas.get(sesion) === propia) suyas.delete(sesion);
@@ -330,7 +344,7 @@ export const gestionNube = {
         sesion.emit("cambio", { tablas: [], remoto: true });
       }
       return { previo, documento };
-    });
+    }).catch(sinSaberse);
   },
 
   adjuntar(
@@ -357,6 +371,6 @@ export const gestionNube = {
       await bajarEvidencias(enlace, documento, enNube, faltantes);
       faltantes.exigirNinguna();
       return { id: suyo };
-    });
+    }).catch(sinSaberse);
   },
 };

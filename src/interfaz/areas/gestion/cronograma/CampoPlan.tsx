@@ -1,8 +1,10 @@
 // El campo de las ventanas del cronograma.
 
+import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useId } from "react";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { problemaPartida } from "../actividad-nueva";
+import { CampoEnlaces } from "../CampoEnlaces";
 import { CampoPartida } from "../CampoPartida";
 import { escritoFuera } from "../campos";
 import { DeOtro } from "../DeOtro";
@@ -15,6 +17,8 @@ export interface DatosCampo<K extends string = string> {
   tipo?: "text" | "number" | "date" | "textarea" | "partida";
   /** Valor y texto. */
   opciones?: readonly (readonly [string, string])[];
+  /** Se escriben dependencias de estas. */
+  enlaces?: readonly ActividadGestion[];
   obligatorio?: boolean;
   max?: string;
 }
@@ -29,7 +33,7 @@ interface PropsCampo {
 const MAX_TEXTO = 500;
 
 function CampoPlan({ campo, valor, ajeno, alCambiar }: PropsCampo) {
-  const { rotulo, tipo = "text", opciones, obligatorio, max } = campo;
+  const { rotulo, tipo = "text", opciones, enlaces, obligatorio, max } = campo;
   const id = useId();
   const comunes = { id, value: String(valor ?? ""), "aria-required": obligatorio };
   return (
@@ -55,6 +59,8 @@ function CampoPlan({ campo, valor, ajeno, alCambiar }: PropsCampo) {
           <CampoPartida {...{ id, valor, alCambiar }} />
           {escritoFuera(valor) && <p className="campo-error">{problemaPartida(rotulo, valor)}</p>}
         </>
+      ) : enlaces ? (
+        <CampoEnlaces {...{ id, valor, alCambiar }} actividades={enlaces} />
       ) : tipo === "number" ? (
         <CampoCifra id={id} aria-required={obligatorio} valor={valor} alCambiar={alCambiar} />
       ) : (

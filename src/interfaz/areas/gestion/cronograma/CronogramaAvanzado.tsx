@@ -170,10 +170,10 @@ function Ventanas({ gestion, editor, base }: PropsGestion & { editor: EditorPlan
   }
 }
 
-/** Quien no planifica lee el cronograma. */
+/** Quien no puede planificar lee el cronograma. */
 function useParaPlanificar(gestion: Gestion): Gestion {
   return useMemo(() => {
-    const puede = permisoGestion(gestion.rol, "planificar") === null;
+    const puede = !gestion.impedimento && permisoGestion(gestion.rol, "planificar") === null;
     return puede ? gestion : { ...gestion, editable: false, libre: false };
   }, [gestion]);
 }

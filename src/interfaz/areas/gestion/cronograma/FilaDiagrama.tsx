@@ -41,6 +41,7 @@ function Datos({ fila, elegida, plegada, manos }: Omit<PropsFila, "eje" | "lugar
   const { id, actividad, plan, responsable, fisico, duracion } = fila;
   const { codigo, nombre, resumen } = actividad;
   const titulo = `${plan.edt} · ${codigo} · ${nombre}`;
+  const alPulsar = { onClick: () => manos.elegir(id), onDoubleClick: () => manos.abrir(id) };
   const detalle = `${fechaCorta(plan.inicio)} → ${fechaCorta(plan.fin)} · holgura ${numeroGestion(plan.holgura)} d · ${responsable}`;
   return (
     <div className="crono-fija" style={{ paddingLeft: 10 + Math.min(MAX_NIVELES, plan.nivel) * 15 }}>
@@ -60,12 +61,11 @@ function Datos({ fila, elegida, plegada, manos }: Omit<PropsFila, "eje" | "lugar
         className="crono-nombre"
         aria-pressed={elegida}
         title={`${titulo}\n${detalle}`}
-        onClick={() => manos.elegir(id)}
-        onDoubleClick={() => manos.abrir(id)}
+        {...alPulsar}
       >
         {titulo} <small>{responsable}</small>
       </button>
-      <div className="crono-cifras">
+      <div className="crono-cifras" {...alPulsar}>
         <span>{numeroGestion(plan.duracion)} d</span>
         <span>{porCiento(fisico)}</span>
         <span>{porCiento(duracion)}</span>

@@ -2,7 +2,6 @@
 
 import { normaliza } from "@marevia/shared/base/leer";
 import { ordenEDT } from "@marevia/shared/gestion/cronograma";
-import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { useState } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
@@ -101,12 +100,12 @@ interface PropsBarra extends PropsHerramientas {
 }
 
 export function BarraPlan({ gestion, editor, base, corte }: PropsBarra) {
-  const { g, libre, vista, rol } = gestion;
+  const { g, libre, vista, permite } = gestion;
   const { historial } = vista;
   // Quien planifica no siempre puede volver atrás lo planificado.
-  const vedado = permisoGestion(rol, "revertir_planificacion");
+  const { title: vedado } = permite("revertir_planificacion");
   const { ampliado, elegida, abrirVentana, mirada, mirar, proponer } = editor;
-  const sinElegir = elegida ? undefined : "Elija una actividad.";
+  const sinElegir = permite("planificar").title ?? (elegida ? undefined : "Elija una actividad.");
   const conElegida = libre && elegida;
   const conHijas = elegida !== undefined && tieneHijas(g, elegida);
   const mover = (pasos: 1 | -1) => conElegida && proponer(() => reordenar(g, elegida, pasos));
@@ -157,7 +156,7 @@ export function BarraPlan({ gestion, editor, base, corte }: PropsBarra) {
           <Boton
             key={que}
             icono={que}
-            disabled={!libre || vedado !== null || historial[que] === 0}
+            disabled={!libre || vedado !== undefined || historial[que] === 0}
             title={vedado ?? ayudaPaso(verbo, historial[siguiente], historial[que])}
             onClick={() => editor.mover(que)}
           >

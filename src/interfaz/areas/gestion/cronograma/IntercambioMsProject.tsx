@@ -142,6 +142,8 @@ export function IntercambioMsProject(props: PropsIntercambio) {
               )}
             </strong>{" "}
             El archivo reemplaza la planificación después de confirmar; los registros vinculados se protegen.
+            Si al archivo le falta una actividad que los tiene, no se importa: parta del XML que exporta esta
+            obra, o impórtelo en una obra nueva.
           </p>
           {analisis.bloqueos.map(bloqueo => (
             <Alerta key={bloqueo} texto={bloqueo} />

@@ -56,7 +56,11 @@ export function camposActividad(
       obligatorio: true,
     },
     { clave: "desde", rotulo: "No iniciar antes de", tipo: "date", obligatorio: true },
-    { clave: "predecesoras", rotulo: "Dependencias: A01:FC+2d, A02:CC-4h" },
+    {
+      clave: "predecesoras",
+      rotulo: "Dependencias: A01:FC+2d, A02:CC-4h",
+      enlaces: actividades.filter(a => !a.resumen && a.id !== id),
+    },
     { clave: "inicioReal", rotulo: "Inicio real", tipo: "date", max: hoy },
     { clave: "finReal", rotulo: "Fin real", tipo: "date", max: hoy },
     { clave: "avanceDuracion", rotulo: "Avance de duración (%)", tipo: "number" },

@@ -83,6 +83,8 @@ export function useEditorPlan(gestion: Gestion) {
     if (previa && (await operar("planificar", previa.datos, undefined, previa.motivo))) {
       cerrarPrevia();
       fijarError("");
+      // La nueva queda elegida y a la vista.
+      if (ventana?.que === "actividad") mirar({ elegida: ventana.fila.id });
       abrirVentana(null);
       informar("");
     }

@@ -20,7 +20,7 @@ it.each([
   [{ cantidad: "" }, "Ingrese un valor numérico en «Cantidad de alcance»."],
   [
     { cantidad: 0 },
-    "Escriba en «Cantidad de alcance» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas.",
+    "Escriba en «Cantidad de alcance» cuánto hace esta actividad. Si otras ya toman toda la partida, réstelo de ellas; si no avanza la partida, como un curado, quite su código y mídala en su propia unidad.",
   ],
   [{ duracion: "" }, "Ingrese un valor numérico en «Duración en días laborables»."],
   [{ desde: "" }, "Complete el campo obligatorio «No iniciar antes de»."],

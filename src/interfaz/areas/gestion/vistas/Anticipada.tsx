@@ -67,7 +67,7 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaVentana<Fila>[] => [
 
 /** Las actividades de las próximas semanas con lo que todavía las detiene. */
 export function RevisionAnticipada({ gestion }: PropsGestion) {
-  const { g } = gestion;
+  const { g, permite, abrirFormulario } = gestion;
   const [desde, empezar] = useRecordado("proximas:desde", () => fechaBase(gestion));
   const [semanas, abarcar] = useRecordado("proximas:semanas", "6");
   const hasta = addDays(desde, Number(semanas) * 7 - 1);
@@ -86,7 +86,15 @@ export function RevisionAnticipada({ gestion }: PropsGestion) {
       {actividades.length === 0 ? (
         <EstadoVacio titulo="No hay actividades en este horizonte. Ajuste la fecha de consulta." />
       ) : (
-        <TablaVentana rotulo="Próximas semanas" columnas={columnas} filas={actividades} />
+        <TablaVentana
+          rotulo="Próximas semanas"
+          columnas={columnas}
+          filas={actividades}
+          alAbrir={({ id }) =>
+            permite("guardar", "actividades").disabled ||
+            abrirFormulario("actividades", porId(g.actividades).get(id))
+          }
+        />
       )}
     </>
   );

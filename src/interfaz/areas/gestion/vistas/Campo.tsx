@@ -59,7 +59,10 @@ export function TiraCampo({ gestion }: PropsGestion) {
         {
           etq: "Flota de Equipos",
           valor: `${disponibles} / ${equipos.length}`,
-          sub: recursosEq > 0 ? `${recursosEq} equipos en Presupuesto / HM` : "Disponibles en frente",
+          sub:
+            recursosEq > 0
+              ? `${textoConteo(recursosEq, "equipo", "equipos")} en Presupuesto / HM`
+              : "Disponibles en frente",
           pestana: "equipos",
         },
         {
@@ -94,8 +97,8 @@ export function TiraCampo({ gestion }: PropsGestion) {
           id="btn-sincronizar-campo"
           chico
           variante={faltan ? "primario" : undefined}
-          disabled={permite("guardar", "personas").disabled}
           title="Traer Residente/Supervisor de Proyecto y los equipos de Recursos / Calculadora HM"
+          {...permite("guardar", "personas")}
           onClick={() => sembrar("campo")}
         >
           {ocupado ? "Sincronizando…" : "⚡ Traer de Presupuesto / HM"}

@@ -1,6 +1,6 @@
 // Las líneas base guardadas del cronograma, con sus fechas originales.
 import { EstadoVacio } from "../../../kit/Insignia";
-import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
+import { fechaCorta, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { GuardarLineaBase } from "../GuardarLineaBase";
 import type { PropsGestion } from "../gestion";
 import { fechaHoraLima } from "../historial";
@@ -36,7 +36,8 @@ function Guardadas({ gestion: { g } }: PropsGestion) {
               : "Sin versión del programa aprobada"}
           </p>
           <p>
-            {cronograma.length} actividades · {cronograma.filter(({ critica }) => critica).length} críticas
+            {textoConteo(cronograma.length, "actividad", "actividades")} ·{" "}
+            {textoConteo(cronograma.filter(({ critica }) => critica).length, "crítica", "críticas")}
           </p>
           <details className="desplegable">
             <summary>Consultar fechas originales</summary>

@@ -75,9 +75,12 @@ export function EmbudoProcura({ gestion }: PropsGestion) {
   );
 }
 
-export function ComparaCotizaciones({ gestion: { g, permite, abrirFormulario } }: PropsGestion) {
+export function ComparaCotizaciones({ gestion }: PropsGestion) {
+  const { g, reciente, permite, abrirFormulario } = gestion;
   const [elegido, elegir] = useState("");
-  const requerimiento = porId(g.requerimientos).get(elegido) ?? g.requerimientos[0];
+  // Quien acaba de cotizar viene a comparar eso.
+  const cotizado = porId(g.cotizaciones).get(reciente)?.requerimiento ?? "";
+  const requerimiento = porId(g.requerimientos).get(elegido || cotizado) ?? g.requerimientos[0];
   if (!requerimiento) {
     return (
       <p className="ges-sin-filas">

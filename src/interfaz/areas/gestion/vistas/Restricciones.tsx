@@ -48,17 +48,18 @@ function columnasDe(gestion: Gestion): readonly ColumnaTramos<Restriccion>[] {
     {
       titulo: "Actividad bloqueada",
       ancho: 190,
+      minimo: 140,
       crecer: true,
       celda: ({ actividad }) => rotuloRegistro(g, "actividades", actividad),
     },
-    { titulo: "Detalle de la restricción", ancho: 220, crecer: true, campo: "detalle" },
+    { titulo: "Detalle de la restricción", ancho: 220, minimo: 150, crecer: true, campo: "detalle" },
     {
       titulo: "Responsable de liberar",
-      ancho: 160,
+      ancho: 130,
       celda: ({ responsable }) => rotuloRegistro(g, "personas", responsable),
     },
     { titulo: "Fecha requerida", ancho: 110, campo: "hasta", formato: "fecha" },
-    { titulo: "Evidencia / Cierre", ancho: 150, celda: ({ evidencia }) => evidencia || "—" },
+    { titulo: "Evidencia / Cierre", ancho: 120, celda: ({ evidencia }) => evidencia || "—" },
     {
       titulo: "Acciones",
       ancho: 216,

@@ -84,7 +84,7 @@ function BotonInforme({ partes }: { partes: number }) {
 }
 
 function Tira({ gestion }: PropsGestion) {
-  const { g, editable, permite, pestana, irATab, sembrar } = gestion;
+  const { g, editable, permite, pestana, irATab, verSemana, sembrar } = gestion;
   const { disponible } = useMetas();
   const hoy = hoyDe(gestion);
   const inicio = fechaBase(gestion);
@@ -140,6 +140,7 @@ function Tira({ gestion }: PropsGestion) {
           valor: `${cumplidos} / ${total}`,
           sub: semana ? `Estado: ${semana.estado}` : "Cree su primer plan semanal",
           pestana: "semana",
+          alAbrir: () => semana && verSemana(semana.id),
         },
       ]}
     >
@@ -155,8 +156,8 @@ function Tira({ gestion }: PropsGestion) {
         {editable && disponible.partidasConMetrado > tareas && (
           <Boton
             chico
-            disabled={permite("guardar", "personas").disabled}
             title="Incorporar partidas faltantes del presupuesto como actividades operativas"
+            {...permite("guardar", "personas")}
             onClick={() => sembrar("lean")}
           >
             + Sincronizar partidas

@@ -9,7 +9,6 @@ import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, formatoNumero, textoConteo } from "../../../nucleo/formato";
-import { useRecordado } from "../../../nucleo/recordado";
 import { impedimentosDe } from "../calculo/preparacion";
 import { CAMPOS_COLECCION } from "../campos";
 import { tonoEstado } from "../columnas-registro";
@@ -88,9 +87,8 @@ function FichaCompromiso({ gestion, compromiso, enCurso, cerrada }: PropsComprom
 
 /** Un plan semanal, día por día. */
 export function VistaSemana({ gestion }: PropsGestion) {
-  const { g, permite, abrirFormulario } = gestion;
+  const { g, permite, abrirFormulario, semana: elegida, verSemana } = gestion;
   const { disabled, title } = permite("guardar", "compromisos");
-  const [elegida, elegir] = useRecordado("semana", "");
   const plan = porId(g.semanas).get(elegida) ?? planInicial(g);
   if (!plan) {
     return g.actividades.length === 0 ? null : (
@@ -113,7 +111,7 @@ export function VistaSemana({ gestion }: PropsGestion) {
           rotulo="Plan"
           valor={id}
           opciones={g.semanas.map(s => [s.id, `${s.nombre} · ${fechaCorta(s.inicio)}`])}
-          alCambiar={elegir}
+          alCambiar={verSemana}
         />
         <Insignia texto={estado} clase={tonoEstado(estado)} />
         <dl className="ges-cifras">

@@ -2,7 +2,7 @@
 import { useMemo, useState } from "react";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
-import { formatoNumero, unirPuntos } from "../../../nucleo/formato";
+import { formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { type FilaTren, MAX_VAGONES, simularTren } from "../calculo/tren";
 import type { PropsGestion } from "../gestion";
 import { useMetas } from "../metas";
@@ -132,17 +132,17 @@ export function TrenActividades({ gestion: { g } }: PropsGestion) {
         tarjetas={[
           {
             etq: "Lotes de transferencia",
-            valor: `${tren.sectores} sectores`,
+            valor: textoConteo(tren.sectores, "sector", "sectores"),
             sub: `Ritmo Takt: ${ritmoTaktDias} d/sector · Jornada ${jornadaHoras} h`,
           },
           {
             etq: "Plazo con Tren Takt",
-            valor: `${totalDiasTren} días`,
+            valor: textoConteo(totalDiasTren, "día", "días"),
             sub: "Fórmula: (Actividades + Sectores − 1) × Takt",
           },
           {
             etq: "Plazo por lote tradicional",
-            valor: `${plazoTradicionalDias} días`,
+            valor: textoConteo(plazoTradicionalDias, "día", "días"),
             sub: "Sin traslape por sectores",
           },
           {

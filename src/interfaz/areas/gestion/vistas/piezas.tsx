@@ -10,6 +10,8 @@ interface Tarjeta {
   alerta?: boolean;
   /** La pestaña que abre. */
   pestana?: string;
+  /** Lo que además elige en ella. */
+  alAbrir?: () => void;
 }
 
 interface PropsTarjetas {
@@ -23,7 +25,7 @@ interface PropsTarjetas {
 /** Cifras en una fila; las que abren una pestaña se pulsan. */
 export const Tarjetas = ({ tarjetas, actual, irATab, children }: PropsTarjetas) => (
   <div className={irATab ? "ges-tarjetas ges-franja" : "ges-tarjetas"}>
-    {tarjetas.map(({ pestana, ...tarjeta }) =>
+    {tarjetas.map(({ pestana, alAbrir, ...tarjeta }) =>
       pestana ? (
         <button
           key={tarjeta.etq}
@@ -31,7 +33,10 @@ export const Tarjetas = ({ tarjetas, actual, irATab, children }: PropsTarjetas) 
           className="ges-tarjeta-boton"
           title={tarjeta.sub}
           aria-pressed={pestana === actual}
-          onClick={() => irATab?.(pestana)}
+          onClick={() => {
+            alAbrir?.();
+            irATab?.(pestana);
+          }}
         >
           <TarjetaKpi {...tarjeta} />
         </button>

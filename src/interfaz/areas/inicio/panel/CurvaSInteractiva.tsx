@@ -19,7 +19,7 @@ export interface PropsCurvaS {
   barrasInicial?: boolean;
   compacto?: boolean;
   planes?: DosPlanes;
-  nota?: string;
+  nota?: ReactNode;
 }
 
 type Numero = number | null;

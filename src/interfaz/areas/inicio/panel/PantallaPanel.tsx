@@ -169,7 +169,20 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
             tablaInicial={false}
             barrasInicial={false}
             planes={datos.planes}
-            nota={datos.notaCurva}
+            nota={
+              <>
+                {datos.planes.cronograma && datos.planes.cronograma.puntos < 0 && (
+                  <button
+                    type="button"
+                    className="enlace"
+                    onClick={() => navegarA("calendario", { vista: "curva", escala: "semanal" })}
+                  >
+                    Ver qué frentes se atrasan.
+                  </button>
+                )}{" "}
+                {datos.notaCurva}
+              </>
+            }
             compacto
           />
         ) : (

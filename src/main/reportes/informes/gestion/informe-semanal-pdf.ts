@@ -82,7 +82,7 @@ function tarjetas(d: DatosInformeSemanal, curva: ResultadoCurvaSemanal, alDia: s
     {
       rotulo: "Real confirmado",
       valor: con(fmt(corte?.realAcumPct), "%"),
-      nota: `${resumen.partes} partes confirmados`,
+      nota: resumen.partes === 1 ? "1 parte confirmado" : `${resumen.partes} partes confirmados`,
       color: COLOR.real,
     },
     {
