@@ -69,9 +69,10 @@ const iconoFicha = ({ id, icono, grupo }: FichaPantalla) => icono ?? ICONO_PANTA
 function Buscador({ alCerrar }: { alCerrar: () => void }) {
   const [consulta, fijarConsulta] = useState("");
   const obra = useEstado(e => e.obra);
+  const pantalla = useEstado(e => e.pantalla);
   const modoInternacional = useEstado(e => e.modoInternacional);
   const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
-  const halladas = buscar(consulta, { obra, modoInternacional, internacionalObraCompleta });
+  const halladas = buscar(consulta, { obra, pantalla, modoInternacional, internacionalObraCompleta });
 
   const elegir = (destino: Destino | undefined) => {
     if (!destino) return;
