@@ -45,6 +45,16 @@ function NombreObra() {
   );
 }
 
+/** Dos copias de una obra se llaman igual: las distingue su archivo. */
+function ArchivoObra() {
+  const ruta = useEstado(e => (e.obra.abierta && e.obra.ruta) || "");
+  return (
+    <span className="mv-archivo" title={ruta}>
+      {ruta.split(/[\\/]/).at(-1)}
+    </span>
+  );
+}
+
 function EstadoGuardado() {
   const obra = useEstado(e => e.obra);
   if (!obra.abierta) return null;
@@ -174,6 +184,7 @@ export function BarraContexto({ ficha }: { ficha: FichaPantalla }) {
     <header className="mv-contexto">
       <BotonMenu />
       <NombreObra />
+      <ArchivoObra />
       <EstadoGuardado />
       <BotonBuscar />
       <BotonCompacta />
