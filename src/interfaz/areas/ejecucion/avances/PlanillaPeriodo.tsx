@@ -86,8 +86,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
         <ModoAvances {...modo} />
         <SeparadorCabecera />
         {periodo && aprueba && (
-          // Guarda su lugar: con el primer borrador no corre los botones que lo preceden.
-          <span style={{ visibility: porAprobar ? undefined : "hidden" }}>
+          <span className={porAprobar ? undefined : "ava-sin-borradores"}>
             <Boton variante="primario" disabled={!porAprobar} onClick={aprobarPeriodo}>
               Aprobar todo el período
             </Boton>
