@@ -50,7 +50,10 @@ export function crearCuadros(responder: (respuesta: RespuestaCuadro) => void) {
 
   const boton = (texto: string, alPulsar: () => void) => {
     const nuevo = elemento("button", texto);
-    nuevo.addEventListener("click", pulsacion => pulsacion.isTrusted && alPulsar());
+    nuevo.addEventListener("click", pulsacion => {
+      // El segundo clic de un doble clic es de la lista anterior.
+      if (pulsacion.isTrusted && pulsacion.detail < 2) alPulsar();
+    });
     return nuevo;
   };
 

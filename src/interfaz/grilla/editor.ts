@@ -110,6 +110,7 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
     },
     retirar() {
       window.removeEventListener("resize", colocar);
+      window.removeEventListener("scroll", colocar, true);
       lista?.retirar();
       mensaje.remove();
       marco.remove();
@@ -148,7 +149,7 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
 
   function colocar() {
     const celda = pedido.celda();
-    marco.classList.toggle("gr-fuera", celda === null);
+    for (const parte of [marco, mensaje, lista?.nodo]) parte?.classList.toggle("gr-fuera", celda === null);
     if (celda) ultimaCaja = celda.getBoundingClientRect();
     const hoja = raiz.getBoundingClientRect();
     let x = ultimaCaja.left - hoja.left;
@@ -224,6 +225,8 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
     if (document.activeElement !== entrada) cerrar();
   });
   window.addEventListener("resize", colocar);
+  // También si corre la página que contiene la hoja.
+  window.addEventListener("scroll", colocar, true);
 
   lista?.filtrar(pedido.tecla ?? "");
   colocar();

@@ -8,6 +8,7 @@ import { crear } from "./dom";
 const MAX_VISIBLES = 100;
 
 export interface Sugerencias {
+  nodo: HTMLElement;
   /** Deja las que contienen el texto. */
   filtrar(texto: string): void;
   /** Falso si no hay ninguna. */
@@ -147,6 +148,7 @@ export function abrirSugerencias(
   }
 
   return {
+    nodo: lista,
     filtrar(texto) {
       const { visibles: halladas, mejor } = ordenarOpciones(opciones, texto);
       visibles = halladas.map(i => valores[i]!);

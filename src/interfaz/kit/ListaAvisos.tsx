@@ -15,8 +15,14 @@ export function ListaAvisos() {
   const avisos = useEstado(e => e.avisos);
   return (
     <div className="avisos" aria-live="polite">
-      {avisos.map(({ id, tipo, texto, detalle, accion }) => (
-        <div key={id} className="aviso" data-tipo={tipo} role={tipo === "error" ? "alert" : undefined}>
+      {avisos.map(({ id, tipo, texto, detalle, accion, plegado }) => (
+        <div
+          key={id}
+          className="aviso"
+          data-tipo={tipo}
+          data-plegado={plegado}
+          role={tipo === "error" ? "alert" : undefined}
+        >
           <Icono n={ICONO_AVISO[tipo] ?? "info"} t={15} />
           <p>{texto}</p>
           <button
@@ -37,7 +43,7 @@ export function ListaAvisos() {
                   key={rotulo}
                   type="button"
                   className="enlace"
-                  onClick={() => void seguirEnlace(hacer)}
+                  onClick={() => void seguirEnlace(id, hacer)}
                 >
                   {rotulo}
                 </button>

@@ -18,3 +18,25 @@ export function clicFirme({ target, pointerId, clientX, clientY }: PointerEvent)
     once: true,
   });
 }
+
+const comoSeLlama = (boton: Element): string | null => boton.ariaLabel ?? boton.textContent;
+
+/** En un doble clic, el segundo no pulsa el botón que apareció donde estaba el primero. */
+export function cuidarDobleClic(): () => void {
+  let pulsado: Element | null = null;
+  let nombre: string | null = null;
+  const alPulsar = (evento: MouseEvent) => {
+    const boton = (evento.target as Element).closest("button, a");
+    if (evento.detail < 2) {
+      pulsado = boton;
+      nombre = boton && comoSeLlama(boton);
+      return;
+    }
+    // El mismo pudo dibujarse de nuevo.
+    if (!pulsado || !boton || boton === pulsado || comoSeLlama(boton) === nombre) return;
+    evento.preventDefault();
+    evento.stopPropagation();
+  };
+  window.addEventListener("click", alPulsar, true);
+  return () => window.removeEventListener("click", alPulsar, true);
+}

@@ -6,6 +6,7 @@ import { PantallaInicio } from "../areas/inicio/PantallaInicio";
 import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";
 import { hayAsistente } from "../kit/BotonIa";
+import { cuidarDobleClic } from "../kit/clic-firme";
 import { VeloDialogo } from "../kit/dialogos";
 import { abrirCalendario, completarSiglo } from "../kit/fechas-escritas";
 import { cuidarFoco } from "../kit/foco";
@@ -74,7 +75,7 @@ function useArranque(): boolean {
     window.addEventListener("focusout", completarSiglo, true);
     window.addEventListener("keydown", completarSiglo, true);
     window.addEventListener("beforeunload", protegerSalida);
-    const terminan = [terminar, cuidarFoco(), vigilarPresencia()];
+    const terminan = [terminar, cuidarFoco(), cuidarDobleClic(), vigilarPresencia()];
     return () => {
       for (const termina of terminan) termina();
       window.removeEventListener("keydown", atenderAtajo);

@@ -45,6 +45,16 @@ function NombreObra() {
   );
 }
 
+/** Dos copias de una obra se llaman igual: las distingue su archivo. */
+function ArchivoObra() {
+  const ruta = useEstado(e => (e.obra.abierta && e.obra.ruta) || "");
+  return (
+    <span className="mv-archivo" title={ruta}>
+      {ruta.split(/[\\/]/).at(-1)}
+    </span>
+  );
+}
+
 function EstadoGuardado() {
   const obra = useEstado(e => e.obra);
   if (!obra.abierta) return null;
@@ -69,9 +79,10 @@ const iconoFicha = ({ id, icono, grupo }: FichaPantalla) => icono ?? ICONO_PANTA
 function Buscador({ alCerrar }: { alCerrar: () => void }) {
   const [consulta, fijarConsulta] = useState("");
   const obra = useEstado(e => e.obra);
+  const pantalla = useEstado(e => e.pantalla);
   const modoInternacional = useEstado(e => e.modoInternacional);
   const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
-  const halladas = buscar(consulta, { obra, modoInternacional, internacionalObraCompleta });
+  const halladas = buscar(consulta, { obra, pantalla, modoInternacional, internacionalObraCompleta });
 
   const elegir = (destino: Destino | undefined) => {
     if (!destino) return;
@@ -173,6 +184,7 @@ export function BarraContexto({ ficha }: { ficha: FichaPantalla }) {
     <header className="mv-contexto">
       <BotonMenu />
       <NombreObra />
+      <ArchivoObra />
       <EstadoGuardado />
       <BotonBuscar />
       <BotonCompacta />

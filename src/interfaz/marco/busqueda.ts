@@ -12,14 +12,14 @@ import {
   tituloPantalla,
 } from "./fichas";
 
-type Contexto = Pick<EstadoApp, "obra" | "modoInternacional" | "internacionalObraCompleta">;
+type Contexto = Pick<EstadoApp, "obra" | "pantalla" | "modoInternacional" | "internacionalObraCompleta">;
 
 const siempre = ({ id, grupo }: FichaPantalla): boolean => id === "inicio" || grupo === "sistema";
 
 /** El modo internacional deja de ofrecer algunas. */
 export function seOfrece(
   ficha: FichaPantalla,
-  { modoInternacional, internacionalObraCompleta }: Omit<Contexto, "obra">,
+  { modoInternacional, internacionalObraCompleta }: Omit<Contexto, "obra" | "pantalla">,
 ): boolean {
   const { id, padre = id, soloPeru } = ficha;
   if (siempre(ficha) || !modoInternacional) return true;
@@ -43,16 +43,19 @@ function palabrasDe(consulta: string): string[] {
   return utiles.length > 0 ? utiles : escritas;
 }
 
-/** En singular o en plural; y el verbo halla su nombre: «cobrar», «Cobros». */
-function dice(dichas: readonly string[], palabra: string): boolean {
+const EMPIEZA = 0.6;
+
+/** Cuánto la dice: entera, en singular o en plural, o solo su comienzo. El verbo halla su nombre: «cobrar», «Cobros». */
+function cuantoDice(dichas: readonly string[], palabra: string): number {
   const singular = palabra.length > 4 ? palabra.replace(/s$/, "") : palabra;
   const verbo = /^(.{3,})[aei]r$/.exec(palabra)?.[1];
-  return dichas.some(
+  const entera = dichas.some(
     dicha =>
-      dicha.startsWith(singular) ||
+      [singular, `${singular}s`, `${singular}es`].includes(dicha) ||
       `${dicha}es` === palabra ||
       dicha.replace(/(?:[aeo]s?|[ai]cion(?:es)?|ados?)$/, "") === verbo,
   );
+  return entera ? 1 : dichas.some(dicha => dicha.startsWith(singular)) ? EMPIEZA : 0;
 }
 
 /** Una pantalla, o una pestaña de la gestión de obra. */
@@ -83,7 +86,7 @@ const GUIAS: ReadonlyMap<string, readonly string[]> = new Map(
 function parametrosDe({ id, titulo, bloques = {} }: FichaPantalla, escritas: string[]): Destino["params"] {
   const propia = PESTANAS_BUSCABLES.find(p => p.pantalla === id && p.titulo === titulo);
   if (propia) return { pestana: propia.pestana };
-  const habla = (texto: string) => escritas.every(palabra => dice(trozos(texto), palabra));
+  const habla = (texto: string) => escritas.every(palabra => cuantoDice(trozos(texto), palabra) > 0);
   const bloque = Object.entries(bloques).find(dicho => habla(dicho.join(" ")));
   return bloque && !habla(titulo) ? { bloque: bloque[0] } : {};
 }
@@ -96,7 +99,7 @@ function lugaresDe(contexto: Contexto, escritas: string[]): Lugar[] {
     titulo: tituloPantalla(ficha.id, ficha.titulo, contexto.modoInternacional),
     leyenda: leyendaPantalla(ficha),
     params: parametrosDe(ficha, escritas),
-    otras: [ficha.ayuda, ficha.palabras, ...Object.entries(ficha.bloques ?? {}).flat(), ficha.id].join(" "),
+    otras: [ficha.ayuda, ficha.palabras, ...Object.entries(ficha.bloques ?? {}).flat(), ficha.id].join(", "),
     mencion: GUIAS.get(ficha.id)!,
   }));
   const pestanas = PESTANAS_BUSCABLES.flatMap(({ pantalla, pestana, titulo, seccion, palabras }) => {
@@ -112,8 +115,19 @@ function lugaresDe(contexto: Contexto, escritas: string[]): Lugar[] {
 
 /** Lo que vale una palabra en el nombre, en las otras y en los textos que solo mencionan el lugar. */
 const PESOS = [3, 2, 1];
-/** A igualdad, va antes lo que lo dice tal cual. */
-const TAL_CUAL = 0.1;
+
+/** Lo llama 3, por el comienzo de su nombre; 2, con una frase entera de las suyas; 1, con parte de ellas, o una de las palabras es su nombre. */
+function llamado({ titulo, otras }: Lugar, buscado: string, escritas: readonly string[]): number {
+  if (normaliza(titulo).startsWith(buscado)) return 3;
+  const esLaFrase = (frase: string) => {
+    const suyas = palabrasDe(frase);
+    return suyas.length === escritas.length && escritas.every(palabra => cuantoDice(suyas, palabra) === 1);
+  };
+  if (otras.split(", ").some(esLaFrase)) return 2;
+  const primera = trozos(titulo).slice(0, 1);
+  const loNombra = escritas.some(palabra => cuantoDice(primera, palabra) === 1);
+  return loNombra || normaliza(`${titulo} ${otras}`).includes(buscado) ? 1 : 0;
+}
 
 /** Primero lo que se llama así; después, lo que más dice lo escrito: una palabra rara vale más que una común. */
 export function buscar(consulta: string, contexto: Contexto): Destino[] {
@@ -121,23 +135,33 @@ export function buscar(consulta: string, contexto: Contexto): Destino[] {
   const escritas = palabrasDe(consulta);
   const puestos = lugaresDe(contexto, escritas).map(lugar => {
     const textos = [trozos(lugar.titulo), trozos(lugar.otras), lugar.mencion];
-    const pesos = escritas.map(palabra => PESOS[textos.findIndex(texto => dice(texto, palabra))] ?? 0);
-    return { lugar, pesos, talCual: normaliza(`${lugar.titulo} ${lugar.otras}`).includes(buscado) };
+    const pesos = escritas.map(palabra =>
+      Math.max(...textos.map((texto, i) => PESOS[i]! * cuantoDice(texto, palabra))),
+    );
+    return { lugar, pesos, llamado: llamado(lugar, buscado, escritas) };
   });
   const rareza = escritas.map((_, i) =>
     Math.log((puestos.length + 1) / puestos.filter(({ pesos }) => pesos[i]).length),
   );
-  const enteros = puestos.filter(({ pesos, talCual }) => talCual || pesos.every(peso => peso > 1));
-  return (enteros.length > 0 ? enteros : puestos)
-    .map(({ lugar, pesos, talCual }) => {
-      const dicho = pesos.reduce(
-        (suma, peso, i) => suma + (peso && peso * rareza[i]!),
-        talCual ? TAL_CUAL : 0,
-      );
-      return { lugar, puntos: normaliza(lugar.titulo).startsWith(buscado) ? Infinity : dicho };
-    })
-    .filter(({ puntos }) => puntos > 0)
-    .sort((a, b) => (a.puntos === b.puntos ? 0 : b.puntos - a.puntos))
+  const conPuntos = puestos.map(({ lugar, pesos, llamado }) => ({
+    lugar,
+    llamado,
+    aqui: Number(buscado !== "" && lugar.ficha.id === contexto.pantalla),
+    entero: Number(pesos.every(peso => peso > 1)),
+    puntos: pesos.reduce((suma, peso, i) => suma + (peso && peso * rareza[i]!), 0),
+  }));
+  // Lo que dice la mitad que el mejor solo alarga la lista.
+  const bastan = Math.max(...conPuntos.map(({ puntos }) => puntos)) / 2;
+  return conPuntos
+    .filter(({ llamado, puntos }) => llamado > 0 || puntos > bastan)
+    .sort(
+      (a, b) =>
+        Math.max(1, b.llamado) - Math.max(1, a.llamado) ||
+        b.entero - a.entero ||
+        b.puntos - a.puntos ||
+        b.aqui - a.aqui ||
+        b.llamado - a.llamado,
+    )
     .map(({ lugar }) => lugar);
 }
 

@@ -86,13 +86,18 @@ const sistema = ficha("sistema");
 
 /** El orden es el del menú y el de la búsqueda. */
 export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
-  inicio("inicio", "Inicio", { basica: true, ia: "general", oculta: true }),
+  inicio("inicio", "Inicio", {
+    basica: true,
+    ia: "general",
+    oculta: true,
+    palabras: "guardar como, copia de la obra",
+  }),
   inicio("proyecto", "Proyecto", {
     perfil: "Presupuesto",
     basica: true,
     ia: "proyecto",
     palabras:
-      "datos generales, entidad, contratista, supervisor, CUI, fecha de inicio, terreno, IGV, utilidad, retenciones",
+      "datos generales, entidad, contratista, supervisor, CUI, fecha de inicio, terreno, moneda, IGV, utilidad, retenciones",
   }),
   inicio("panel", "Panel", {
     perfil: "Presupuesto",
@@ -143,7 +148,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
   presupuesto("gastos", "Gastos generales", {
     perfil: "Empresa",
-    palabras: "del adicional, GG, desagregado, sueldo del residente",
+    palabras: "gastos generales del adicional, GG, desagregado, sueldo del residente",
   }),
   presupuesto("presupuesto", "Presupuesto", {
     perfil: "Presupuesto",
@@ -213,11 +218,11 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Empresa",
     pdf: "calidad",
     palabras:
-      "ensayos, no conforme, protocolos, probetas, rotura, slump, concreto, laboratorio, certificados",
+      "ensayos, no conforme, protocolos, probetas, rotura, slump, concreto, laboratorio, certificados, defectos, cangrejeras, fisuras",
   }),
   ejecucion("bitacora", "Bitácora y cuaderno", {
     ia: "bitacora",
-    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias",
+    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias, clima",
   }),
   ejecucion("cuaderno", "Cuaderno", {
     hermana: "bitacora",
@@ -237,7 +242,8 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "calendario",
     pdf: "calendario",
     ayuda: "Curva S unificada (mensual contractual y semanal de campo) y calendario valorizado",
-    palabras: "programado y ejecutado, curva e informe semanal",
+    palabras: "programado y ejecutado",
+    bloques: { "Curva S semanal": "informe semanal" },
   }),
   control("gestion_direccion", "Dirección de obra"),
   control("iu", "Índices IU", {
@@ -250,12 +256,13 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     ia: "reajuste",
     pdf: "reajuste",
     palabras:
-      "factor K, deducciones, índices unificados del mes, INEI, provisionales y definitivos, regularización",
+      "factor K, deducciones, índices de precios, índices unificados del mes, INEI, provisionales y definitivos, regularización",
   }),
   control("valorizacion", "Valorización", {
     ia: "valorizacion",
     pdf: "valorizacion",
-    palabras: "resumen, mensual, neto a pagar, amortización de adelantos, deducciones, IGV, SEACE",
+    palabras:
+      "valorización del mes, resumen, mensual, neto a pagar, amortización de adelantos, deducciones, IGV, SEACE",
     bloques: {
       "Trámite de las valorizaciones": "presentar, aprobar",
       "Informe del supervisor": "supervisión, inspector, observaciones",
@@ -345,14 +352,14 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   sistema("nube", "Nube y sincronización", {
     ia: "general",
     icono: "nube",
-    palabras: "compartir, participantes, conflictos",
+    palabras: "compartir, invitar, participantes, usuarios, conflictos",
   }),
   sistema("actualizaciones", "Actualizaciones", { ia: "general", icono: "bajar" }),
   sistema("biblioteca", "Biblioteca", { ia: "biblioteca", icono: "biblioteca" }),
   sistema("preferencias", "Preferencias", {
     ia: "general",
     icono: "ajustes",
-    palabras: "respaldos, copias de seguridad, restaurar, recuperar, tema, usuario, carpeta",
+    palabras: "respaldos, copias de seguridad, restaurar, recuperar, tema, modo oscuro, usuario, carpeta",
   }),
   sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda" }),
 ];

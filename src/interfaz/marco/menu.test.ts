@@ -64,6 +64,7 @@ it("pliega primero lo más lejano, nunca el grupo actual, y solo lo que haga fal
 
 const contexto = (abierta: boolean, modoInternacional = false) => ({
   obra: { abierta } as EstadoObra,
+  pantalla: "panel",
   modoInternacional,
   internacionalObraCompleta: false,
 });
@@ -109,15 +110,34 @@ it.each([
   ["merma de material", "gestion_logistica:movimientos"],
   ["devolver el taladro", "gestion_logistica:movimientos"],
   ["mayores gastos generales", "ampliaciones"],
+  // Una frase entera de las suyas, antes que la misma palabra en otras.
+  ["adicional", "modificaciones"],
+  ["cerrar semana", "gestion_produccion:semanas"],
+  // La palabra entera, antes que otra que empieza igual.
+  ["horas maquina", "gestion_produccion:partes"],
   // Solo lo dice su guía.
   ["revit", "metrados_plano"],
 ])("«%s» lleva primero a %s", (consulta, clave) => {
   expect(claves(consulta, true)[0]).toBe(clave);
 });
 
+it("halla también lo que se llama como una sola de las palabras, y no lo que apenas las menciona", () => {
+  expect(claves("pago valorización", true).slice(0, 2)).toEqual(["cobros", "valorizacion"]);
+  expect(claves("avance de hoy", true).length).toBeLessThan(10);
+});
+
+it("de dos que se llaman igual, va antes la de la pantalla en que se está", () => {
+  const primera = (pantalla: string) => buscar("proveedor", { ...contexto(true), pantalla })[0]!.clave;
+  expect(["panel", "gestion_logistica"].map(primera)).toEqual([
+    "cotizaciones",
+    "gestion_logistica:cotizaciones",
+  ]);
+});
+
 it.each([
   ["informe del supervisor", "valorizacion", "Informe del supervisor"],
   ["caov", "programa", "Versiones del programa"],
+  ["curva semanal", "calendario", "Curva S semanal"],
   ["valorización", "valorizacion", undefined],
 ])("«%s» se abre donde se lee eso", (consulta, pantalla, bloque) => {
   const hallada = buscar(consulta, contexto(true)).find(({ clave }) => clave === pantalla)!;

@@ -41,17 +41,19 @@ it("un aviso reunido sigue contando a todos y conserva la gravedad del peor", ()
   expect(enPantalla()).toEqual([]);
 });
 
-it("el enlace que lleva a otra pantalla retira los avisos leves que había; el que no sale de ella, no", async () => {
+it("el enlace que lleva a otra pantalla retira los avisos leves que había y pliega el suyo; el que no sale de ella, no", async () => {
   fijarEstado({ pantalla: "cierre" });
   mostrarAviso("ok", "Período 2 cerrado.");
   mostrarAviso("aviso", "Falta un índice.");
-  await seguirEnlace(() => {});
+  const { id } = leerEstado().avisos[1]!;
+  await seguirEnlace(id, () => {});
   expect(enPantalla()).toHaveLength(2);
-  await seguirEnlace(() => {
+  await seguirEnlace(id, () => {
     fijarEstado({ pantalla: "avances" });
     mostrarAviso("ok", "Período de corte: 3.");
   });
   expect(enPantalla()).toEqual(["Falta un índice.", "Período de corte: 3."]);
+  expect(leerEstado().avisos.map(({ plegado }) => plegado)).toEqual([true, undefined]);
 });
 
 it("no repite lo que ya está en pantalla, con o sin el nombre del campo", () => {

@@ -54,13 +54,16 @@ export function compactarAvisos(
   return avisos;
 }
 
-/** Sigue el enlace de un aviso. Quien llega así a otra pantalla ya no los necesita, y la taparían. */
-export async function seguirEnlace(hacer: () => unknown): Promise<void> {
+/** Sigue el enlace de un aviso. En la pantalla a la que lleva, los leves sobran; él, si dice qué falta, se pliega: la taparía. */
+export async function seguirEnlace(id: number, hacer: () => unknown): Promise<void> {
   const { pantalla, avisos } = leerEstado();
   await hacer();
   const hoy = leerEstado();
-  if (hoy.pantalla !== pantalla)
-    fijarEstado({ avisos: hoy.avisos.filter(aviso => !esLeve(aviso) || !avisos.includes(aviso)) });
+  if (hoy.pantalla === pantalla) return;
+  const quedan = hoy.avisos.filter(aviso => !esLeve(aviso) || !avisos.includes(aviso));
+  fijarEstado({
+    avisos: quedan.map(aviso => (aviso.id === id ? { ...aviso, plegado: true as const } : aviso)),
+  });
 }
 
 const dicenLoMismo = (a: string, b: string) => a === b || a.endsWith(`: ${b}`) || b.endsWith(`: ${a}`);

@@ -24,6 +24,8 @@ export interface Aviso {
   texto: string;
   detalle?: string;
   accion?: AccionAviso | readonly AccionAviso[];
+  /** Se siguió su enlace: deja ver la pantalla a la que lleva. */
+  plegado?: true;
   /** En un aviso que reúne a otros: los que representa, del más antiguo al último. */
   resumen?: readonly Aviso[];
 }

@@ -1,5 +1,6 @@
 // Ana cierra un mes mientras Beto, sin conexión, corrige lo que se paga o se descuenta en él.
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
+import { SIN_ACCESO } from "@marevia/shared/permisos/roles";
 import { expect, it } from "vitest";
 import { comoTermina, type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import { anotarCuenta } from "../db/filas/cuenta";
@@ -229,6 +230,25 @@ it("al supervisor no se le dice que se rechazó lo de otros, si el servidor lo o
   expect(await luego(beto.subir)).toMatchObject({ rechazos: [] });
   await alDia();
   expect(beto.sesion.db.obtener("penalidades", "penalidades")).toMatchObject({ monto: 250 });
+});
+
+it("por qué no entró lo medido en un mes que otro cerró se lee igual con cualquier rol, y sin ninguno", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(preparar);
+  const { sesion } = beto;
+  luego(() =>
+    sesion.guardarFilas("avances", [
+      { par: "M", fecha: "2024-03-28", cant: 3, estado: "Aprobado", doc: "P" },
+    ]),
+  );
+  luego(() => cerrar(ana));
+  await luego(ana.subir);
+  await alDia();
+  for (const rol of ["residente", "supervisor", "lector", SIN_ACCESO]) {
+    sesion.db.setLocal("rol_nube", rol);
+    expect(listarConflictos(sesion)).toMatchObject([
+      { motivo: expect.stringMatching(/^El período 1 ya está cerrado/), recuperable: false },
+    ]);
+  }
 });
 
 it("quien recupera lo suyo reemplaza lo del otro, y él lo lee con su nombre", async () => {

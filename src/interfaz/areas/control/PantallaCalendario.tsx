@@ -106,8 +106,10 @@ const ESCALAS = [
 ] as const;
 
 function Curva({ datos, compacta }: { datos: DatosCalendario; compacta: boolean }) {
-  const pedida = useEstado(e => e.params.escala);
-  const [escala, fijarEscala] = useState<(typeof ESCALAS)[number]>(ESCALAS[pedida === "semanal" ? 1 : 0]);
+  const pedida = useEstado(e => e.params.bloque);
+  const [escala, fijarEscala] = useState<(typeof ESCALAS)[number]>(
+    ESCALAS.find(({ rotulo }) => typeof pedida === "string" && rotulo.startsWith(pedida)) ?? ESCALAS[0],
+  );
   return (
     <section className="cal-curva">
       <div className="cal-escala">
@@ -150,6 +152,7 @@ export function PantallaCalendario() {
   const { datos, error, recargar } = useVista("calendario");
   const cabecera = useCabeceraVista(datos);
   const soloCurva = useEstado(e => e.params.vista === "curva");
+  const bloque = useEstado(e => String(e.params.bloque));
   const [modo, fijarModo] = useState<Modo>(soloCurva ? "curva" : "combinada");
   const filas = useMemo(() => (datos ? filasCalendario(datos) : []), [datos]);
   if (!datos || !cabecera) return <EsperaVista titulo={TITULO} error={error} recargar={recargar} regla />;
@@ -179,7 +182,7 @@ export function PantallaCalendario() {
       </CabeceraPantalla>
       <NotaAyuda>{notaDe(datos)}</NotaAyuda>
       {modo === "tabla" && nota && <p className="bloque-nota">{nota}</p>}
-      {modo !== "tabla" && <Curva datos={datos} compacta={modo === "combinada"} />}
+      {modo !== "tabla" && <Curva key={bloque} datos={datos} compacta={modo === "combinada"} />}
       {modo !== "curva" && <TablaCalendario datos={datos} filas={filas} suelta={modo === "tabla"} />}
     </>
   );

@@ -80,28 +80,29 @@ export function dondeSeAgrega(tabla: TablaG): string {
 
 /** Otras palabras con que se pide cada una. */
 const PALABRAS: Readonly<Record<string, string>> = {
-  calendario: "feriados jornada días laborables turnos",
-  semana: "plan programación semanal metas de la semana last planner cerrar",
-  semanas: "plan semanal cerrar comprometer reabrir",
+  calendario: "feriados, jornada, días laborables, turnos",
+  semana: "programación semanal, metas de la semana, last planner",
+  semanas: "plan semanal, cerrar la semana, comprometer, reabrir",
   partes:
-    "parte y avance diario producción tareo cuadrilla horas de equipo maquinaria asistencia horas trabajadas extras sobretiempo",
+    "parte diario, avance diario, producción, tareo, cuadrilla, horas de equipo, horas máquina, maquinaria, asistencia, horas trabajadas, horas extras, sobretiempo",
   trenes: "tren de trabajo",
-  ppc_cnc: "porcentaje de plan cumplido cumplimiento semanal causas incumplimiento",
+  ppc_cnc: "porcentaje de plan cumplido, cumplimiento semanal, causas de incumplimiento",
   existencias:
-    "kárdex stock inventario saldos almacén balance de materiales consumo usado previsto bajo mínimo agotarse sobrante reponer conteo físico",
+    "kárdex, stock, inventario, saldos de almacén, balance de materiales, consumo de materiales, cemento, acero, usado y previsto, bajo mínimo, agotarse, sobrante, reponer, conteo físico",
   movimientos:
-    "kárdex vale de almacén materiales despacho entregar entrega herramienta préstamo prestar prestada devolver consumo combustible petróleo diésel gasolina salida merma traslado transferencia devolución reversión anular inventario inicial",
-  requerimientos: "pedido de materiales pedir solicitud de compra",
+    "kárdex, vale de almacén, despacho de materiales, entregar, entrega, herramientas, préstamo de herramientas, prestar, prestada, devolver, consumo de combustible, petróleo, diésel, gasolina, salida, merma, traslado, transferencia, devolución, reversión, anular, inventario inicial",
+  requerimientos: "pedido de materiales, pedir, solicitud de compra",
   necesidades: "faltantes",
   materiales: "catálogo",
   cotizaciones: "proveedores",
-  comparativo: "cuadro comparativo cotizaciones",
-  compras: "recibir recepción entrada ingreso llegada materiales factura de proveedor guía de remisión oc",
-  personas: "personal capataz trabajadores obreros responsables planilla",
-  equipos: "equipos en obra maquinaria horas máquina",
-  productividad_ip: "horas hombre hh",
+  comparativo: "cuadro comparativo, cotizaciones",
+  compras:
+    "recibir, recepción de materiales, entrada, ingreso, llegada, factura de proveedor, guía de remisión, OC",
+  personas: "personal, capataz, trabajadores, obreros, responsables, planilla",
+  equipos: "equipos en obra, maquinaria, herramientas, préstamo de herramientas",
+  productividad_ip: "horas hombre, HH",
   incidencias:
-    "consultas al supervisor rfi observaciones incidentes accidentes seguridad ssoma epp charlas capacitación no conformidades",
+    "consultas al supervisor, RFI, observaciones, incidentes, accidentes, seguridad, SSOMA, EPP, charlas, capacitación, no conformidades",
   documentos: "vigentes",
   subcontratos: "subcontratistas",
   rendimientos: "materiales",

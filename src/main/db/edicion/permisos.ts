@@ -182,7 +182,6 @@ export function verificarReglasContractuales(
   cambios: readonly CambioFila[],
   permisos: PermisosRegla = permisosDe(db),
 ): void {
-  verificarRol(db, tabla, cambios);
   conErrorLocal(
     () =>
       reglasContractuales(lectorDe(db), tabla, cambios, permisos, {

@@ -10,7 +10,7 @@ import { reglasSubpresupuestos } from "@marevia/shared/cierres/subpresupuestos";
 import { ErrorPeriodoCerrado } from "../filas/errores";
 import type { ObraDb } from "../filas/obra-db";
 import { type GanchosPuerta, ganchosPuerta } from "./ganchos";
-import { conErrorLocal, lectorDe, permisosDe, verificarReglasContractuales } from "./permisos";
+import { conErrorLocal, lectorDe, permisosDe, verificarReglasContractuales, verificarRol } from "./permisos";
 import { anotarCambiosProtegidos } from "./registro";
 
 type Cambios = readonly CambioFila[];
@@ -22,13 +22,14 @@ interface Edicion {
   cambios: Cambios;
   permisos: PermisosRegla;
   deshacer: boolean;
+  cualquiera: boolean;
   externas: GanchosPuerta;
 }
 
 interface Paso {
   /** Sin ellas, todas: la regla reconoce las suyas. */
   tablas?: readonly string[];
-  verificar(edicion: Edicion): void;
+  verificar(edicion: Edicion): unknown;
 }
 
 type ReglaCompartida = (lector: LectorObra, tabla: string, cambios: Cambios, permisos: PermisosRegla) => void;
@@ -43,6 +44,7 @@ const compartida = (regla: ReglaCompartida, tablas?: readonly string[]): Paso =>
 
 // En este orden: la primera regla que no admite el cambio detiene la edición y su mensaje es el que se ve.
 const PASOS_BASE: readonly Paso[] = [
+  { verificar: e => e.cualquiera || verificarRol(e.db, e.tabla, e.cambios) },
   { verificar: e => verificarReglasContractuales(e.db, e.tabla, e.cambios, e.permisos) },
   {
     tablas: ["avances", "modificaciones"],
@@ -69,6 +71,8 @@ interface OpcionesPuerta {
   permisos?: PermisosRegla;
   /** Al deshacer o rehacer: ese paso escribe su propia anotación en el registro. */
   deshacer?: boolean;
+  /** Si lo admite la obra, sea cual sea el rol de quien pregunta. */
+  cualquiera?: boolean;
 }
 
 /** Volver a escribir lo que había, como al pegar encima, no es un cambio. */
@@ -91,17 +95,17 @@ export function verificarPeriodosBase(
   opciones: OpcionesPuerta = {},
   permisos: PermisosRegla = opciones.permisos ?? permisosDe(db),
 ): void {
-  recorrer(PASOS_BASE, { db, tabla, cambios, permisos, deshacer: opciones.deshacer ?? false });
+  recorrer(PASOS_BASE, { deshacer: false, cualquiera: false, ...opciones, db, tabla, cambios, permisos });
 }
 
 export function verificarPeriodos(
   db: ObraDb,
   tabla: string,
   cambios: Cambios,
-  { permisos = permisosDe(db), deshacer = false }: OpcionesPuerta = {},
+  { permisos = permisosDe(db), deshacer = false, cualquiera = false }: OpcionesPuerta = {},
 ): void {
-  verificarPeriodosBase(db, tabla, cambios, { deshacer }, permisos);
-  recorrer(PASOS_CIERRES, { db, tabla, cambios, permisos, deshacer });
+  verificarPeriodosBase(db, tabla, cambios, { deshacer, cualquiera }, permisos);
+  recorrer(PASOS_CIERRES, { db, tabla, cambios, permisos, deshacer, cualquiera });
   if (!deshacer) anotarCambiosProtegidos(db, tabla, cambios);
 }
 

@@ -15,7 +15,6 @@ import {
 } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { motivoSinGuardar } from "@marevia/shared/gestion/operaciones-registro";
-import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { cambiadas, type DatosSync } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../../db/filas/obra-db";
 import type { FilaConflicto } from "../../db/filas/remotas";
@@ -95,7 +94,6 @@ export function registroDeHoy(
 export function motivoSinVuelta(
   gestion: DocumentoGestion,
   { tbl, row_id, perdedor }: FilaConflicto,
-  rol: string | null,
 ): string | null {
   const lista = listaPerdida({ tbl });
   if (!lista) return null;
@@ -103,10 +101,7 @@ export function motivoSinVuelta(
   const hoy = deId<{ readonly id: string }>(gestion[lista], row_id) as RegistroG | undefined;
   // El compromiso que se perdió con su semana vuelve después de ella.
   const esperaSemana = !hoy && !deId(gestion.semanas, perdido.semana);
-  return (
-    permisoGestion(rol, "guardar", lista) ??
-    (esperaSemana ? null : motivoSinGuardar(gestion, lista, perdido, hoy))
-  );
+  return esperaSemana ? null : motivoSinGuardar(gestion, lista, perdido, hoy);
 }
 
 /** Qué falta hacer para tenerlo como estaba: un registro vuelve en su estado inicial. */

@@ -79,15 +79,18 @@ export function PlanillaPeriodo(modo: PropsModo) {
   if (!datos || !cabecera) return <EsperaVista titulo="Avances" error={error} recargar={recargar} regla />;
   const abierto = periodo ? !periodo.cerrado : false;
   const aprueba = abierto && (permitido || supervisor);
+  const porAprobar = periodo !== null && aprobables(periodo.lineas) > 0;
   return (
     <>
       <CabeceraPantalla titulo="Avances" sub={periodo ? subtitulo(periodo) : <br />} regla>
         <ModoAvances {...modo} />
         <SeparadorCabecera />
-        {periodo && aprueba && aprobables(periodo.lineas) > 0 && (
-          <Boton variante="primario" onClick={aprobarPeriodo}>
-            Aprobar todo el período
-          </Boton>
+        {periodo && aprueba && (
+          <span className={porAprobar ? undefined : "ava-sin-borradores"}>
+            <Boton variante="primario" disabled={!porAprobar} onClick={aprobarPeriodo}>
+              Aprobar todo el período
+            </Boton>
+          </span>
         )}
         {permitido && !supervisor && (
           <Boton icono="nuevo" onClick={() => registrar(true)}>

@@ -1,9 +1,10 @@
 // Revisar un cambio del cronograma antes de confirmarlo: qué actividades se mueven o se quitan.
 import type { FilaCronograma } from "@marevia/shared/gestion/modelo";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
+import { quitarAviso, useEstado } from "../../../nucleo/estado";
 import { fechaCorta, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { numeroGestion } from "../rotulos";
 import { Alerta, Pronosticos } from "./CampoPlan";
@@ -34,6 +35,11 @@ interface PropsRevisar {
 
 export function RevisarCambio({ previa, actuales, libre, volver, confirmar }: PropsRevisar) {
   const { filas, problema = "" } = previa;
+  // Lo que ya se lee aquí no se repite en un aviso.
+  const repetido = useEstado(e => e.avisos.find(({ texto }) => texto === problema)?.id);
+  useEffect(() => {
+    if (repetido !== undefined) quitarAviso(repetido);
+  }, [repetido]);
   const cambiadas = useMemo(() => filasCambiadas(actuales, filas), [actuales, filas]);
   const quitadas = cambiadas.filter(({ seQuita }) => seQuita).length;
   const cuantas = textoConteo(quitadas, "actividad", "actividades");

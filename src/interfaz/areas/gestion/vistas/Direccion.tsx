@@ -32,7 +32,7 @@ export function PanelObra({ gestion: { g, vista } }: PropsGestion) {
         <span className="banda-nota">Seguimiento ejecutivo de campo y Last Planner</span>
         <Boton
           variante="primario"
-          onClick={() => navegarA("calendario", { vista: "curva", escala: "semanal" })}
+          onClick={() => navegarA("calendario", { vista: "curva", bloque: "Curva S semanal" })}
         >
           Ir a Curva S unificada (Mensual / Semanal) →
         </Boton>
