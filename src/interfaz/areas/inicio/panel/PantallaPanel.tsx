@@ -175,7 +175,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
                   <button
                     type="button"
                     className="enlace"
-                    onClick={() => navegarA("calendario", { vista: "curva", escala: "semanal" })}
+                    onClick={() => navegarA("calendario", { vista: "curva", bloque: "Curva S semanal" })}
                   >
                     Ver qué frentes se atrasan.
                   </button>
