@@ -101,6 +101,14 @@ const ALCANZABLES = `elementos => elementos.flatMap(e => {
   return libre(centro()) ? [centro()] : [];
 })`;
 
+/** Los que ya no se mueven: nadie pulsa lo que todavía está llegando a su sitio. */
+const QUIETOS = `async elementos => {
+  const antes = (${ALCANZABLES})(elementos());
+  for (let cuadro = 0; cuadro < 3; cuadro++) await new Promise(requestAnimationFrame);
+  const ahora = (${ALCANZABLES})(elementos());
+  return String(antes) === String(ahora) ? ahora : [];
+}`;
+
 /** Quien trabaja en la ventana de esa posición, cuando ya muestra ese texto. */
 export async function usuarioDe({ app }: EnMarcha, texto: string, posicion = 0): Promise<Usuario> {
   const ventana = await hasta("La ventana no se abrió.", () => {
@@ -152,7 +160,7 @@ export class Usuario {
 
   async #pulsar(que: string, elementos: string, { n = 0, veces = 1 } = {}): Promise<void> {
     const [x, y] = await hasta(`No se ve «${que}».`, async () =>
-      (await this.leer<[number, number][]>(`(${ALCANZABLES})(${elementos})`)).at(n),
+      (await this.leer<[number, number][]>(`(${QUIETOS})(() => ${elementos})`)).at(n),
     );
     await this.manos.raton.click(x, y, { count: veces });
   }
