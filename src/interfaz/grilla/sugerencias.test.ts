@@ -20,6 +20,10 @@ const INDICES = {
   nombres: ["Acero", "Dólar", "Índice general"],
   cerrada: true,
 };
+const PEDIDOS = {
+  valores: ["Cemento Portland · 400 bls · 05/06/2026", "Ladrillo · 2 300 und"],
+  cerrada: true,
+};
 const TIPOS = { valores: ["Material", "Mano de obra"], cerrada: true };
 const VALES = {
   valores: [
@@ -80,6 +84,7 @@ it.each([
     `${VALES.valores[0]} ${VALES.valores[2]}`,
     VALES.valores[0],
   ],
+  ["una cantidad que sí es la suya", PEDIDOS, "cemento 400", PEDIDOS.valores[0], PEDIDOS.valores[0]],
   ["sin escribir nada se ve todo y no se toma nada", TIPOS, "", "Material Mano de obra", undefined],
 ])("%s", (_, opciones, texto, visibles, elegida) => {
   const hallado = ordenarOpciones(opciones, texto);

@@ -36,12 +36,14 @@ interface Opciones {
 const comparables = memorizar((textos: readonly string[]): readonly string[] => textos.map(normaliza));
 const SIN_NOMBRES: readonly string[] = [];
 
-/** «vale 012» no es el vale 008 del movimiento 012: un número va en el mismo dato que la palabra que lo precede. */
+/** «vale 012» no es el vale 008 del movimiento 012: un número va en el dato de la palabra que lo precede, o empieza el suyo. */
 const enSuDato = (opcion: string, palabras: readonly string[]): boolean =>
   palabras.every((palabra, i) => {
     const previa = palabras[i - 1];
     if (!previa || !/^\d/.test(palabra)) return true;
-    return opcion.split(" · ").some(dato => dato.includes(previa) && dato.includes(palabra));
+    return opcion
+      .split(" · ")
+      .some(dato => dato.startsWith(palabra) || (dato.includes(previa) && dato.includes(palabra)));
   });
 
 const separado = (texto: string): string => ` ${texto.replace(/[^\p{L}\p{N}]+/gu, " ")}`;

@@ -88,13 +88,13 @@ const PALABRAS: Readonly<Record<string, string>> = {
   trenes: "tren de trabajo",
   ppc_cnc: "porcentaje de plan cumplido, cumplimiento semanal, causas de incumplimiento",
   existencias:
-    "kárdex, stock, inventario, saldos de almacén, balance de materiales, consumo de materiales, cemento, acero, usado y previsto, bajo mínimo, agotarse, sobrante, reponer, conteo físico",
+    "qué hay en almacén, kárdex, stock, inventario, saldos de almacén, balance de materiales, consumo de materiales, cemento, acero, usado y previsto, bajo mínimo, agotarse, sobrante, reponer, conteo físico",
   movimientos:
-    "kárdex, vale de almacén, despacho de materiales, entregar, entrega, herramientas, préstamo de herramientas, prestar, prestada, devolver, consumo de combustible, petróleo, diésel, gasolina, salida, merma, traslado, transferencia, devolución, reversión, anular, inventario inicial",
+    "kárdex, vale de almacén, despacho de materiales, entregar, entrega, sacar cemento, herramientas, préstamo de herramientas, prestar, prestada, devolver, consumo de combustible, petróleo, diésel, gasolina, salida, merma, traslado, transferencia, devolución, reversión, anular, inventario inicial",
   requerimientos: "pedido de materiales, pedir, solicitud de compra",
   necesidades: "faltantes",
   materiales: "catálogo",
-  cotizaciones: "proveedores",
+  cotizaciones: "proveedores, precios de proveedores",
   comparativo: "cuadro comparativo, cotizaciones",
   compras:
     "recibir, recepción de materiales, entrada, ingreso, llegada, factura de proveedor, guía de remisión, OC",

@@ -34,8 +34,10 @@ const SIN_DESHACER =
 const NOTAS: { readonly [T in TipoMovimiento]?: string } = {
   Devolución:
     "Vuelve al almacén lo que salió a una actividad. Lo que regresa al proveedor no es una devolución: revierta su recepción y reciba solo lo bueno.",
+  Recepción:
+    "Reciba solo lo que se queda en obra: lo que regresa con el proveedor sigue pendiente en la orden.",
   Reversión:
-    "Se revierte una entrada, una salida o una merma que ningún otro movimiento corrija. Un traslado se corrige con otro de vuelta.",
+    "Se revierte entera una entrada, una salida o una merma que ningún otro movimiento corrija; después se registra la correcta. Un traslado se corrige con otro de vuelta.",
 };
 
 export function useGestion(seccion: Seccion) {

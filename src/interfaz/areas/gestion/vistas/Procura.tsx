@@ -78,9 +78,10 @@ export function EmbudoProcura({ gestion }: PropsGestion) {
 export function ComparaCotizaciones({ gestion }: PropsGestion) {
   const { g, reciente, permite, abrirFormulario } = gestion;
   const [elegido, elegir] = useState("");
-  // Quien acaba de cotizar viene a comparar eso.
-  const cotizado = porId(g.cotizaciones).get(reciente)?.requerimiento ?? "";
-  const requerimiento = porId(g.requerimientos).get(elegido || cotizado) ?? g.requerimientos[0];
+  // Quien acaba de cotizar viene a comparar eso, y quien lo ordena sigue en ello.
+  const nuevo = porId(g.cotizaciones).get(reciente) ?? porId(g.compras).get(reciente);
+  const requerimiento =
+    porId(g.requerimientos).get(elegido || (nuevo?.requerimiento ?? "")) ?? g.requerimientos[0];
   if (!requerimiento) {
     return (
       <p className="ges-sin-filas">
