@@ -175,7 +175,11 @@ function Grupo({ grupo: { id, titulo, pantallas }, actual, plegado, enfocable, a
         aria-expanded={abierto}
         title={titulo}
         tabIndex={enfocable ? 0 : -1}
-        onClick={() => alternar(id)}
+        onClick={({ currentTarget: { parentElement: grupo } }) => {
+          alternar(id);
+          // El que se abre al pie de la lista muestra sus pantallas.
+          requestAnimationFrame(() => grupo?.scrollIntoView({ block: "nearest" }));
+        }}
       >
         <Icono n={ICONO_GRUPO[id]} t={15} />
         <span>{titulo}</span>

@@ -218,7 +218,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     perfil: "Empresa",
     pdf: "calidad",
     palabras:
-      "ensayos, no conforme, protocolos, probetas, rotura, slump, concreto, laboratorio, certificados, defectos, cangrejeras, fisuras",
+      "ensayos, no conforme, protocolos, probetas, rotura, slump, concreto, laboratorio, certificados",
   }),
   ejecucion("bitacora", "Bitácora y cuaderno", {
     ia: "bitacora",

@@ -105,10 +105,12 @@ const ESCALAS = [
   },
 ] as const;
 
+const DE_LA_SEMANAL = /^(Curva S semanal|Impacto ponderado)/;
+
 function Curva({ datos, compacta }: { datos: DatosCalendario; compacta: boolean }) {
   const pedida = useEstado(e => e.params.bloque);
   const [escala, fijarEscala] = useState<(typeof ESCALAS)[number]>(
-    ESCALAS.find(({ rotulo }) => typeof pedida === "string" && rotulo.startsWith(pedida)) ?? ESCALAS[0],
+    ESCALAS[DE_LA_SEMANAL.test(String(pedida)) ? 1 : 0],
   );
   return (
     <section className="cal-curva">

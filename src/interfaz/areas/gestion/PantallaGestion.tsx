@@ -161,7 +161,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           cerrar={pantalla.cerrarEditor}
           guardar={async valores => {
             const datos = datosEscritos(editor, valores, g);
-            if (await operar(editor.accion, datos, editor.tabla, undefined, editor.despues)) {
+            if (await operar(editor.accion, datos, editor.tabla)) {
               pantalla.cerrarEditor();
             }
           }}

@@ -35,6 +35,12 @@ const pestana = (rotulo: string, cual: string): Confirmacion["sigue"] => ({
   hacer: ({ irATab }) => irATab(cual),
 });
 
+function suAvance(g: Gestion["g"], parte: string): Confirmacion["sigue"] {
+  const { fecha, actividad, avanceId: fila } = buscar(g, "partes", parte);
+  const par = buscar(g, "actividades", actividad).partida;
+  return { rotulo: "Ver en Avances", hacer: () => navegarA("avances", { fecha, par, fila }) };
+}
+
 /** Los que nacen en borrador no cuentan hasta el paso que sigue. */
 const GUARDADOS: { readonly [T in TablaG]?: (g: Gestion["g"], id: string) => Confirmacion } = {
   partes: (_g, id) => ({
@@ -68,6 +74,13 @@ const GUARDADOS: { readonly [T in TablaG]?: (g: Gestion["g"], id: string) => Con
     texto: "Plan semanal guardado en borrador.",
     sigue: formulario("Agregar compromiso", "compromisos", { semana: id }),
   }),
+  compromisos(g, id) {
+    const { semana } = buscar(g, "compromisos", id);
+    return {
+      texto: `Compromiso guardado en «${rotuloRegistro(g, "semanas", semana)}».`,
+      sigue: formulario("Agregar otro", "compromisos", { semana }),
+    };
+  },
 };
 
 const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
@@ -114,7 +127,7 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
     const pct = total > 0 ? ` PPC ${formatoNumero((100 * cumplidos) / total, 0)} %` : "";
     return {
       texto: `Semana cerrada.${pct && `${pct}: ${cumplidos} de ${total} compromisos cumplidos.`}`,
-      sigue: pestana("Ver causas", "ppc_cnc"),
+      sigue: cumplidos < total ? pestana("Ver causas", "ppc_cnc") : undefined,
     };
   },
   reabrir_semana: () => ({ texto: "Semana reabierta. Su PPC se recalcula al volver a cerrarla." }),
@@ -143,15 +156,15 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
     };
   },
   anular_parte: () => ({ texto: "Parte anulado. Se conserva con su motivo." }),
-  corregir_parte: () => ({ texto: "Producción corregida." }),
-  marcar_avance(g, id) {
-    const { fecha, actividad, avanceId: fila } = buscar(g, "partes", id);
-    const par = buscar(g, "actividades", actividad).partida;
-    return {
-      texto: "El avance quedó en Avances, en borrador.",
-      sigue: { rotulo: "Ver en Avances", hacer: () => navegarA("avances", { fecha, par, fila }) },
-    };
-  },
+  corregir_parte: (g, id) =>
+    buscar(g, "partes", id).avanceExportado
+      ? {
+          texto:
+            "Producción corregida. La rectificación económica se registra en Avances, en un período abierto.",
+          sigue: suAvance(g, id),
+        }
+      : { texto: "Producción corregida." },
+  marcar_avance: (g, id) => ({ texto: "El avance quedó en Avances, en borrador.", sigue: suAvance(g, id) }),
   reconciliar_avance: () => ({ texto: "El parte quedó vinculado a su avance." }),
   desvincular_avance: () => ({ texto: "Parte desvinculado: se puede enviar otra vez a Avances." }),
   linea_base: () => ({ texto: "Línea base guardada.", sigue: pestana("Ver líneas base", "bases") }),

@@ -16,8 +16,6 @@ export interface PedidoEditor {
   /** Si la acción no guarda un registro de su lista: lo que ahora tiene de lo que el formulario muestra. */
   vigente?: (g: DocumentoGestion) => ValoresRegistro | undefined;
   nota?: string;
-  /** Precede a la confirmación. */
-  despues?: string;
 }
 
 export interface RegistroConEvidencias {
@@ -51,13 +49,7 @@ export interface Gestion {
   verSemana: (id: string) => void;
   irATab: (pestana: string) => void;
   /** Da si se pudo; si no, la pantalla ya dice por qué. */
-  operar: (
-    accion: AccionGestion,
-    datos: object,
-    tabla?: TablaG,
-    etiqueta?: string,
-    despues?: string,
-  ) => Promise<boolean>;
+  operar: (accion: AccionGestion, datos: object, tabla?: TablaG, etiqueta?: string) => Promise<boolean>;
   /** Un paso del historial del cronograma. */
   historialPlan: (que: "deshacer" | "rehacer") => Promise<boolean>;
   /** Trae del presupuesto los registros que faltan. */

@@ -76,9 +76,6 @@ export function pedidoCorregir(parte: ParteGestion): PedidoEditor {
     nota: `Corrige el registro de campo: el % físico y el PPC usarán la cantidad corregida; la reportada (${numeroGestion(parte.cantidad)}) queda visible. No modifica Avances ni cierres.${
       enviado ? " La rectificación económica se registra en Avances, en un período abierto." : ""
     }`,
-    despues: enviado
-      ? "Producción corregida. La rectificación económica se registra en Avances, en un período abierto."
-      : "Producción corregida.",
   };
 }
 

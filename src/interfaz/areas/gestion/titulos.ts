@@ -84,7 +84,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   semana: "programación semanal, metas de la semana, last planner",
   semanas: "plan semanal, cerrar la semana, comprometer, reabrir",
   partes:
-    "parte diario, avance diario, producción, tareo, cuadrilla, horas de equipo, horas máquina, maquinaria, asistencia, horas trabajadas, horas extras, sobretiempo",
+    "parte diario, avance diario, producción, tareo, cuadrilla, horas de equipo, horas máquina, horas de mezcladora, evidencias, maquinaria, asistencia, horas trabajadas, horas extras, sobretiempo",
   trenes: "tren de trabajo",
   ppc_cnc: "porcentaje de plan cumplido, cumplimiento semanal, causas de incumplimiento",
   existencias:
@@ -102,7 +102,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   equipos: "equipos en obra, maquinaria, herramientas, préstamo de herramientas",
   productividad_ip: "horas hombre, HH",
   incidencias:
-    "consultas al supervisor, RFI, observaciones, incidentes, accidentes, seguridad, SSOMA, EPP, charlas, capacitación, no conformidades",
+    "consultas al supervisor, RFI, observaciones, incidentes, accidentes, seguridad, SSOMA, EPP, charlas, capacitación, no conformidades, defectos, cangrejeras, fisuras, filtraciones, consulta al proyectista",
   documentos: "vigentes",
   subcontratos: "subcontratistas",
   rendimientos: "materiales",

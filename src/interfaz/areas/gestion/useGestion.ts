@@ -175,7 +175,7 @@ export function useGestion(seccion: Seccion) {
         fijarError("");
         fijarPestana(nueva);
       },
-      operar(accion, datos, tabla, etiqueta, despues) {
+      operar(accion, datos, tabla, etiqueta) {
         const pedida = { accion, tabla, datos: datos as Entrada };
         let suyo = "";
         return pedir(
@@ -194,7 +194,7 @@ export function useGestion(seccion: Seccion) {
           ({ gestion: nuevo }) => {
             if (accion === "guardar" || !pedida.datos.id) mostrarRegistro(suyo);
             if (esDeHoy(accion, tabla) && !pedida.datos.id) recordarAnterior(pedida, hoy);
-            return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, g, etiqueta);
+            return confirmacionDe(nuevo, suyo, pedida, g, etiqueta);
           },
         );
       },

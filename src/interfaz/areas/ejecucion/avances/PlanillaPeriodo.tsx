@@ -192,15 +192,13 @@ const BandaPeriodo = ({ periodo, aprueba }: { periodo: PeriodoAvances; aprueba: 
         {ini && fin && ` · del ${fechaCorta(ini)} al ${fechaCorta(fin)}`} · {estado}
         {cerrado && ": cifras conservadas en el cierre"}
       </span>
-      {borradores > 0 &&
-        (aprueba ? (
-          // Junto a la hoja: con el teclado se aprueba el mes sin recorrer la cabecera.
-          <button type="button" className="enlace" title="Aprobar todo el período" onClick={aprobarPeriodo}>
-            {textoBorradores(borradores, cerrado)}
-          </button>
-        ) : (
-          <span className="est-rev">{textoBorradores(borradores, cerrado)}</span>
-        ))}
+      {borradores > 0 && <span className="est-rev">{textoBorradores(borradores, cerrado)}</span>}
+      {borradores > 0 && aprueba && (
+        // Junto a la hoja: con el teclado se aprueba el mes sin recorrer la cabecera.
+        <button type="button" className="enlace" onClick={aprobarPeriodo}>
+          Aprobar todos
+        </button>
+      )}
       {sinPartida > 0 && <span className="est-rev">{textoSinPartida(sinPartida)}</span>}
     </p>
   );

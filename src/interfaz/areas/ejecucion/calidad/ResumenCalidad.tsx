@@ -1,6 +1,7 @@
 // Cuántos ensayos y protocolos de calidad salieron conformes, y las plantillas rápidas para agregar otro.
 import type { Vistas } from "../../../../respuestas";
 import { Boton } from "../../../kit/Boton";
+import { navegarA } from "../../../nucleo/estado";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { ensayoDePlantilla, PLANTILLAS_ENSAYO } from "./plantillas";
@@ -52,6 +53,13 @@ export function ResumenCalidad({ datos: { filas, _cab } }: { datos: Vistas["ensa
           ))}
         </span>
       )}
+      <button
+        type="button"
+        className="enlace"
+        onClick={() => navegarA("gestion_operacion", { pestana: "incidencias" })}
+      >
+        Defectos por reparar
+      </button>
     </div>
   );
 }

@@ -175,7 +175,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
                   <button
                     type="button"
                     className="enlace"
-                    onClick={() => navegarA("calendario", { vista: "curva", bloque: "Curva S semanal" })}
+                    onClick={() => navegarA("calendario", { vista: "curva", bloque: "Impacto ponderado" })}
                   >
                     Ver qué frentes se atrasan.
                   </button>
