@@ -338,7 +338,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "liquidacion",
     ayuda: "Cálculo económico final del saldo a favor o a cargo del contratista",
   }),
-  cierre("registro", "Registro", { ia: "registro" }),
+  cierre("registro", "Registro", { ia: "registro", palabras: "quién cerró, quién reabrió" }),
 
   ficha("consulta")("normativa", "Normativa", {
     perfil: "Presupuesto",

@@ -119,7 +119,7 @@ function motivoDe(db: ObraDb, perdida: Perdida): string {
   const loMismo = usted ? MSG_LO_DE_OTRO_EQUIPO : MSG_LO_DEL_OTRO;
   // La regla que lo impidió puede ya no impedirlo: el período se reabrió, o el rol cambió.
   const entonces =
-    rechazada && !detalle.startsWith("Otra persona") ? `No se admitió al sincronizar: ${detalle}` : detalle;
+    rechazada && !detalle.startsWith("Otra persona") ? `No se admitió al sincronizar. ${detalle}` : detalle;
   const anonimo = alAprobar || (["combinada", ""].includes(detalle) ? loMismo : entonces);
   const motivo = quien
     ? anonimo.replace(/^Otra persona/, () => (usted ? "Usted, en otro equipo," : quien))
