@@ -339,6 +339,11 @@ it("antes de cerrar se lee lo que el reajuste hace solo, y la regla del atraso s
     /^Se retienen S\/ 48\.55 del reajuste por atraso, con la regla «Tope/,
   );
   expect(await avisos()).toEqual([retiene]);
+  const fila = { cod: "AD-1", desc: "Baranda", und: "m", cbase: 0, pu: 5, item: "03", estado: "Aprobado" };
+  const adicional = { id: "ad", ...fila, doc: "AD-1", fecha: "2024-05-04", origen: "Adicional" };
+  await prueba.invocar("datos:guardar", { tabla: "contrato", filas: [adicional] });
+  expect(await avisos()).toEqual([expect.stringContaining("1 partida aprobada no está en Programación")]);
+  await prueba.invocar("datos:deshacer", {});
   await elegir("No aplicar");
   const tipo = sesion.db.listado("reajuste_tipo").find(({ per }) => per === 3)!;
   await escribir("reajuste_tipo", tipo.id, { tipo: null });
