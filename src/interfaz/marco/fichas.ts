@@ -222,7 +222,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   ejecucion("bitacora", "Bitácora y cuaderno", {
     ia: "bitacora",
-    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias, clima",
+    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias, llovió, clima",
   }),
   ejecucion("cuaderno", "Cuaderno", {
     hermana: "bitacora",

@@ -84,11 +84,11 @@ const PALABRAS: Readonly<Record<string, string>> = {
   semana: "programación semanal, metas de la semana, last planner",
   semanas: "plan semanal, cerrar la semana, comprometer, reabrir",
   partes:
-    "parte diario, avance diario, producción, tareo, cuadrilla, horas de equipo, horas máquina, horas de mezcladora, evidencias, maquinaria, asistencia, horas trabajadas, horas extras, sobretiempo",
+    "parte diario, avance diario, producción, tareo, cuadrilla, horas de equipo, horas máquina, horas de mezcladora, evidencias, maquinaria, asistencia, horas de obreros, horas de trabajadores, horas hombre, horas trabajadas, horas extras, sobretiempo",
   trenes: "tren de trabajo",
   ppc_cnc: "porcentaje de plan cumplido, cumplimiento semanal, causas de incumplimiento",
   existencias:
-    "qué hay en almacén, kárdex, stock, inventario, saldos de almacén, balance de materiales, consumo de materiales, cemento, acero, usado y previsto, bajo mínimo, agotarse, sobrante, reponer, conteo físico",
+    "qué hay en almacén, cuánto queda, cuánto cemento queda, kárdex, stock, inventario, saldos de almacén, balance de materiales, consumo de materiales, cemento, acero, usado y previsto, bajo mínimo, agotarse, sobrante, reponer, conteo físico",
   movimientos:
     "kárdex, vale de almacén, despacho de materiales, entregar, entrega, sacar cemento, herramientas, préstamo de herramientas, prestar, prestada, devolver, consumo de combustible, petróleo, diésel, gasolina, salida, merma, traslado, transferencia, devolución, reversión, anular, inventario inicial",
   requerimientos: "pedido de materiales, pedir, solicitud de compra",
@@ -97,7 +97,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   cotizaciones: "proveedores, precios de proveedores",
   comparativo: "cuadro comparativo, cotizaciones",
   compras:
-    "recibir, recepción de materiales, entrada, ingreso, llegada, factura de proveedor, guía de remisión, OC",
+    "pedidos a proveedores, recibir, recepción de materiales, entrada, ingreso, llegada, factura de proveedor, guía de remisión, OC",
   personas: "personal, capataz, trabajadores, obreros, responsables, planilla",
   equipos: "equipos en obra, maquinaria, herramientas, préstamo de herramientas",
   productividad_ip: "horas hombre, HH",
