@@ -6,6 +6,7 @@ import { NOMBRES_G, type RegistroG, type TablaG } from "@marevia/shared/gestion/
 import { useDeferredValue, useEffect, useMemo, useRef } from "react";
 import { Boton } from "../../kit/Boton";
 import { EstadoVacio } from "../../kit/Insignia";
+import { navegarA } from "../../nucleo/estado";
 import { textoConteo } from "../../nucleo/formato";
 import { useRecordado } from "../../nucleo/recordado";
 import { useVista } from "../../nucleo/vistas";
@@ -62,6 +63,13 @@ export function TablaPartes({ gestion }: PropsGestion) {
   return datos || error ? <TablaRegistros gestion={conAvances} /> : null;
 }
 
+/** Lo que se viene a anotar aquí y va en otra lista. */
+const VA_EN_OTRA: { readonly [T in TablaG]?: readonly [que: string, pantalla: string, pestana: TablaG] } = {
+  personas: ["Horas trabajadas", "gestion_produccion", "partes"],
+  equipos: ["Horas de equipo", "gestion_produccion", "partes"],
+  documentos: ["Consultas al proyectista", "gestion_operacion", "incidencias"],
+};
+
 /** La tabla de la lista que da nombre a la pestaña. */
 export function TablaRegistros({ gestion }: PropsGestion) {
   const tabla = gestion.pestana as TablaG;
@@ -70,6 +78,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
   const { g, abrirFormulario } = gestion;
   const campos = CAMPOS_COLECCION[tabla];
   const { pantalla } = NOMBRES_G[tabla];
+  const otra = VA_EN_OTRA[tabla];
   const filas = useMemo(() => enOrden(tabla, filtrarRegistros(g, tabla, buscado)), [g, tabla, buscado]);
   // Lo que se acaba de guardar se ve, aunque el filtro de antes no lo diga.
   const { reciente } = gestion;
@@ -107,6 +116,11 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           onChange={({ target }) => filtrar(target.value)}
         />
         <span className="banda-nota">{textoConteo(filas.length, "registro", "registros")}</span>
+        {otra && (
+          <button type="button" className="enlace" onClick={() => navegarA(otra[1], { pestana: otra[2] })}>
+            {otra[0]}
+          </button>
+        )}
         <Boton
           variante="primario"
           {...permisoPara(gestion, campos, "guardar", tabla)}
