@@ -30,7 +30,9 @@ const alcanzable = (ficha: FichaPantalla, contexto: Contexto): boolean =>
   siempre(ficha) || ((contexto.obra.abierta || ficha.sinObra === true) && seOfrece(ficha, contexto));
 
 /** Todo es de la obra: decirlo no busca nada más. */
-const VACIAS: ReadonlySet<string> = new Set("de del la el los las y en por para a al no obra".split(" "));
+const VACIAS: ReadonlySet<string> = new Set(
+  "de del la el los las un una y en por para a al no se que hoy ayer obra".split(" "),
+);
 
 const trozos = (texto: string): string[] =>
   normaliza(texto)

@@ -212,7 +212,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
   ejecucion("avances", "Avances", {
     ia: "avances",
-    palabras: "registros, metrado ejecutado del mes, planilla, aprobar, avance físico",
+    palabras: "registros, metrado ejecutado del mes, planilla, aprobar, avance físico, avanzar, avanzamos",
   }),
   ejecucion("calidad", "Controles de calidad", {
     perfil: "Empresa",
@@ -222,7 +222,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   ejecucion("bitacora", "Bitácora y cuaderno", {
     ia: "bitacora",
-    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias, llovió, clima",
+    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias, llovió, clima, visitas",
   }),
   ejecucion("cuaderno", "Cuaderno", {
     hermana: "bitacora",

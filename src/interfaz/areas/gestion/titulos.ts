@@ -90,7 +90,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   existencias:
     "qué hay en almacén, cuánto queda, cuánto cemento queda, kárdex, stock, inventario, saldos de almacén, balance de materiales, consumo de materiales, cemento, acero, usado y previsto, bajo mínimo, agotarse, sobrante, reponer, conteo físico",
   movimientos:
-    "kárdex, vale de almacén, despacho de materiales, entregar, entrega, sacar cemento, herramientas, préstamo de herramientas, prestar, prestada, devolver, consumo de combustible, petróleo, diésel, gasolina, salida, merma, traslado, transferencia, devolución, reversión, anular, inventario inicial",
+    "kárdex, vale de almacén, despacho de materiales, entregar, entrega, sacar cemento, herramientas, préstamo de herramientas, prestar, prestada, devolver, consumo de combustible, petróleo, diésel, gasolina, salida, merma, pérdida, se perdió, traslado, transferencia, devolución, reversión, anular, inventario inicial",
   requerimientos: "pedido de materiales, pedir, solicitud de compra",
   necesidades: "faltantes",
   materiales: "catálogo",
@@ -99,10 +99,11 @@ const PALABRAS: Readonly<Record<string, string>> = {
   compras:
     "pedidos a proveedores, recibir, recepción de materiales, entrada, ingreso, llegada, factura de proveedor, guía de remisión, OC",
   personas: "personal, capataz, trabajadores, obreros, responsables, planilla",
-  equipos: "equipos en obra, maquinaria, herramientas, préstamo de herramientas",
+  equipos:
+    "equipos en obra, maquinaria, equipo malogrado, se malogró, herramientas, préstamo de herramientas",
   productividad_ip: "horas hombre, HH",
   incidencias:
-    "consultas al supervisor, RFI, observaciones, incidentes, accidentes, seguridad, SSOMA, EPP, charlas, capacitación, no conformidades, defectos, cangrejeras, fisuras, filtraciones, consulta al proyectista",
+    "consultas al supervisor, RFI, observaciones, incidentes, accidentes, seguridad, SSOMA, EPP, cascos, guantes, trabajo en altura, charlas, capacitación, no conformidades, defectos, cangrejeras, fisuras, filtraciones, consulta al proyectista",
   documentos: "vigentes",
   subcontratos: "subcontratistas",
   rendimientos: "materiales",

@@ -210,7 +210,11 @@ export function useGestion(seccion: Seccion) {
           }),
         );
       },
-      abrirFormulario(tabla, registro) {
+      abrirFormulario(pedida, registro) {
+        // A un plan comprometido o cerrado ya no entra nada.
+        const faltaPlan =
+          pedida === "compromisos" && !registro && g.semanas.every(({ estado }) => estado !== "Borrador");
+        const tabla = faltaPlan ? "semanas" : pedida;
         const { pantalla } = NOMBRES_G[tabla];
         abrirEditor({
           titulo: `${registro && "id" in registro ? "Editar" : "Nuevo"} · ${pantalla}`,
@@ -218,6 +222,9 @@ export function useGestion(seccion: Seccion) {
           datos: { ...registro },
           accion: "guardar",
           tabla,
+          ...(faltaPlan && {
+            nota: "Cree primero un plan semanal en Borrador y luego agregue el compromiso.",
+          }),
         });
       },
       abrirMovimiento(tipo, datos) {

@@ -26,17 +26,13 @@ type Fila = FilaLookahead & { id: string };
 const ANCHO_DIA = 18;
 
 /** Pasa la actividad al primer plan en borrador; sin él, primero se crea el plan. */
-function comprometer({ g, abrirEditor }: Gestion, { actividad, avanceConfirmado }: FilaLookahead): void {
+function comprometer(
+  { g, abrirEditor, abrirFormulario }: Gestion,
+  { actividad, avanceConfirmado }: FilaLookahead,
+): void {
   const plan = g.semanas.find(({ estado }) => estado === "Borrador");
   if (!plan) {
-    abrirEditor({
-      titulo: "Nuevo · Planes semanales",
-      accion: "guardar",
-      tabla: "semanas",
-      campos: CAMPOS_COLECCION.semanas,
-      datos: { nombre: `Semana ${String(g.semanas.length + 1).padStart(2, "0")}` },
-      nota: "Cree primero un plan semanal en Borrador y luego agregue el compromiso.",
-    });
+    abrirFormulario("compromisos");
     return;
   }
   abrirEditor({
