@@ -336,13 +336,14 @@ it("antes de cerrar se lee lo que el reajuste hace solo, y la regla del atraso s
   for (const per of [1, 2]) await cerrar(per);
   await escribir("proyecto", "proyecto", { corte: 3 });
   const retiene = expect.stringMatching(
-    /^Se retienen S\/ 48\.55 del reajuste por atraso, con la regla «Tope/,
+    /^Se retienen S\/ 48\.55 del reajuste por atraso, con la regla «Tope.*\)$/,
   );
   expect(await avisos()).toEqual([retiene]);
   const fila = { cod: "AD-1", desc: "Baranda", und: "m", cbase: 0, pu: 5, item: "03", estado: "Aprobado" };
   const adicional = { id: "ad", ...fila, doc: "AD-1", fecha: "2024-05-04", origen: "Adicional" };
   await prueba.invocar("datos:guardar", { tabla: "contrato", filas: [adicional] });
-  expect(await avisos()).toEqual([expect.stringContaining("1 partida aprobada no está en Programación")]);
+  // Lo que falta en el programa no se nombra si este mes no se valoriza.
+  expect(await avisos()).toEqual([retiene]);
   await prueba.invocar("datos:deshacer", {});
   await elegir("No aplicar");
   const tipo = sesion.db.listado("reajuste_tipo").find(({ per }) => per === 3)!;

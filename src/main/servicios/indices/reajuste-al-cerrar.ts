@@ -1,12 +1,17 @@
 // Lo que el reajuste hace por su cuenta al cerrar un período, si nadie eligió otra cosa.
-import { SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { LISTAS } from "@marevia/shared/catalogo";
 import { f2 } from "@marevia/shared/texto/formato-num";
 import { simboloMoneda } from "@marevia/shared/texto/moneda";
-import { type Lectura, leerProyecto, numero, texto } from "../filas";
-import { segun } from "../item-control";
+import { clave, type Lectura, leerProyecto, numero, texto } from "../filas";
 import { notable } from "./regularizaciones";
+
+function valorizadasSinPrograma({ db }: Lectura, { cierre }: ResultadoMotor): string[] {
+  const programadas = new Set(db.listado("programa").map(({ par }) => clave(par)));
+  return cierre.detalle.flatMap(({ cod, cper }) =>
+    (numero(cper) ?? 0) > 0 && !programadas.has(clave(cod)) ? texto(cod) : [],
+  );
+}
 
 export function avisosDeReajuste(sesion: Lectura, r: ResultadoMotor, per: number): string[] {
   const { proyecto, txt } = leerProyecto(sesion);
@@ -18,11 +23,9 @@ export function avisosDeReajuste(sesion: Lectura, r: ResultadoMotor, per: number
     const regla = notable(numero(fila.draj) ?? 0)
       ? "con el ajuste ingresado en Calendario"
       : `con la regla «${txt("reaj_atraso") || LISTAS.reajAtraso[0]}» (Proyecto, «Retención de reajuste en obras atrasadas»)`;
-    const sinPrograma = Number(r.revision.checks.find(c => c.comprobacion === SIN_PROGRAMA)?.resultado);
-    const faltan =
-      retenido > 0 && sinPrograma > 0
-        ? `. ${sinPrograma} ${segun(sinPrograma, "partida aprobada no está", "partidas aprobadas no están")} en Programación valorizada: su reajuste no cuenta como programado, y se retiene`
-        : "";
+    const [una, ...otras] = retenido > 0 ? valorizadasSinPrograma(sesion, r) : [];
+    const cuales = otras.length > 0 ? `${otras.length + 1} partidas` : una;
+    const faltan = una ? `. Lo de ${cuales} no cuenta como programado: falta en Programación valorizada` : "";
     avisos.push(
       `${retenido > 0 ? "Se retienen" : "Se devuelven"} ${simboloMoneda(proyecto)} ${f2(Math.abs(retenido))} del reajuste por atraso, ${regla}${faltan}`,
     );
