@@ -54,7 +54,7 @@ export const VACIOS_GRILLA: Readonly<Record<string, VacioGrilla>> = {
   programa: {
     titulo: "Sin programación valorizada",
     texto:
-      "Programa las partidas del contrato: apruebe antes el presupuesto en Contrato. Después, tráigala del plan, con «Propuestas» en Cronograma operativo, o pegue desde Excel el código de cada partida, el período en que empieza y cuántos dura.",
+      "Programa las partidas de Contrato, donde se aprueba el presupuesto. Tráigala del plan, con «Propuestas» en Cronograma operativo, o pegue desde Excel el código de cada partida, el período en que empieza y cuántos dura.",
   },
   garantias: {
     titulo: "Sin garantías registradas",

@@ -6,10 +6,17 @@ import { simboloMoneda } from "@marevia/shared/texto/moneda";
 import { clave, type Lectura, leerProyecto, numero, texto } from "../filas";
 import { notable } from "./regularizaciones";
 
+/** Con la fórmula del contrato: un adicional con la suya no se compara con el programa de los demás. */
 function valorizadasSinPrograma({ db }: Lectura, { cierre }: ResultadoMotor): string[] {
-  const programadas = new Set(db.listado("programa").map(({ par }) => clave(par)));
+  const formulas = new Set(db.listado("reajuste_monomio").map(({ formula }) => clave(formula)));
+  const aparte = db
+    .listado("contrato")
+    .filter(({ origen, doc }) => texto(origen) === "Adicional" && formulas.has(clave(doc)));
+  const otras = new Set(
+    [...db.listado("programa").map(({ par }) => par), ...aparte.map(({ cod }) => cod)].map(clave),
+  );
   return cierre.detalle.flatMap(({ cod, cper }) =>
-    (numero(cper) ?? 0) > 0 && !programadas.has(clave(cod)) ? texto(cod) : [],
+    (numero(cper) ?? 0) > 0 && !otras.has(clave(cod)) ? texto(cod) : [],
   );
 }
 
