@@ -222,7 +222,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   }),
   ejecucion("bitacora", "Bitácora y cuaderno", {
     ia: "bitacora",
-    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias, llovió, clima, visitas",
+    palabras: "cuaderno de obra, asientos, ocurrencias, lluvias, llovió, clima, temperatura, visitas",
   }),
   ejecucion("cuaderno", "Cuaderno", {
     hermana: "bitacora",
@@ -338,7 +338,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "liquidacion",
     ayuda: "Cálculo económico final del saldo a favor o a cargo del contratista",
   }),
-  cierre("registro", "Registro", { ia: "registro", palabras: "quién cerró, quién reabrió" }),
+  cierre("registro", "Registro", { ia: "registro", palabras: "historial de cambios, auditoría, quién cerró, quién reabrió" }),
 
   ficha("consulta")("normativa", "Normativa", {
     perfil: "Presupuesto",

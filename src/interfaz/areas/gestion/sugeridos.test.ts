@@ -73,3 +73,29 @@ test("un vale se propone con la fecha del último movimiento, que es la primera 
     "",
   ]);
 });
+
+test("un compromiso nace con lo que falta hacer de su actividad", () => {
+  const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
+  const semana = obra.guardar("semanas", { nombre: "Semana 01", inicio: LUNES });
+  const actividad = crear("A1");
+  const parte = {
+    actividad,
+    responsable,
+    fecha: LUNES,
+    cantidad: 70,
+    horas: 8,
+    horasEquipo: 0,
+    evidencia: "Vaciado",
+  };
+  obra.operar("confirmar_parte", { id: obra.guardar("partes", parte) });
+  const campos = CAMPOS_COLECCION.compromisos;
+  const pedido = { titulo: "Nuevo", accion: "guardar" as const, tabla: "compromisos" as const, campos };
+  const datos = sugeridos(
+    obra.g,
+    { ...pedido, datos: { semana, actividad } },
+    { hoy: LUNES, inicioObra: "" },
+  );
+  expect(datos).toMatchObject({ responsable, cantidad: 30, hasta: "2026-03-07" });
+  expect(ayudaDeCampo(obra.g, campoDe("compromisos", "cantidad"), datos)).toBe("m3 · quedan 30 de 100");
+  obra.guardar("compromisos", datos);
+});

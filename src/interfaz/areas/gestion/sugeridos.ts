@@ -5,6 +5,8 @@ import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
+import { producidoActividad } from "@marevia/shared/gestion/modelo-partes";
+import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { fechaCorta } from "../../nucleo/formato";
 import { recordado, recordar } from "../../nucleo/recordado";
 import { primerDia } from "./actividad-nueva";
@@ -16,6 +18,10 @@ const id = (valores: ValoresRegistro, campo: string): string => String(valores[c
 
 export const porRecibir = (g: DocumentoGestion, compra: string): number =>
   Math.max(0, redondear((porId(g.compras).get(compra)?.cantidad ?? 0) - recibido(g, compra)));
+
+/** Lo ya hecho no se promete otra vez: el plan no se podría comprometer. */
+const porHacer = (g: DocumentoGestion, { id: suya, cantidad }: ActividadGestion): number =>
+  Math.max(0, redondear(cantidad - producidoActividad(g, suya)));
 
 const SEPARAN = ["material", "almacen", "actividad"] as const;
 /** Lo que una actividad tiene separado se gasta primero, si no hay entre qué elegir. */
@@ -66,11 +72,12 @@ export function derivados(
   }
   const semana = campo === "semana" && porId(g.semanas).get(suyo);
   if (semana) return { hasta: ultimoLaborable(g, semana.inicio) };
-  const responsable = campo === "actividad" && porId(g.actividades).get(suyo)?.responsable;
+  const actividad = campo === "actividad" && porId(g.actividades).get(suyo);
   const compromiso = porId(g.compromisos).get(id(valores, "compromiso"));
   return {
     ...reserva,
-    ...(responsable && { responsable }),
+    ...(actividad?.responsable && { responsable: actividad.responsable }),
+    ...(actividad && "semana" in valores && { cantidad: actividad.cantidad ? porHacer(g, actividad) : 1 }),
     // El de otra actividad no la cuenta.
     ...(campo === "actividad" && compromiso && compromiso.actividad !== suyo && { compromiso: "" }),
   };
@@ -121,6 +128,11 @@ function deSuLista(
   if (accion === "movimiento") return { fecha: ultimoMovimiento(g, hoy) };
   if (tabla === "semanas") return semanaSiguiente(g, hoy);
   if (tabla === "actividades") return { desde: primerDia(g, inicioObra), duracion: 1 };
+  if (tabla === "compromisos")
+    return {
+      criterio: "Metrado ejecutado y verificado en campo",
+      aceptacion: "Acuerdo de reunión semanal LPS",
+    };
   // Cuándo entrega lo dice el proveedor.
   return tabla === "cotizaciones" ? { hasta: "" } : {};
 }
@@ -204,6 +216,6 @@ export function ayudaDeCampo(g: DocumentoGestion, { k }: CampoRegistro, valores:
   const actividad = porId(g.actividades).get(id(valores, "actividad"));
   // Donde se pide un material, su unidad se sabe al elegirlo.
   return actividad && !("material" in valores)
-    ? `${actividad.unidad} · metrado ${cantidadGestion(actividad.cantidad)}`
+    ? `${actividad.unidad} · quedan ${cantidadGestion(porHacer(g, actividad))} de ${cantidadGestion(actividad.cantidad)}`
     : "";
 }

@@ -84,7 +84,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   semana: "programación semanal, metas de la semana, last planner",
   semanas: "plan semanal, cerrar la semana, comprometer, reabrir",
   partes:
-    "parte diario, avance diario, producción, tareo, cuadrilla, horas de equipo, horas máquina, horas de mezcladora, evidencias, maquinaria, asistencia, horas de obreros, horas de trabajadores, horas hombre, horas trabajadas, horas extras, sobretiempo",
+    "parte diario, avance diario, producción, tareo, cuadrilla, horas de equipo, horas máquina, horómetro, horas de mezcladora, evidencias, maquinaria, asistencia, horas de obreros, horas de trabajadores, horas hombre, horas trabajadas, horas extras, sobretiempo",
   trenes: "tren de trabajo",
   ppc_cnc: "porcentaje de plan cumplido, cumplimiento semanal, causas de incumplimiento",
   existencias:
@@ -94,7 +94,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   requerimientos: "pedido de materiales, pedir, solicitud de compra",
   necesidades: "faltantes",
   materiales: "catálogo",
-  cotizaciones: "proveedores, precios de proveedores",
+  cotizaciones: "proveedores, precios de proveedores, proforma",
   comparativo: "cuadro comparativo, cotizaciones",
   compras:
     "pedidos a proveedores, recibir, recepción de materiales, entrada, ingreso, llegada, factura de proveedor, guía de remisión, OC",
@@ -107,7 +107,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   documentos: "vigentes",
   subcontratos: "subcontratistas",
   rendimientos: "materiales",
-  auditoria: "quién cambió",
+  auditoria: "auditoría, quién cambió",
 };
 
 export interface PestanaBuscable {

@@ -1,6 +1,5 @@
 // La matriz de las próximas semanas: qué toca cada día y qué se puede ejecutar ya.
 import { addDays } from "@marevia/shared/base/dates";
-import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
@@ -9,7 +8,6 @@ import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { fechaCorta, formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { useRecordado } from "../../../nucleo/recordado";
 import { type DatosLookahead, datosLookahead, type FilaLookahead } from "../calculo/lookahead";
-import { CAMPOS_COLECCION } from "../campos";
 import type { Gestion, PropsGestion } from "../gestion";
 import { numeroGestion, unirSi } from "../rotulos";
 import { fechaBase } from "./fecha-base";
@@ -26,31 +24,9 @@ type Fila = FilaLookahead & { id: string };
 const ANCHO_DIA = 18;
 
 /** Pasa la actividad al primer plan en borrador; sin él, primero se crea el plan. */
-function comprometer(
-  { g, abrirEditor, abrirFormulario }: Gestion,
-  { actividad, avanceConfirmado }: FilaLookahead,
-): void {
+function comprometer({ g, abrirFormulario }: Gestion, { id: actividad }: Fila): void {
   const plan = g.semanas.find(({ estado }) => estado === "Borrador");
-  if (!plan) {
-    abrirFormulario("compromisos");
-    return;
-  }
-  abrirEditor({
-    titulo: "Nuevo · Compromisos",
-    accion: "guardar",
-    tabla: "compromisos",
-    campos: CAMPOS_COLECCION.compromisos,
-    datos: {
-      semana: plan.id,
-      actividad: actividad.id,
-      responsable: actividad.responsable || "",
-      // Lo ya hecho no se promete otra vez: el plan no se podría comprometer.
-      cantidad: Math.max(0, redondear(actividad.cantidad - avanceConfirmado)) || 1,
-      hasta: addDays(plan.inicio, 4),
-      criterio: "Metrado ejecutado y verificado en campo",
-      aceptacion: "Acuerdo de reunión semanal LPS",
-    },
-  });
+  abrirFormulario("compromisos", plan && { semana: plan.id, actividad, hasta: addDays(plan.inicio, 4) });
 }
 
 function EstadoEjecutable({ estadoIte, ...fila }: FilaLookahead) {
