@@ -27,13 +27,17 @@ export interface ColumnaVentana<F> extends ColumnaTramos<F> {
   /** Lo que mide en una ventana angosta, si cede. */
   angosto?: number;
 }
-function medida<F>({ titulo, ancho, angosto = ancho }: ColumnaVentana<F>): string {
-  const suTitulo = anchoTitulo(titulo);
-  const justo = Math.max(angosto, suTitulo);
-  return `(${justo}px + var(--ges-holgura) * ${Math.max(ancho, suTitulo) - justo}px)`;
+/** El ancho de cada columna: todas ceden a la vez, y solo lo que falte. */
+function repartir(columnas: readonly ColumnaVentana<never>[], disponible: number): readonly number[] {
+  const medidas = columnas.map(({ titulo, ancho, angosto = ancho }) => {
+    const suTitulo = anchoTitulo(titulo);
+    return { justo: Math.max(angosto, suTitulo), lleno: Math.max(ancho, suTitulo) };
+  });
+  const suma = (cual: "justo" | "lleno") => medidas.reduce((total, medida) => total + medida[cual], 0);
+  const [justo, lleno] = [suma("justo"), suma("lleno")];
+  const holgura = Math.max(0, Math.min(1, (disponible - justo) / (lleno - justo || 1)));
+  return medidas.map(medida => Math.floor(medida.justo + holgura * (medida.lleno - medida.justo)));
 }
-const pista = <F,>(columna: ColumnaVentana<F>): string =>
-  columna.crecer ? `minmax(calc(${medida(columna)}), 1fr)` : `calc(${medida(columna)})`;
 
 interface PropsFila<F> {
   fila: F;
@@ -134,10 +138,11 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
     evento.preventDefault();
     irA(Math.max(0, Math.min(filas.length - 1, lugar + pasos)));
   };
-  const [caben, medir] = useState(0);
+  const [{ caben, ancho }, medir] = useState({ caben: 0, ancho: 0 });
   useLayoutEffect(() => {
     const caja = marco.current!;
-    const alCambiar = () => medir(Math.ceil(caja.clientHeight / ALTO_FILA));
+    const alCambiar = () =>
+      medir({ caben: Math.ceil(caja.clientHeight / ALTO_FILA), ancho: caja.clientWidth });
     alCambiar();
     const medidas = new ResizeObserver(alCambiar);
     medidas.observe(caja);
@@ -147,14 +152,17 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
   const desde = Math.max(0, Math.min(primera, filas.length - caben) - MARGEN);
   const hasta = Math.min(filas.length, desde + caben + 2 * MARGEN + PASO);
   const estilo = useMemo(() => {
-    const ultima = columnas.at(-1)!;
-    const otras = columnas.slice(0, -1);
+    const anchos = repartir(columnas, ancho);
+    const pistas = columnas.map(({ crecer }, i) =>
+      crecer ? `minmax(${anchos[i]}px, 1fr)` : `${anchos[i]}px`,
+    );
+    const ultima = columnas.at(-1)!.crecer ? `${anchos.at(-1)}px` : ULTIMA;
     return {
-      "--tramos-columnas": [...otras.map(pista), ULTIMA].join(" "),
-      "--ges-ancho": pista(ultima),
-      minWidth: `calc(${[...otras.map(medida), ultima.crecer ? medida(ultima) : ULTIMA].join(" + ")})`,
+      "--tramos-columnas": [...pistas.slice(0, -1), ULTIMA].join(" "),
+      "--ges-ancho": pistas.at(-1),
+      minWidth: `calc(${anchos.slice(0, -1).reduce((suma, suyo) => suma + suyo, 0)}px + ${ultima})`,
     } as CSSProperties;
-  }, [columnas]);
+  }, [columnas, ancho]);
   return (
     <div
       ref={marco}

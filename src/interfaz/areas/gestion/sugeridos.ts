@@ -72,7 +72,7 @@ export function derivados(
   }
   const semana = campo === "semana" && porId(g.semanas).get(suyo);
   if (semana) return { hasta: ultimoLaborable(g, semana.inicio) };
-  const actividad = campo === "actividad" && porId(g.actividades).get(suyo);
+  const actividad = campo === "actividad" ? porId(g.actividades).get(suyo) : undefined;
   const compromiso = porId(g.compromisos).get(id(valores, "compromiso"));
   return {
     ...reserva,
