@@ -24,19 +24,7 @@ import { Tarjetas } from "./piezas";
 const VACIO = <p className="ges-sin-filas">Aún no hay datos en esta vista.</p>;
 
 type ConMaterial = { material: string; almacen: string; destino?: string };
-const columnaRegistro = <F,>(
-  g: Gestion["g"],
-  titulo: string,
-  tabla: TablaG,
-  idDe: (fila: F) => string,
-  ancho: number,
-): ColumnaVentana<F> => ({
-  titulo,
-  ancho,
-  crecer: true,
-  celda: fila => rotuloRegistro(g, tabla, idDe(fila)),
-});
-/** Toma lo que piden sus datos, hasta un tope; el ancho que sobra es del material. */
+/** Toma lo que piden sus datos, hasta un tope. */
 function medida<F>(
   titulo: string,
   filas: readonly F[],
@@ -46,11 +34,22 @@ function medida<F>(
   const suyo = anchoDatos(titulo, filas.map(celda));
   return { titulo, celda, angosto: Math.min(suyo, angosto), ancho: Math.min(suyo, ancho) };
 }
+/** Los registros que dicen de qué es cada fila: el ancho que sobra es suyo. */
+const columnaPrincipal = <F,>(
+  g: Gestion["g"],
+  titulo: string,
+  tabla: TablaG,
+  filas: readonly F[],
+  idDe: (fila: F) => string,
+): ColumnaVentana<F> => ({
+  ...medida(titulo, filas, fila => rotuloRegistro(g, tabla, idDe(fila)), { angosto: 170, ancho: 340 }),
+  crecer: true,
+});
 const columnasMaterial = <F extends ConMaterial>(
   g: Gestion["g"],
   filas: readonly F[],
 ): ColumnaVentana<F>[] => [
-  columnaRegistro(g, "Material", "materiales", ({ material }) => material, 200),
+  columnaPrincipal(g, "Material", "materiales", filas, ({ material }) => material),
   medida(
     "Almacén",
     filas,
@@ -258,7 +257,7 @@ export function Reservas({ gestion }: PropsGestion) {
     const { disabled, title } = permite("liberar_reserva");
     return [
       columnaReferencia(),
-      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 170),
+      columnaPrincipal(g, "Actividad", "actividades", filas, ({ actividad }) => actividad),
       ...columnasMaterial<ReservaMaterial & { ref: string }>(g, filas),
       cifra("Reservada", filas, ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
       cifra("Utilizada", filas, ({ material, usada }) => cantidadDe(g, material, usada)),
