@@ -19,6 +19,7 @@ import { recordado, recordar, useRecordado } from "../../nucleo/recordado";
 /** Donde falta ancho, las acciones no reservan el suyo. */
 const ULTIMA = "var(--ges-ultima)";
 const ALTO_FILA = 30;
+const FILAS_A_LA_VISTA = 8;
 /** Filas ya dibujadas a cada lado, y cuántas se avanza de una vez. */
 const MARGEN = 8;
 const PASO = 3;
@@ -166,7 +167,12 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
   return (
     <div
       ref={marco}
-      className="tramos-marco"
+      className="tramos-marco ges-marco"
+      style={
+        {
+          "--ges-alto-minimo": `${Math.min(FILAS_A_LA_VISTA, filas.length + 1) * ALTO_FILA}px`,
+        } as CSSProperties
+      }
       onScroll={({ currentTarget }) => {
         recordar(`alto:${recuerdo}`, currentTarget.scrollTop);
         alDesplazar(currentTarget);
