@@ -261,9 +261,12 @@ export class ServidorNube {
     obra: ObraNube,
     rol: string,
     metodo: string,
-    quien: string,
+    nombre: string,
     { rol: nuevo }: Record<string, unknown>,
   ) {
+    const igual = ({ usuario }: { usuario: string }) => usuario.toLowerCase() === nombre.toLowerCase();
+    const cuenta = [...this.cuentas.values()].find(igual);
+    const quien = cuenta?.usuario ?? nombre;
     if (metodo !== "GET" && rol !== "propietario" && rol !== "admin") {
       throw new Rechazo(403, "rol", "Solo el propietario o el Administrador cambian los participantes.");
     }
@@ -271,6 +274,12 @@ export class ServidorNube {
       throw new Rechazo(403, "rol", "El rol del propietario no cambia.");
     }
     if (metodo === "PUT" && !esRolObra(nuevo)) throw new Rechazo(400, "rol", "Ese rol no existe.");
+    if (metodo === "PUT" && !cuenta)
+      throw new Rechazo(
+        400,
+        "usuario",
+        `No hay una cuenta «${nombre}» en el servidor. Revise cómo se escribe.`,
+      );
     if (metodo === "PUT") obra.miembros.set(quien, String(nuevo));
     if (metodo === "DELETE") obra.miembros.delete(quien);
     return { miembros: [...obra.miembros].map(([usuario, rol]) => ({ usuario, rol })) };

@@ -83,6 +83,7 @@ export function Existencias({ gestion }: PropsGestion) {
   const { g, vista, abrirMovimiento } = gestion;
   const falta = faltaAntes(g, camposInicial(g));
   const { resumen, inventario } = vista;
+  const banda = useFocoInicial();
   const filas = useMemo(() => {
     const materiales = porId(g.materiales);
     return inventario.map((saldo): Existencia => {
@@ -122,7 +123,7 @@ export function Existencias({ gestion }: PropsGestion) {
           { etq: "Compras pendientes", valor: resumen.comprasPendientes },
         ]}
       />
-      <div className="banda">
+      <div ref={banda} className="banda">
         <span className="banda-nota">
           Disponible = existencia física − reservas pendientes. Las compras sin recibir no suman stock. Lo
           usado contra lo previsto está en el{" "}
@@ -252,6 +253,7 @@ export function Movimientos({ gestion }: PropsGestion) {
 
 export function Reservas({ gestion }: PropsGestion) {
   const { g, permite, operar, abrirEditor } = gestion;
+  const banda = useFocoInicial();
   const filas = useMemo(() => recientes("RES", g.reservas).reverse(), [g.reservas]);
   const columnas = useMemo((): ColumnaVentana<ReservaMaterial & { ref: string }>[] => {
     const { disabled, title } = permite("liberar_reserva");
@@ -289,7 +291,7 @@ export function Reservas({ gestion }: PropsGestion) {
     abrirEditor({ titulo: "Reservar material", accion: "reservar", campos: CAMPOS_RESERVA, datos: {} });
   return (
     <>
-      <div className="banda">
+      <div ref={banda} className="banda">
         <span className="banda-nota">
           Separa material disponible para una actividad sin generar un consumo.
         </span>
