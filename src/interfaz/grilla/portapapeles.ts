@@ -12,6 +12,7 @@ import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";
 import { avisarQueNoSeEscribe } from "./no-se-escribe";
 import { type PedidoPegado, planPegado, type Reparto, repartosPosibles } from "./pegado";
+import { pegadoPorCodigo } from "./pegado-por-codigo";
 import { limitesDe } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 import { planVaciado } from "./vaciado";
@@ -100,6 +101,15 @@ async function elegirReparto({ datos }: ControlGrilla, pedido: PedidoPegado): Pr
 /** El último pegado rechazado sigue en pantalla hasta que otro sale bien. */
 let olvidarRechazo = () => {};
 
+function avisarDudosos(codigos: readonly string[]): void {
+  olvidarRechazo();
+  olvidarRechazo = mostrarAviso(
+    "error",
+    `No se pegó: ${textoConteo(codigos.length, "ítem no está", "ítems no están")} en esta hoja, o está más de una vez. Corrija su lista, o pegue solo las cantidades.`,
+    listaAcotada(codigos),
+  );
+}
+
 /** Pega todo o nada, en un solo paso que se puede deshacer. */
 export async function pegarTexto(control: ControlGrilla, texto: string): Promise<void> {
   const { datos } = control;
@@ -125,9 +135,11 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
     lector: columna => lectorDe(control, columna),
     titulo: ({ titulo }) => datos.rotulo(titulo),
   };
-  const reparto = await elegirReparto(control, pedido);
+  const porCodigo = pegadoPorCodigo(pedido);
+  if (porCodigo && porCodigo.dudosos.length > 0) return avisarDudosos(porCodigo.dudosos);
+  const reparto = porCodigo?.reparto ?? (await elegirReparto(control, pedido));
   if (!reparto) return;
-  const plan = planPegado(pedido, reparto);
+  const plan = planPegado(porCodigo?.pedido ?? pedido, reparto);
   const { length: errores } = plan.errores;
   if (errores > 0) {
     const cuantos = textoConteo(errores, "valor no válido", "valores no válidos");
