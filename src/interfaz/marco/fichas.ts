@@ -338,7 +338,10 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "liquidacion",
     ayuda: "Cálculo económico final del saldo a favor o a cargo del contratista",
   }),
-  cierre("registro", "Registro", { ia: "registro", palabras: "historial de cambios, auditoría, quién cerró, quién reabrió" }),
+  cierre("registro", "Registro", {
+    ia: "registro",
+    palabras: "historial de cambios, auditoría, quién cerró, quién reabrió",
+  }),
 
   ficha("consulta")("normativa", "Normativa", {
     perfil: "Presupuesto",

@@ -66,6 +66,7 @@ const AYUDA_CAMPOS: Ayudas = {
     estado: "Solo lo aprobado entra en las valorizaciones.",
   },
   modificaciones: {
+    par: "Una que ya esté en el contrato. La partida nueva de un adicional se crea en Subpresupuestos, con «Nuevo presupuesto adicional».",
     cant: "Escríbala en positivo: el tipo decide si suma o resta.",
     doc: "Su código en «Documentos de modificación», como AD-01 o DV-01. Puede completarlo después.",
     motivo: "Por qué cambia la cantidad, como lo dirá el expediente.",

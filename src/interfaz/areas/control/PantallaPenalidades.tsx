@@ -6,18 +6,24 @@ import { Boton } from "../../kit/Boton";
 import { numeroOGuion, textoCadena, unirPuntos } from "../../nucleo/formato";
 import { useTextoRegimen } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
+import { useVista } from "../../nucleo/vistas";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { InteresesLegales } from "./penalidades/InteresesLegales";
 import { type DatosPenalidades, ResumenPenalidades } from "./penalidades/ResumenPenalidades";
 
-const NUEVA = { tipo: "Otra penalidad", formula: "Monto", momento: "Valorización" };
+const EN_CADA_UNA = "En cada valorización";
+/** Nace donde la obra descuenta sus penalidades. */
+const NUEVAS = {
+  valorizacion: { tipo: "Otra penalidad", formula: "Monto", momento: "Valorización" },
+  liquidacion: { tipo: "Otra penalidad", formula: "Monto", momento: "Liquidación" },
+};
 
 const EN_LA_LIQUIDACION =
   "Revisar: se descuenta en la liquidación, no en la valorización (Proyecto → Penalidad por mora)";
 
 /** Una penalidad completa dice «Valorización» aunque la obra las descuente todas al liquidar. */
 function conSuDescuento(filas: readonly FilaGrilla[], { modo, periodos }: DatosPenalidades) {
-  if (modo === "En cada valorización") return filas;
+  if (modo === EN_CADA_UNA) return filas;
   const descontados = new Set(periodos.filter(({ cerrado }) => cerrado).map(({ per }) => per));
   return filas.map(fila =>
     fila.est === "OK" && fila.momento !== "Liquidación" && !descontados.has(Number(fila.per))
@@ -34,6 +40,7 @@ function contexto({ tipo, supuesto, mcalc, est }: FilaGrilla): string {
 }
 
 export function PantallaPenalidades() {
+  const { datos } = useVista("penalidades");
   const segunRegimen = useTextoRegimen();
   const mora = segunRegimen(
     "RLGCP 120.1",
@@ -51,7 +58,7 @@ export function PantallaPenalidades() {
       vista="penalidades"
       tabla="penalidades"
       columnas={COLUMNAS_GRILLA.penalidades}
-      valoresNuevaFila={NUEVA}
+      valoresNuevaFila={datos?.modo === EN_CADA_UNA ? NUEVAS.valorizacion : NUEVAS.liquidacion}
       contexto={contexto}
       transformar={conSuDescuento}
       nota={`Penalidad por mora (${mora}): 0.10 × monto vigente ÷ (F × plazo vigente) por cada día de atraso; con «Obra atrasada», los días son los posteriores al término vigente hasta la culminación. Otras penalidades de las bases o del contrato (${segunRegimen("RLGCP 119.1", "RLCE 163")}): monto fijo o UIT × cantidad. Tope: ${tope}. Se aplican en cada valorización o en la liquidación, según el contrato (Proyecto → Penalidad por mora).`}

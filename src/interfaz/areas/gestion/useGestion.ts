@@ -37,7 +37,7 @@ const NOTAS: { readonly [T in TipoMovimiento]?: string } = {
   Recepción:
     "Reciba solo lo que se queda en obra: lo que regresa con el proveedor sigue pendiente en la orden.",
   Reversión:
-    "Se revierte entera una entrada, una salida o una merma que ningún otro movimiento corrija; después se registra la correcta. Un traslado se corrige con otro de vuelta.",
+    "Se revierte entera una entrada, una salida o una merma que ningún otro movimiento corrija; después se registra la correcta. Si la salida ya tiene una devolución, lo que sobre vuelve con otra; un traslado se corrige con otro de vuelta.",
 };
 
 export function useGestion(seccion: Seccion) {
