@@ -43,8 +43,8 @@ interface PropsCampo {
   intacto: boolean;
   /** Recibe el foco al abrirse. */
   primero: boolean;
-  /** La elegida en el formulario. */
-  actividad: unknown;
+  /** Los de todo el formulario. */
+  valores: ValoresRegistro;
   /** Con lo demás que se sabe al elegirlo. */
   alCambiar: (valor: unknown, conPartidas?: Parameters<typeof conPartida>[1]) => void;
 }
@@ -99,7 +99,7 @@ function Campo({
   ajeno,
   intacto,
   primero,
-  actividad,
+  valores,
   alCambiar,
 }: PropsCampo) {
   const problema = alEnviar ?? (escritoFuera(valor) && problemaDe(campo, valor));
@@ -107,8 +107,8 @@ function Campo({
   const id = useId();
   const todas = useMemo(() => opcionesCampo(g, campo), [g, campo]);
   const opciones = useMemo(
-    () => (sirve ? todas?.filter(({ v }) => v === valor || sirve(g, v, actividad)) : todas),
-    [g, sirve, todas, valor, actividad],
+    () => (sirve ? todas?.filter(({ v }) => v === valor || sirve(g, v, valores)) : todas),
+    [g, sirve, todas, valor, valores],
   );
   const texto = String(valor ?? "");
   const marcas = {
@@ -294,7 +294,7 @@ export function FormularioRegistro(props: PropsFormulario) {
             ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
             intacto={valores[campo.k] === limpio[campo.k]}
             primero={campo === porLlenar}
-            actividad={valores.actividad}
+            valores={valores}
             alCambiar={(valor, partidas) => {
               fijarValores(antes =>
                 partidas

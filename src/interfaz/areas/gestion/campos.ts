@@ -18,8 +18,8 @@ export interface CampoRegistro {
   t?: "text" | "number" | "date" | "textarea" | "checkbox";
   /** Se elige un registro de esta lista. */
   ref?: TablaG;
-  /** De los de la lista, los que se admiten; con una actividad ya elegida, los suyos. */
-  sirve?: (g: DocumentoGestion, id: string, actividad: unknown) => boolean;
+  /** De los de la lista, los que se admiten con lo que ya dice el formulario. */
+  sirve?: (g: DocumentoGestion, id: string, valores: ValoresRegistro) => boolean;
   /** Se elige una partida del contrato. */
   contrato?: true;
   /** Se escriben dependencias de otras actividades. */
@@ -75,7 +75,7 @@ const FECHA = dia("fecha", "Fecha");
 
 const COMPROMISO_ABIERTO = de("compromisos", "compromiso", "Compromiso semanal", {
   opcional: true,
-  sirve(g, id, actividad) {
+  sirve(g, id, { actividad }) {
     const compromiso = porId(g.compromisos).get(id)!;
     const { estado } = porId(g.semanas).get(compromiso.semana)!;
     return estado === "Comprometida" && (!actividad || compromiso.actividad === actividad);
@@ -227,7 +227,11 @@ export function camposMovimiento(tipo: TipoMovimiento, g: DocumentoGestion): rea
         ...CUANTO,
       ];
     case "Traslado":
-      return [...MATERIAL_EN, de("almacenes", "destino", "Almacén destino"), ...CUANTO];
+      return [
+        ...MATERIAL_EN,
+        de("almacenes", "destino", "Almacén destino", { sirve: (_g, id, { almacen }) => id !== almacen }),
+        ...CUANTO,
+      ];
     default:
       return [...MATERIAL_EN, ...CUANTO];
   }

@@ -22,12 +22,20 @@ const UNO: { readonly [T in TablaG]?: string } = {
 };
 const enLista = new Intl.ListFormat("es");
 
-const porRegistrar = (g: DocumentoGestion, campos: Campos): TablaG[] => [
-  ...new Set(campos.flatMap(({ ref, opcional }) => (ref && !opcional && g[ref].length === 0 ? [ref] : []))),
-];
+/** Un traslado pide dos almacenes. */
+function porRegistrar(g: DocumentoGestion, campos: Campos): TablaG[] {
+  const pedidos = new Map(campos.flatMap(({ k, ref, opcional }) => (ref && !opcional ? [[k, ref]] : [])));
+  const tablas = [...pedidos.values()];
+  return [...new Set(tablas)].filter(
+    tabla => g[tabla].length < tablas.filter(pedida => pedida === tabla).length,
+  );
+}
 
 export function faltaAntes(g: DocumentoGestion, campos: Campos): string {
-  const faltan = porRegistrar(g, campos).map(tabla => UNO[tabla] ?? NOMBRES_G[tabla].pantalla);
+  const faltan = porRegistrar(g, campos).map(tabla => {
+    const uno = UNO[tabla] ?? NOMBRES_G[tabla].pantalla;
+    return g[tabla].length > 0 ? uno.replace("un ", "otro ") : uno;
+  });
   return faltan.length > 0 ? `Registre primero ${enLista.format(faltan)}.` : "";
 }
 

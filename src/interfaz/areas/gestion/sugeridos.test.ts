@@ -32,7 +32,7 @@ test("un parte ofrece los compromisos abiertos de su actividad, y un compromiso 
   const comun = { semana, responsable, cantidad: 1, hasta, criterio: "Vaciado", aceptacion: "Acta" };
   const [suyo, otro] = [a1, a2].map(actividad => obra.guardar("compromisos", { ...comun, actividad }));
   const ofrecidos = (actividad: string) =>
-    [suyo!, otro!].filter(id => campoDe("partes", "compromiso").sirve!(obra.g, id, actividad));
+    [suyo!, otro!].filter(id => campoDe("partes", "compromiso").sirve!(obra.g, id, { actividad }));
   expect(ofrecidos(""), "el plan sigue en borrador").toEqual([]);
   obra.operar("comprometer", { id: semana });
   expect([ofrecidos(""), ofrecidos(a1)]).toEqual([[suyo, otro], [suyo]]);

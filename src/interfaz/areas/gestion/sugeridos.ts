@@ -6,7 +6,7 @@ import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/mode
 import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { producidoActividad } from "@marevia/shared/gestion/modelo-partes";
-import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import type { ActividadGestion, RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { fechaCorta } from "../../nucleo/formato";
 import { recordado, recordar } from "../../nucleo/recordado";
 import { primerDia } from "./actividad-nueva";
@@ -18,6 +18,14 @@ const id = (valores: ValoresRegistro, campo: string): string => String(valores[c
 
 export const porRecibir = (g: DocumentoGestion, compra: string): number =>
   Math.max(0, redondear((porId(g.compras).get(compra)?.cantidad ?? 0) - recibido(g, compra)));
+
+export function porOrdenar(
+  { compras }: DocumentoGestion,
+  { id: suyo, cantidad }: RegistroG<"requerimientos">,
+): number {
+  const suyas = compras.filter(({ requerimiento }) => requerimiento === suyo);
+  return Math.max(0, redondear(suyas.reduce((resto, compra) => resto - compra.cantidad, cantidad)));
+}
 
 /** Lo ya hecho no se promete otra vez: el plan no se podría comprometer. */
 const porHacer = (g: DocumentoGestion, { id: suya, cantidad }: ActividadGestion): number =>
@@ -57,12 +65,8 @@ export function derivados(
   };
   if (campo === "compra" && suyo) return { cantidad: porRecibir(g, suyo) };
   if (campo === "cotizacion") {
-    const requerimiento = porId(g.cotizaciones).get(suyo)?.requerimiento ?? "";
-    const pedido = porId(g.requerimientos).get(requerimiento);
-    const ordenado = g.compras
-      .filter(compra => compra.requerimiento === requerimiento)
-      .reduce((suma, { cantidad }) => suma + cantidad, 0);
-    return pedido ? { cantidad: Math.max(0, redondear(pedido.cantidad - ordenado)) } : {};
+    const pedido = porId(g.requerimientos).get(porId(g.cotizaciones).get(suyo)?.requerimiento ?? "");
+    return pedido ? { cantidad: porOrdenar(g, pedido) } : {};
   }
   if (campo === "compromiso") {
     const compromiso = porId(g.compromisos).get(suyo);
@@ -144,8 +148,9 @@ export function sugeridos(
   { hoy, inicioObra }: Momento,
 ): ValoresRegistro {
   if (datos.id) return datos;
-  const unicos = campos.flatMap(({ k, ref, opcional }) => {
-    const opciones = ref && !opcional ? opcionesDe(g, ref) : [];
+  const unicos = campos.flatMap(({ k, ref, opcional, sirve }) => {
+    const todas = ref && !opcional ? opcionesDe(g, ref) : [];
+    const opciones = sirve ? todas.filter(({ v }) => sirve(g, v, datos)) : todas;
     return opciones.length === 1 ? [[k, opciones[0]!.v] as const] : [];
   });
   const pedidos = { ...Object.fromEntries(unicos), ...datos };

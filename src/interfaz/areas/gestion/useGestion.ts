@@ -32,6 +32,9 @@ const SIN_DESHACER =
   "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
 const NOTAS: { readonly [T in TipoMovimiento]?: string } = {
+  Inicial:
+    "Lo que ya había al empezar a llevar el almacén. Lo que llega después se recibe con su orden de compra.",
+  Merma: "Lo que se perdió o se malogró, y lo que falta en el conteo físico.",
   Devolución:
     "Vuelve al almacén lo que salió a una actividad. Lo que regresa al proveedor no es una devolución: revierta su recepción y reciba solo lo bueno.",
   Recepción:

@@ -1,15 +1,17 @@
 // Del pedido al almacén, y qué oferta conviene.
 import { porId } from "@marevia/shared/gestion/modelo";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
 import { Progreso } from "../../../kit/Progreso";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, formatoMoneda, formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
+import { useRecordado } from "../../../nucleo/recordado";
 import { embudoProcura } from "../calculo/procura";
 import type { PropsGestion } from "../gestion";
 import { numeroGestion, precioGestion, unirSi } from "../rotulos";
+import { porOrdenar } from "../sugeridos";
 import { hoyDe } from "./fecha-base";
 import { Ficha, Parte, Tarjetas } from "./piezas";
 
@@ -77,11 +79,13 @@ export function EmbudoProcura({ gestion }: PropsGestion) {
 
 export function ComparaCotizaciones({ gestion }: PropsGestion) {
   const { g, reciente, permite, abrirFormulario } = gestion;
-  const [elegido, elegir] = useState("");
-  // Quien acaba de cotizar viene a comparar eso, y quien lo ordena sigue en ello.
-  const nuevo = porId(g.cotizaciones).get(reciente) ?? porId(g.compras).get(reciente);
-  const requerimiento =
-    porId(g.requerimientos).get(elegido || (nuevo?.requerimiento ?? "")) ?? g.requerimientos[0];
+  const [elegido, elegir] = useRecordado("comparativo", "");
+  // Quien acaba de cotizar viene a comparar eso, y quien lo ordena o lo recibe sigue en ello.
+  const nuevo = porId(g.cotizaciones).get(reciente)?.requerimiento;
+  useEffect(() => {
+    if (nuevo) elegir(nuevo);
+  }, [nuevo, elegir]);
+  const requerimiento = porId(g.requerimientos).get(elegido) ?? g.requerimientos[0];
   if (!requerimiento) {
     return (
       <p className="ges-sin-filas">
@@ -90,6 +94,10 @@ export function ComparaCotizaciones({ gestion }: PropsGestion) {
     );
   }
   const { id, cantidad, hasta } = requerimiento;
+  const ordenado = porOrdenar(g, requerimiento) === 0 && {
+    disabled: true,
+    title: "Todo lo que se pidió ya tiene orden.",
+  };
   const ofertas = g.cotizaciones
     .filter(oferta => oferta.requerimiento === id)
     // La que aún no tiene precio no le gana a ninguna.
@@ -143,6 +151,7 @@ export function ComparaCotizaciones({ gestion }: PropsGestion) {
             <Boton
               chico
               {...permite("guardar", "compras")}
+              {...ordenado}
               onClick={() => abrirFormulario("compras", { cotizacion: oferta.id })}
             >
               Hacer la orden
