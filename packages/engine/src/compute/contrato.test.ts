@@ -145,6 +145,13 @@ describe("programa", () => {
     );
   });
 
+  it("los tramos de una partida suman su monto: el último se lleva el resto del redondeo", () => {
+    const tramos = [0.3, 0.45, 0.25].map((pct, i) => ({ par: "C-1", ini: i + 1, dur: 1, pct }));
+    expect(repartir({}, tramos, 7415.1).map(([, ...meses]) => Math.max(...(meses as number[])))).toEqual([
+      2224.53, 3336.8, 1853.77,
+    ]);
+  });
+
   it.each([
     ["pasa del plazo", 2, 3, [0, NAE, NAE]],
     ["no dice desde cuándo", Number.NaN, 1, [NAE, NAE, NAE]],

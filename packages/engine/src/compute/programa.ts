@@ -39,6 +39,12 @@ function revisarTramo(f: FilaPrograma, unica: boolean, mvig: Celda, partes: numb
   return Math.abs(partes - 1) > 1e-6 ? "Revisar: los tramos no suman 100%" : "OK";
 }
 
+/** Lo programado en los tramos de una partida; el último se lleva lo que el redondeo deje. */
+function montosDeTramos(monto: number, partes: readonly number[]): number[] {
+  const montos = partes.slice(0, -1).map(parte => ROUND(monto * parte, 2));
+  return [...montos, ROUND(monto - SUM(montos), 2)];
+}
+
 /** Días de cada período del plazo, desde el 1: el primero y el último pueden ser meses incompletos. */
 function diasPorPeriodo(ctx: Ctx): number[] {
   const { pInicio } = ctx.P;
@@ -114,13 +120,14 @@ export function programa(
   return filas.map((f): CalcPrograma => {
     const conPartida = !blank(f.par);
     const mvig: Celda = conPartida ? (calculadas[posiciones.pos(f.par) - 1]?.mvig ?? NAE) : "";
-    const partes = conPartida ? SUM(tramos.get(f.par).map(parteDe)) : 0;
-    const est = revisarTramo(f, unico(f.par), mvig, partes, ctx.progHasta);
-    const mprog: Celda = !conPartida
-      ? ""
-      : est !== "OK"
-        ? NAE
-        : ROUND(fijos.get(f.id) ?? num2(mvig) * num2(parteDe(f)), 2);
+    const suyos = conPartida ? tramos.get(f.par) : [];
+    const partes = suyos.map(parteDe);
+    const est = revisarTramo(f, unico(f.par), mvig, SUM(partes), ctx.progHasta);
+    const montoDelTramo = () =>
+      ctx.v2
+        ? montosDeTramos(num2(mvig), partes.map(num2))[suyos.indexOf(f)]!
+        : num2(mvig) * num2(parteDe(f));
+    const mprog: Celda = !conPartida ? "" : est !== "OK" ? NAE : ROUND(fijos.get(f.id) ?? montoDelTramo(), 2);
     const { ini, p } = repartir(f, est, mprog);
     return { mvig, est, mprog, ini, p };
   });

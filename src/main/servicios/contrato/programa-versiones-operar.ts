@@ -2,7 +2,6 @@
 import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
-import { r2 } from "@marevia/shared/base/round";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { type ConRegimen, cita } from "@marevia/shared/norma/regimen";
@@ -146,7 +145,7 @@ function aprobar(o: Operacion): RespuestaConfirmable {
   }
 
   sesion.operacion(() => {
-    const vigente = fijar ? fijarMontos(sesion, r, version, hoy) : r;
+    const vigente = fijar ? fijarMontos(sesion, version, hoy) : r;
     const aprobada = {
       id: version.id,
       estado: "Aprobada",
@@ -164,11 +163,12 @@ function aprobar(o: Operacion): RespuestaConfirmable {
 }
 
 /** Fija lo programado en cada tramo y devuelve el resultado con esos montos. */
-function fijarMontos(sesion: ObraSesion, r: ResultadoMotor, version: VersionPrograma, hoy: string) {
-  const calculados = porId(r.programa);
-  const filas = sesion.db.listado("programa").flatMap(({ id, pct, monto_fijo }) => {
-    const { est, mvig } = calculados.get(id) ?? {};
-    const monto = est === "OK" && typeof mvig === "number" ? r2(mvig * (pct ?? 1)) : null;
+function fijarMontos(sesion: ObraSesion, version: VersionPrograma, hoy: string) {
+  const input = armarInput(sesion);
+  const sinFijar = { ...input, proyecto: { ...input.proyecto, prog_congelado: "No" } };
+  const calculados = porId(compute(sinFijar, { hoy }).programa);
+  const filas = sesion.db.listado("programa").flatMap(({ id, monto_fijo }) => {
+    const monto = numero(calculados.get(id)?.mprog);
     return monto === monto_fijo ? [] : [{ id, monto_fijo: monto }];
   });
   if (filas.length > 0) {
