@@ -182,7 +182,7 @@ export const COMPROMISOS: { readonly [lunes in (typeof SEMANAS)[number]]: readon
       tarea: "E16",
       cantidad: 12,
       partes: {},
-      causa: ["Material: el triplay llegó el sábado", "Pedir el encofrado con diez días de anticipación"],
+      causa: ["1. Materiales no disponibles a tiempo", "Pedir el encofrado con diez días de anticipación"],
     },
   ],
   "2026-05-18": [
@@ -193,7 +193,7 @@ export const COMPROMISOS: { readonly [lunes in (typeof SEMANAS)[number]]: readon
       tarea: "A02",
       cantidad: 45,
       partes: { "2026-05-22": 20, "2026-05-23": 18 },
-      causa: ["Personal: faltó un operario dos días", "Completar la cuadrilla antes del lunes"],
+      causa: ["5. Mano de obra insuficiente o ausentismo", "Completar la cuadrilla antes del lunes"],
     },
     { tarea: "S01", cantidad: 30, partes: { "2026-05-21": 16, "2026-05-22": 14 } },
   ],

@@ -88,20 +88,15 @@ export const CAUSAS_CNC = [
   "10. Condición insegura o permiso SSOMA pendiente",
 ] as const;
 
-const conCausa = ({ causa, accion }: Pick<RegistroG<"compromisos">, "causa" | "accion">) => ({
-  causa: causa || CAUSAS_CNC[0],
-  accion,
-});
-
 /** Una causa escrita a mano en otra versión se conserva como texto. */
 export function registrarCausa(gestion: Gestion, id: string, causa = "", accion = ""): void {
   const deLista = causa === "" || (CAUSAS_CNC as readonly string[]).includes(causa);
   gestion.abrirEditor({
     titulo: "Aprender del resultado",
     accion: "causa",
-    datos: { id, ...conCausa({ causa, accion }) },
+    datos: { id, causa, accion },
     nota: rotuloCompleto(gestion.g, "compromisos", id),
-    vigente: ({ compromisos }) => conCausa(porId(compromisos).get(id) ?? { causa, accion }),
+    vigente: ({ compromisos }) => porId(compromisos).get(id),
     campos: [
       campoRegistro("causa", "Causa de incumplimiento", deLista ? { op: CAUSAS_CNC } : {}),
       campoRegistro("accion", "Acción de mejora"),
