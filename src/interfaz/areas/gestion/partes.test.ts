@@ -37,6 +37,11 @@ test.each<[Partial<ParteGestion>, Vinculo | undefined, string]>([
     vinculo({ estadoAvance: "Aprobado", cerrado: true, diferencias: [...EDITADO] }),
     "Confirmado · Avance Aprobado (período cerrado) · Revisar: avance editado (fecha: 20/07/2026 → 01/08/2026; cantidad: 10 → 12)",
   ],
+  [
+    { cantidadCorregida: 12 },
+    vinculo({ diferencias: [EDITADO[1]] }),
+    "Confirmado · corregido 12 (reportado 10) · Avance Borrador",
+  ],
 ])("el parte %j con %j se lee «%s»", (datos, suyo, texto) => {
   expect(textoEstadoParte(parte(datos), suyo)).toBe(texto);
 });

@@ -14,10 +14,14 @@ export type Vinculo = Vistas["gestion_avances"]["vinculos"][string];
 
 const sinEstado = ({ estadoAvance }: Vinculo) => estadoAvance || "sin estado";
 
-function textoAvance(vinculo: Vinculo | undefined): string {
+function textoAvance(parte: ParteGestion, vinculo: Vinculo | undefined): string {
   if (!vinculo) return "Avance enviado";
   if (vinculo.falta) return "Revisar: avance no encontrado en Avances; reconcilie o desvincule";
-  const { cerrado, diferencias } = vinculo;
+  const { cerrado } = vinculo;
+  // Rectificado como su parte, no hay nada que revisar.
+  const diferencias = vinculo.diferencias.filter(
+    ({ campo, actual }) => campo !== "cant" || actual !== cantidadParte(parte),
+  );
   return unirSi(
     `Avance ${sinEstado(vinculo)}${cerrado ? " (período cerrado)" : ""}`,
     diferencias.length > 0 && `Revisar: avance editado (${textoDiferencias(diferencias)})`,
@@ -30,7 +34,7 @@ export function textoEstadoParte(parte: ParteGestion, vinculo?: Vinculo): string
     estado || "Registrado",
     (cantidadCorregida ?? "") !== "" &&
       `corregido ${numeroGestion(cantidadCorregida)} (reportado ${numeroGestion(cantidad)})`,
-    estado === "Confirmado" && avanceExportado && textoAvance(vinculo),
+    estado === "Confirmado" && avanceExportado && textoAvance(parte, vinculo),
   );
 }
 
