@@ -156,6 +156,8 @@ function cantidad(h: Hoja, linea: LineaAvancesPeriodo, cant: unknown): Escritura
     return { filas: [], ...(registro && { borrado: registro.id }) };
   if (numero(cant) === null) throw new ErrorUsuario("Escriba una cantidad.");
   if (registro) return { filas: [{ id: registro.id, cant }] };
+  // Quien pega el saldo de todas las partidas pega también el de las terminadas.
+  if (cant === 0) return { filas: [] };
   const id = idEnLaPlanilla(h.sesion, h.periodo, cod);
   return { filas: [{ id, par: cod, cant, estado: "Borrador" }], nuevo: id };
 }

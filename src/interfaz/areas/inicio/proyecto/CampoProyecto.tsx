@@ -69,6 +69,8 @@ export function CampoProyecto(props: PropsCampoProyecto) {
       id: "proyecto",
       [key]: resultado.valor,
       ...camposDerivados(key, resultado.valor, cerrados),
+      // Hasta la primera ampliación es el mismo.
+      ...(key === "plazo_orig" && !obra.plazo && { plazo: resultado.valor }),
     };
     return (
       (await guardarEnTabla("proyecto", [fila], `Proyecto: ${label}`)) ||
