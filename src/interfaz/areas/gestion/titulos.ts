@@ -107,7 +107,7 @@ const PALABRAS: Readonly<Record<string, string>> = {
   documentos: "vigentes",
   subcontratos: "subcontratistas",
   rendimientos: "materiales",
-  auditoria: "auditoría, quién cambió",
+  auditoria: "auditoría, quién cambió, quién registró, quién anotó",
 };
 
 export interface PestanaBuscable {
