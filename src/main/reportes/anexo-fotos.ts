@@ -51,12 +51,12 @@ export const avisoFotos = (clave: TipoReporte, c: Contexto): string =>
 export function panelValorizacion(c: Contexto): string {
   const destino = DOCUMENTO.valorizacion(c);
   const ambito = ambitoValorizacion(c.sesion, c.resultado(), c.opciones.bloque);
+  const delPeriodo = fotosDocumento(c.sesion, destino);
   const suyas = new Set(
-    fotosDocumento(c.sesion, destino).flatMap(({ id, par }) =>
-      !par || ambito?.deLaPartida(par) !== null ? [id] : [],
-    ),
+    delPeriodo.flatMap(({ id, par }) => (!par || ambito?.deLaPartida(par) !== null ? [id] : [])),
   );
-  if (suyas.size === 0) return "";
+  if (delPeriodo.length === 0) return "";
+  if (suyas.size === 0) return "<p>Ninguna foto del período es de las partidas de esta valorización.</p>";
   const fotos = fotosPanel(c.sesion, { destino }).filter(({ id }) => suyas.has(id));
   return hojas(
     c,

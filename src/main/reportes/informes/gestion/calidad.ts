@@ -29,7 +29,10 @@ export function pdfCalidad(sesion: Lectura, r: ResultadoMotor, bloque?: unknown)
   const ambito = ambitoValorizacion(sesion, r, bloque);
   const ensayos = ensayosDelPeriodo(sesion, per).filter(({ par }) => ambito?.deLaPartida(par) !== null);
   const cabeza = `<div class="sub">${esc(`Valorización N° ${per} · ${mes}`)}</div>`;
-  if (ensayos.length === 0) return `${cabeza}<p>No hay ensayos ni protocolos registrados en el período.</p>`;
+  if (ensayos.length === 0) {
+    const cuales = ambito ? "de las partidas de esta valorización" : "registrados";
+    return `${cabeza}<p>No hay ensayos ni protocolos ${cuales} en el período.</p>`;
+  }
   const [n, noConformes] = [
     ensayos.length,
     ensayos.filter(({ conforme }) => conforme === "No conforme").length,
