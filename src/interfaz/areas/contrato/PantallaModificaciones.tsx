@@ -115,7 +115,7 @@ function PorAnotar({ incidencia, docs }: Pick<DatosModificaciones, "incidencia" 
       onClick={() =>
         guardarEnTabla(
           "modif_docs",
-          [{ cod: doc, tipo, resolucion: doc, res_fecha: fecha || null }],
+          [{ cod: doc, tipo, res_fecha: fecha || null }],
           "Anotar el documento de modificación",
         )
       }
