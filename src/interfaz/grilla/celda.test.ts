@@ -53,11 +53,12 @@ it("una opción se guarda con su texto del catálogo aunque se lea con la cita d
   expect(lector.leer("Acelerado (RLCE 203)")).toMatchObject({ ok: true, valor: "Acelerado (R 207)" });
 });
 
-it("un código se reconoce aunque cambien las mayúsculas o las tildes o pierda su cero, si es uno solo", () => {
+it("un código se reconoce aunque cambien las mayúsculas o las tildes o pierda su cero o el comienzo que le puso la importación, si es uno solo", () => {
   const campo = campoDeColumna("apu", columnaDeCampo("apu", "rec"));
-  const { leer } = lectorDeColumna(campo, { recursos: ["MT-CEM", "PIÑA", "PINA", "03"] }, "");
+  const { leer } = lectorDeColumna(campo, { recursos: ["MT-CEM", "PIÑA", "PINA", "03", "P-01.01"] }, "");
   expect(leer(" mt-cém ")).toEqual({ ok: true, valor: "MT-CEM" });
   expect(leer("3")).toEqual({ ok: true, valor: "03" });
+  expect(leer("01.01")).toEqual({ ok: true, valor: "P-01.01" });
   expect(leer("PINA")).toEqual({ ok: true, valor: "PINA" });
   expect(leer("pina").ok).toBe(false);
 });

@@ -135,8 +135,9 @@ function buscadorDeCodigos(exactos: ReadonlySet<string>): (texto: string) => str
         parecidos.set(comparable, parecidos.has(comparable) ? null : codigo);
       }
     }
-    // Una hoja de cálculo convierte el índice 03 en 3.
-    return parecidos.get(normaliza(texto)) ?? parecidos.get(`0${texto.trim()}`) ?? texto;
+    const dicho = normaliza(texto);
+    // Una hoja de cálculo convierte el índice 03 en 3, y una partida importada lleva el código de su ítem: P-01.01.
+    return parecidos.get(dicho) ?? parecidos.get(`0${dicho}`) ?? parecidos.get(`p-${dicho}`) ?? texto;
   };
 }
 

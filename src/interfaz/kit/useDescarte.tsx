@@ -12,7 +12,12 @@ function Pregunta({ seguir, cerrar }: PropsPregunta) {
   const texto = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
     const pie = texto.current?.parentElement;
-    const campo = document.activeElement as HTMLElement | null;
+    const activo = document.activeElement;
+    // El botón con que se cerraba ya no está.
+    const campo =
+      activo === document.body
+        ? pie?.closest("[role=dialog]")?.querySelector<HTMLElement>("input, select, textarea")
+        : (activo as HTMLElement | null);
     pie?.querySelector("button")?.focus();
     return () => {
       if (pie?.contains(document.activeElement)) campo?.focus();

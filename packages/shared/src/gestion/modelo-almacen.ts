@@ -120,3 +120,12 @@ const recepciones = memorizar((movimientos: readonly MovimientoAlmacen[]): Reado
 /** Lo que ya llegó de una orden de compra, sin lo que se revirtió. */
 export const recibido = (g: Pick<DocumentoGestion, "movimientos">, compra: string): number =>
   recepciones(g.movimientos).get(compra) ?? 0;
+
+/** Lo que de un requerimiento todavía no se compró. */
+export function porOrdenar(
+  { compras }: Pick<DocumentoGestion, "compras">,
+  { id, cantidad }: { readonly id: string; readonly cantidad: number },
+): number {
+  const suyas = compras.filter(({ requerimiento, estado }) => requerimiento === id && estado === "Aprobada");
+  return Math.max(0, redondear(suyas.reduce((resto, compra) => resto - compra.cantidad, cantidad)));
+}

@@ -2,7 +2,7 @@
 
 import { esRegistro } from "@marevia/shared/base/leer";
 import { type DocumentoGestion, deId, porId, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
-import { recibido } from "@marevia/shared/gestion/modelo-almacen";
+import { porOrdenar, recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { opcionesMovimiento, opcionesReserva } from "./rotulos";
 import { dondeSeAgrega } from "./titulos";
@@ -81,6 +81,11 @@ const COMPROMISO_ABIERTO = de("compromisos", "compromiso", "Compromiso semanal",
     return estado === "Comprometida" && (!actividad || compromiso.actividad === actividad);
   },
 });
+/** La de un pedido que ya se ordenó entero no se puede comprar. */
+const COTIZACION_POR_ORDENAR = de("cotizaciones", "cotizacion", "Cotización seleccionada", {
+  sirve: (g, id) =>
+    porOrdenar(g, porId(g.requerimientos).get(porId(g.cotizaciones).get(id)!.requerimiento)!) > 0,
+});
 const ORDEN_POR_RECIBIR = de("compras", "compra", "Orden aprobada", {
   sirve(g, id) {
     const { estado, cantidad } = porId(g.compras).get(id)!;
@@ -149,7 +154,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
     CAMPO_HASTA,
     CAMPO_DOCUMENTO,
   ],
-  compras: [de("cotizaciones", "cotizacion", "Cotización seleccionada"), CAMPO_CANTIDAD, CAMPO_DOCUMENTO],
+  compras: [COTIZACION_POR_ORDENAR, CAMPO_CANTIDAD, CAMPO_DOCUMENTO],
   partes: [
     CAMPO_ACTIVIDAD,
     COMPROMISO_ABIERTO,

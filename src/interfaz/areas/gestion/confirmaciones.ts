@@ -2,6 +2,7 @@
 import { buscar, porId } from "@marevia/shared/gestion/modelo";
 import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { ppc } from "@marevia/shared/gestion/modelo-lean";
+import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import { NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
@@ -146,8 +147,8 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
         : undefined,
   }),
   confirmar_parte(g, id) {
-    const actividad = g.partes.find(parte => parte.id === id)?.actividad;
-    const enContrato = g.actividades.find(a => a.id === actividad)?.partida;
+    const parte = buscar(g, "partes", id);
+    const enContrato = cantidadParte(parte) > 0 && buscar(g, "actividades", parte.actividad).partida;
     return {
       texto: "Parte confirmado: su producción ya cuenta.",
       sigue: enContrato
@@ -161,7 +162,11 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
       ? {
           texto:
             "Producción corregida. La rectificación económica se registra en Avances, en un período abierto.",
-          sigue: suAvance(g, id),
+          // Donde cada uno se corrige por separado.
+          sigue: {
+            rotulo: "Corregir en Avances",
+            hacer: () => navegarA("avances", { fila: buscar(g, "partes", id).avanceId }),
+          },
         }
       : { texto: "Producción corregida." },
   marcar_avance: (g, id) => ({ texto: "El avance quedó en Avances, en borrador.", sigue: suAvance(g, id) }),

@@ -3,10 +3,10 @@ import { addDays } from "@marevia/shared/base/dates";
 import { calendarioPlan } from "@marevia/shared/gestion/cronograma-calendario";
 import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
-import { porDevolver, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
+import { porDevolver, porOrdenar, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { producidoActividad } from "@marevia/shared/gestion/modelo-partes";
-import type { ActividadGestion, RegistroG } from "@marevia/shared/gestion/modelo-tablas";
+import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { fechaCorta } from "../../nucleo/formato";
 import { recordado, recordar } from "../../nucleo/recordado";
 import { primerDia } from "./actividad-nueva";
@@ -18,14 +18,6 @@ const id = (valores: ValoresRegistro, campo: string): string => String(valores[c
 
 export const porRecibir = (g: DocumentoGestion, compra: string): number =>
   Math.max(0, redondear((porId(g.compras).get(compra)?.cantidad ?? 0) - recibido(g, compra)));
-
-export function porOrdenar(
-  { compras }: DocumentoGestion,
-  { id: suyo, cantidad }: RegistroG<"requerimientos">,
-): number {
-  const suyas = compras.filter(({ requerimiento }) => requerimiento === suyo);
-  return Math.max(0, redondear(suyas.reduce((resto, compra) => resto - compra.cantidad, cantidad)));
-}
 
 /** Lo ya hecho no se promete otra vez: el plan no se podría comprometer. */
 const porHacer = (g: DocumentoGestion, { id: suya, cantidad }: ActividadGestion): number =>

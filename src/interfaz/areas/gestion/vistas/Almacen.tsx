@@ -197,7 +197,7 @@ function corregido(tipo: TipoMovimiento, g: Gestion["g"]): { referencia?: string
 }
 
 export function Movimientos({ gestion }: PropsGestion) {
-  const { g, abrirMovimiento } = gestion;
+  const { g, abrirMovimiento, irATab } = gestion;
   const banda = useFocoInicial();
   const filas = useMemo(() => recientes("MOV", g.movimientos), [g.movimientos]);
   const columnas = useMemo(
@@ -236,7 +236,11 @@ export function Movimientos({ gestion }: PropsGestion) {
       <AvisoFalta para="¿Una salida?" g={g} campos={camposTipo("Salida", g)} />
       <p className="bloque-nota">
         Los movimientos confirmados se conservan. Las correcciones quedan identificadas. Las recepciones se
-        registran desde una orden aprobada en Órdenes de compra.
+        registran desde una orden aprobada en{" "}
+        <button type="button" className="enlace" onClick={() => irATab("compras")}>
+          Órdenes de compra
+        </button>
+        .
       </p>
       <TablaVentana
         rotulo={TABLA_MOVIMIENTOS}

@@ -1,5 +1,6 @@
 // Del pedido al almacén, y qué oferta conviene.
 import { porId } from "@marevia/shared/gestion/modelo";
+import { porOrdenar } from "@marevia/shared/gestion/modelo-almacen";
 import { rotuloRegistro } from "@marevia/shared/gestion/rotulos";
 import { useEffect, useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
@@ -11,7 +12,6 @@ import { useRecordado } from "../../../nucleo/recordado";
 import { embudoProcura } from "../calculo/procura";
 import type { PropsGestion } from "../gestion";
 import { numeroGestion, precioGestion, unirSi } from "../rotulos";
-import { porOrdenar } from "../sugeridos";
 import { hoyDe } from "./fecha-base";
 import { Ficha, Parte, Tarjetas } from "./piezas";
 
