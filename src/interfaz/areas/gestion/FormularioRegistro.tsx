@@ -24,7 +24,7 @@ import {
 import { DeOtro } from "./DeOtro";
 import type { PedidoEditor } from "./gestion";
 import { type Opcion, opcionesDe } from "./rotulos";
-import { ayudaDeCampo, derivados } from "./sugeridos";
+import { ayudaDeCampo, completar } from "./sugeridos";
 import { dondeSeAgrega } from "./titulos";
 
 const MAX_TEXTO = 500;
@@ -224,14 +224,11 @@ export function FormularioRegistro(props: PropsFormulario) {
 
   const fallo = error !== atendido && error ? error : impedimento;
 
+  /** Lo que ya escribió o eligió quien lo llena. */
+  const escritos = useRef(new Set<string>());
   /** Al corregir un registro, cada campo conserva lo suyo. */
-  const alElegir = ({ k, ref }: CampoRegistro, valor: unknown, antes: ValoresRegistro): ValoresRegistro => {
-    if (!ref || pedido.datos.id) return {};
-    const pide = new Set(campos.map(campo => campo.k));
-    return Object.fromEntries(
-      Object.entries(derivados(g, k, valor, antes)).filter(([otro]) => pide.has(otro)),
-    );
-  };
+  const alElegir = ({ k, ref }: CampoRegistro, valor: unknown, antes: ValoresRegistro): ValoresRegistro =>
+    !ref || pedido.datos.id ? {} : completar(g, { campos, escritos: escritos.current }, k, valor, antes);
   const enviar = async (evento: FormEvent) => {
     evento.preventDefault();
     if (enviando.current || ocupado) return;
@@ -296,6 +293,7 @@ export function FormularioRegistro(props: PropsFormulario) {
             primero={campo === porLlenar}
             valores={valores}
             alCambiar={(valor, partidas) => {
+              escritos.current.add(campo.k);
               fijarValores(antes =>
                 partidas
                   ? { ...antes, ...conPartida(g, partidas, String(valor), antes, limpio) }

@@ -1,7 +1,7 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { expect, test } from "vitest";
 import { CAMPOS_COLECCION, camposMovimiento, type ValoresRegistro } from "./campos";
-import { ayudaDeCampo, conLoAnterior, derivados, recordarAnterior, sugeridos } from "./sugeridos";
+import { ayudaDeCampo, completar, conLoAnterior, derivados, recordarAnterior, sugeridos } from "./sugeridos";
 
 const campoDe = (tabla: "partes" | "compromisos", clave: string) =>
   CAMPOS_COLECCION[tabla].find(({ k }) => k === clave)!;
@@ -98,4 +98,9 @@ test("un compromiso nace con lo que falta hacer de su actividad", () => {
   expect(datos).toMatchObject({ responsable, cantidad: 30, hasta: "2026-03-07" });
   expect(ayudaDeCampo(obra.g, campoDe("compromisos", "cantidad"), datos)).toBe("m3 · quedan 30 de 100");
   obra.guardar("compromisos", datos);
+
+  const alElegir = (...escritos: string[]) =>
+    completar(obra.g, { campos, escritos: new Set(escritos) }, "actividad", actividad, { semana });
+  expect(alElegir()).toEqual({ responsable, cantidad: 30 });
+  expect(alElegir("cantidad"), "lo ya escrito queda").toEqual({ responsable });
 });

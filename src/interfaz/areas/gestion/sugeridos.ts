@@ -79,6 +79,22 @@ export function derivados(
   };
 }
 
+/** Son de otro registro elegido: si él cambia, ya no valen. */
+const LIGADOS: ReadonlySet<string> = new Set(["reserva", "compromiso"]);
+
+/** Lo que se llena solo al elegir en un campo: nunca lo que ya escribió alguien. */
+export function completar(
+  g: DocumentoGestion,
+  { campos, escritos }: { campos: readonly CampoRegistro[]; escritos: ReadonlySet<string> },
+  campo: string,
+  elegido: unknown,
+  valores: ValoresRegistro,
+): ValoresRegistro {
+  const sabidos = derivados(g, campo, elegido, valores);
+  const libres = campos.filter(({ k }) => k in sabidos && (!escritos.has(k) || LIGADOS.has(k)));
+  return Object.fromEntries(libres.map(({ k }) => [k, sabidos[k]]));
+}
+
 /** El plan que sigue al último: su lunes y su número. */
 function semanaSiguiente({ semanas }: DocumentoGestion, hoy: string): ValoresRegistro {
   const siguientes = semanas.map(({ inicio }) => addDays(lunesDeFecha(inicio), 7));
