@@ -98,6 +98,9 @@ describe("guardar filas", () => {
     expect(await vence("por celdas", { concepto: "Detracción" })).toBe("2026-03-31");
     expect(await vence("por celdas", { concepto: "Adelanto directo" })).toBeNull();
     expect(await vence("entero", { vence: null }, { doc: "F-2" })).toBeNull();
+    await vence("con la suya", { ref: "R-7" });
+    const refs = sesion.db.listado("cobros").map(({ ref }) => ref);
+    expect(refs, "nadie las escribió, salvo la última").toEqual(["CB-001", "CB-002", "CB-003", "R-7"]);
   });
 
   it("un precio escrito sobre el de las cotizaciones ya no las nombra como su fuente", async () => {

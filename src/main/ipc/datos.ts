@@ -15,6 +15,7 @@ import { type Datos, manejarGrupo } from "../programa/registro";
 import type { PuenteMotor } from "../puente/puente";
 import { conSuPlanilla } from "../servicios/ejecucion/avances-periodo-operar";
 import { plazosDePago, quienesSiguenSuPlazo } from "../servicios/ejecucion/plazos-valorizacion";
+import { conSuReferencia } from "../servicios/ejecucion/referencias";
 import { conAvisosDelCronograma } from "../servicios/gestion/partidas-citadas";
 import { MSG_FILA_BORRADA } from "../servicios/operaciones";
 import { vincularAntiguas } from "../servicios/presupuesto/equipos-hm-guardado";
@@ -96,7 +97,8 @@ function borrar(app: AppVantrel, { v, s }: ObraDeVentana, tabla: string, ids: re
 
 /** Lo que el programa agrega a las filas de una tabla antes de guardarlas. */
 export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
-  if (tabla === "cobros") return conVencimiento(obra.s, filas);
+  if (tabla === "cobros") return conVencimiento(obra.s, conSuReferencia(obra.s, tabla, filas));
+  if (tabla === "costos") return conSuReferencia(obra.s, tabla, filas);
   if (tabla === "avances") return conSuPlanilla(obra.s, filas);
   if (tabla === "recursos") return sinFuenteAnterior(obra.s, filas);
   return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;

@@ -11,6 +11,7 @@ import { periodoDeLaObra } from "../horizonte";
 import type { Pedido } from "../operaciones";
 import { type HojaAvancesPeriodo, type LineaAvancesPeriodo, periodoAvances } from "./avances-periodo";
 import { idDeUnoMas, idEnLaPlanilla, sinSustentoDeAntes } from "./avances-periodo-fila";
+import { referencias } from "./referencias";
 import { resultadoDelPeriodo } from "./resultado-periodo";
 
 interface RespuestaAvances {
@@ -23,43 +24,7 @@ interface RespuestaAvances {
   omitidos?: number;
 }
 
-// ——— La referencia y la fecha de un avance nuevo ———
-
-interface Referencia {
-  prefijo: string;
-  numero: number;
-  ancho: number;
-}
-const escribir = ({ prefijo, numero, ancho }: Referencia, mas = 0): string =>
-  prefijo + String(numero + mas).padStart(ancho, "0");
-
-/** Sigue la numeración que más usa la obra. */
-function referenciaLibre({ db }: ObraSesion): Referencia {
-  const series = new Map<string, Referencia & { usos: number; ultimo: number }>();
-  const usadas = new Set<string>();
-  for (const [i, { ref }] of db.listado("avances").entries()) {
-    const escrita = texto(ref);
-    usadas.add(escrita.toUpperCase());
-    // Con más de 15 cifras un número ya no distingue al siguiente.
-    const [, prefijo, digitos] = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u.exec(escrita) ?? [];
-    if (prefijo === undefined || digitos === undefined) continue;
-    const clave = prefijo.toUpperCase();
-    const serie = series.get(clave) ?? { prefijo, numero: 0, ancho: 0, usos: 0, ultimo: 0 };
-    series.set(clave, {
-      ...serie,
-      numero: Math.max(serie.numero, Number(digitos)),
-      ancho: digitos.length,
-      usos: serie.usos + 1,
-      ultimo: i,
-    });
-  }
-  const [mayor] = [...series.values()].sort((a, b) => b.usos - a.usos || b.ultimo - a.ultimo);
-  const nueva = { prefijo: "AV-", ancho: 3, ...mayor, numero: (mayor?.numero ?? 0) + 1 };
-  while (usadas.has(escribir(nueva).toUpperCase())) nueva.numero++;
-  return nueva;
-}
-
-export const siguienteRefAvance = (sesion: ObraSesion): string => escribir(referenciaLibre(sesion));
+// ——— La fecha y el sustento de un avance nuevo ———
 
 export interface LimitesFecha {
   fin: string | null;
@@ -191,12 +156,11 @@ function aplicar(h: Hoja, cambios: readonly Cambio[], etiqueta: string): Respues
   });
   const nuevos = new Set(escrituras.flatMap(({ nuevo }) => nuevo ?? []));
   const borrar = escrituras.flatMap(({ borrado }) => borrado ?? []);
-  const primera = nuevos.size > 0 ? referenciaLibre(h.sesion) : null;
-  let n = 0;
+  const ref = referencias(h.sesion, "avances");
   const comunes = { fecha: fechaNueva(h), doc: documentoDe(h.periodo) };
   const filas = escrituras
     .flatMap(({ filas }) => filas)
-    .map(fila => (nuevos.has(fila.id) ? { ...fila, ref: escribir(primera!, n++), ...comunes } : fila));
+    .map(fila => (nuevos.has(fila.id) ? { ...fila, ref: ref(), ...comunes } : fila));
   const cambiados = filas.length + borrar.length;
   if (cambiados === 0) return { ok: true, cambiados };
   h.sesion.editarVarias(etiqueta, [
@@ -235,7 +199,7 @@ function crear(h: Hoja, { cod: pedido, doc }: Pedido): RespuestaAvances {
   const { cod, registros } = lineaDe(h, texto(pedido));
   // El primero del mes es el mismo para quien mide y para quien escribe la cantidad; otro más se agrega a propósito.
   const id = registros.length > 0 ? idDeUnoMas() : idEnLaPlanilla(h.sesion, h.periodo, cod);
-  const ref = siguienteRefAvance(h.sesion);
+  const ref = referencias(h.sesion, "avances")();
   const fila = {
     id,
     ref,

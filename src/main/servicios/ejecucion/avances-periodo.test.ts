@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { periodoAvances } from "./avances-periodo";
-import { conSuPlanilla, fechaEnPeriodo, operarPeriodo, siguienteRefAvance } from "./avances-periodo-operar";
+import { conSuPlanilla, fechaEnPeriodo, operarPeriodo } from "./avances-periodo-operar";
+import { referencias } from "./referencias";
 import { operarSustento } from "./sustentos-operar";
 
 type Avance = readonly [ref: string, par: string, cant: number | null, estado?: string, fecha?: string];
@@ -208,7 +209,7 @@ it.each([
   [["P-9", "AV-001"], "AV-002"],
   [["AV-20260330123456789"], "AV-001"],
 ])("tras %j va %s", (refs, siguiente) =>
-  expect(siguienteRefAvance(obra(...refs.map((ref): Avance => [ref, "A", 1])).sesion)).toBe(siguiente),
+  expect(referencias(obra(...refs.map((ref): Avance => [ref, "A", 1])).sesion, "avances")()).toBe(siguiente),
 );
 
 it.each([
