@@ -4,6 +4,7 @@ import { rmSync } from "node:fs";
 import { access } from "node:fs/promises";
 import { ErrorUsuario } from "@marevia/shared/base/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/base/leer";
+import { fechaPe } from "@marevia/shared/norma/plazos-habiles";
 import { crearEnNube, exigirCampos } from "@marevia/shared/nube/sincronizar";
 import { esRolObra, PROPIETARIO } from "@marevia/shared/permisos/roles";
 import type { Miembro, ObraEnNube } from "@marevia/shared/programa/nube";
@@ -14,6 +15,7 @@ import { exigirSoloDatos } from "../db/filas/solo-datos";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana } from "../programa/guardas";
 import type { VentanaObra } from "../programa/ventana";
+import { contextoDemo } from "../servicios/gestion/vista";
 import { encolarObra } from "./almacen";
 import { fijarRol } from "./juntar";
 import type { ServicioNube } from "./servicio";
@@ -30,6 +32,7 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
   if (s.soloLectura) throw new ErrorUsuario("La obra está en solo lectura: no se puede compartir.");
   if (!s.ruta) throw new ErrorUsuario("Guarde la obra antes de compartirla.");
   if (!db.meta().cloud_obra_id) {
+    const demo = contextoDemo(db.sql);
     const id = db.getLocal(POR_COMPARTIR) ?? randomUUID();
     db.setLocal(POR_COMPARTIR, id);
     // Si el programa se cierra a medio subir, al abrirlo otra vez sigue siendo la misma.
@@ -45,6 +48,12 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
       db.setLocal(GESTION_POR_SUBIR, TODA);
     });
     nube.app.notificarObra(v);
+    if (demo)
+      nube.app.aviso(
+        v,
+        "info",
+        `Compartida, la Demo se lee al día de hoy en todos los equipos, y no al ${fechaPe(demo.fecha)}: cambian su atraso y sus plazos.`,
+      );
   }
   await nube.sincronizar(v);
 }
