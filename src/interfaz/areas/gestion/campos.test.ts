@@ -189,10 +189,11 @@ test("solo se ofrece corregir un movimiento que lo admite, y todo registro ofrec
   const actividades = [actividadDePrueba("P", { resumen: true }), ...obra.g.actividades];
   expect(opcionesDe({ ...obra.g, actividades }, "actividades").map(({ v }) => v)).toEqual([tarea]);
 
-  for (const cantidad of [5, 8]) {
+  for (const cantidad of [5, 8, 8]) {
     obra.guardar("requerimientos", { ...comun, cantidad, hasta: LUNES, responsable });
   }
-  expect(new Set(opcionesDe(obra.g, "requerimientos").map(({ l }) => l)).size).toBe(2);
+  const rotulos = opcionesDe(obra.g, "requerimientos").map(({ l }) => l);
+  expect(new Set(rotulos).size, "ni dos pedidos iguales se leen igual").toBe(3);
 });
 
 test("un registro se halla por lo que guarda y por los nombres que la tabla muestra", () => {

@@ -56,10 +56,11 @@ const material = (g: DocumentoGestion, id: string) => porId(g.materiales).get(id
 const DISTINTIVO: { readonly [T in TablaG]?: (g: DocumentoGestion, r: RegistroG<T>) => readonly unknown[] } =
   {
     requerimientos: (g, r) => [material(g, r.material), cantidadGestion(r.cantidad), fechaCorta(r.hasta)],
-    cotizaciones: (g, r) => [
-      material(g, porId(g.requerimientos).get(r.requerimiento)?.material ?? ""),
-      montoGestion(r.precio),
-    ],
+    cotizaciones(g, r) {
+      const pedido = porId(g.requerimientos).get(r.requerimiento);
+      const cuanto = pedido && `${cantidadGestion(pedido.cantidad)} para el ${fechaCorta(pedido.hasta)}`;
+      return [material(g, pedido?.material ?? ""), montoGestion(r.precio), cuanto];
+    },
     compras: (g, r) => [
       material(g, porId(g.requerimientos).get(r.requerimiento)?.material ?? ""),
       cantidadGestion(r.cantidad),
@@ -87,13 +88,20 @@ export interface Opcion {
 
 /** Los registros entre los que se elige; un resumen de la EDT no registra trabajo ni materiales. */
 export function opcionesDe(g: DocumentoGestion, tabla: TablaG): readonly Opcion[] {
+  // Se elige por lo que se lee: dos que dicen lo mismo se numeran.
+  const iguales = new Map<string, number>();
+  const unico = (rotulo: string) => {
+    const veces = (iguales.get(rotulo) ?? 0) + 1;
+    iguales.set(rotulo, veces);
+    return veces > 1 ? unirPuntos(rotulo, `n.º ${veces}`) : rotulo;
+  };
   return (g[tabla] as readonly RegistroG[])
     .filter(registro => !esResumen(registro))
     .map(registro => {
       const rotulo = rotuloCompleto(g, tabla, registro.id);
       // Un equipo parado se elige sabiéndolo.
       const parado = tabla === "equipos" && "estado" in registro && registro.estado !== "Disponible";
-      return { v: registro.id, l: parado ? unirPuntos(rotulo, registro.estado) : rotulo };
+      return { v: registro.id, l: unico(parado ? unirPuntos(rotulo, registro.estado) : rotulo) };
     });
 }
 
