@@ -108,6 +108,8 @@ describe("cada PDF del expediente para el SEACE", () => {
     const { titulo, cuerpo, horizontal } = await armarCon(sesion, "seace", { tipo: "OP", pdf: 1 });
     expect([titulo, horizontal]).toEqual(["Valorización 1 · Obra principal", true]);
     expect(cuerpo).toContain("<h2>Resumen y planilla de la valorización</h2>");
+    const { cuerpo: conReajuste } = await armarCon(abrir(), "seace", { tipo: "OP", pdf: 1 });
+    expect(conReajuste).toMatch(/Del reajuste del período, [\d.]+, esta valorización cobra [\d.]+\./);
     expect((await armarCon(sesion, "seace", { tipo: "OP", pdf: 3 })).horizontal).toBe(false);
     await expect(armarCon(sesion, "seace", { tipo: "MM", pdf: 9 })).rejects.toThrow(
       "El expediente Mayores metrados · período 1 no tiene el PDF 9.",

@@ -155,10 +155,10 @@ const sustentos = (bloque: string): ParteSeace[] => [
   parte("calidad", "Controles de calidad del período", { bloque }),
   parte("panel_fotos", "Vistas fotográficas de las partidas ejecutadas", { bloque }),
 ];
-const REAJUSTE = parte("reajuste", "Cálculo de reajustes");
+const calculoReajustes = (bloque: string) => parte("reajuste", "Cálculo de reajustes", { bloque });
 const OBRA_PRINCIPAL: ParteSeace[] = [
   parte("valorizacion", "Resumen y planilla de la valorización", { bloque: "OP" }),
-  REAJUSTE,
+  calculoReajustes("OP"),
   parte("adelantos", "Cálculo de amortizaciones y deducciones"),
   parte("calendario", "Cronograma valorizado y curva S", { paraLaEntidad: true }),
   parte("penalidades", "Cálculo de penalidades", { delMes: true }),
@@ -177,7 +177,7 @@ function delMes(
       ? pdf(1, `Valorización ${per} · Obra principal`, OBRA_PRINCIPAL)
       : pdf(1, `Valorización ${nombreBloque(bloque)} · ${nombre} (período ${per})`, [
           parte("val_bloque", `Valorización ${nombreBloque(bloque)} · ${bloque.titulo}`, { tipo, doc }),
-          REAJUSTE,
+          calculoReajustes(bloque.clave),
         ]);
   const informe = parte("informe_supervisor", "Informe del supervisor o inspector sobre la valorización");
   return [

@@ -88,7 +88,7 @@ it("con factores del INEI no hay fórmula, y K va al diezmilésimo", () => {
 it("con sus cifras impresas se rehacen K, el reajuste de cada fórmula y lo que se deduce", () => {
   const sesion = obraDeTresFormulas();
   const r = calcular(sesion);
-  const contexto = { sesion, resultado: () => r, np: 2, proyecto: proyectoDe(sesion) };
+  const contexto = { sesion, resultado: () => r, np: 2, proyecto: proyectoDe(sesion), opciones: {} };
   const { cuerpo } = cuerpoReajuste(contexto as unknown as CtxReporte);
   const filas = filasDe(cuerpo);
   const cifra = (texto: string | undefined) => Number(texto?.replaceAll(",", ""));

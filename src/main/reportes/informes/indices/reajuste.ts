@@ -11,6 +11,7 @@ import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "@m
 import { cita } from "@marevia/shared/norma/regimen";
 import type { SesionLectura } from "../../../db/filas/lectura";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
+import { ambitoValorizacion } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { clave, numero, type Proyecto, texto } from "../../../servicios/filas";
 import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/indices/indices-codigos";
 import { partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
@@ -36,7 +37,18 @@ import { textoKa } from "../ejecucion/resumen-periodo";
 const SIN_REAJUSTE =
   "El contrato no tiene reajuste de precios (Proyecto): lo que sigue no cambia ninguna valorización.";
 
-export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxDelMes): Cuerpo {
+/** En el expediente de una valorización, cuánto de lo del período es suyo. */
+function suParte(sesion: SesionLectura, r: ResultadoMotor, deBloque: unknown): string {
+  const bloque = ambitoValorizacion(sesion, r, deBloque)?.bloque;
+  const delPeriodo = r.calendario[(numero(r.config.corte) ?? 1) - 1]?.reaj;
+  return bloque && bloque.reaj !== delPeriodo
+    ? nota(
+        `Del reajuste del período, ${n4(delPeriodo)}, esta valorización cobra ${n4(bloque.reaj)}. El resto va en las demás.`,
+      )
+    : "";
+}
+
+export function cuerpoReajuste({ sesion, resultado, np, proyecto, opciones }: CtxDelMes): Cuerpo {
   const { db } = sesion;
   const r = resultado();
   const desdeFormula = new Map(
@@ -60,7 +72,10 @@ export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxDelMes): 
     { factores: db.listado("factores_inei"), tipo, area, fechaPpto, desde },
   );
   const aviso = proyecto.reaj === "No" ? nota(SIN_REAJUSTE) : "";
-  return { cuerpo: aviso + cuerpo, titulo: tituloReajuste(r.config.inei === true) };
+  return {
+    cuerpo: aviso + suParte(sesion, r, opciones.bloque) + cuerpo,
+    titulo: tituloReajuste(r.config.inei === true),
+  };
 }
 
 const claveValorizado = (per: unknown, bloque: string) => `${per} ${bloque}`;
