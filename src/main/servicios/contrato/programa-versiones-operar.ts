@@ -113,7 +113,8 @@ function aprobar(o: Operacion): RespuestaConfirmable {
   const cod = texto(version.cod);
   if (version.estado === "Aprobada") return hecho(`La versión ${cod} ya está aprobada.`);
   const guardado = contenidoDe(version);
-  const fecha = dia(datos.fecha) || dia(version.f_aprobacion) || hoy;
+  const escrita = dia(datos.fecha) || dia(version.f_aprobacion);
+  const fecha = escrita || hoy;
   const acelerado = esAcelerado(version);
   const reemplazadas = sesion.db
     .listado("programa_version")
@@ -133,6 +134,8 @@ function aprobar(o: Operacion): RespuestaConfirmable {
     const codigos = reemplazadas.map(v => texto(v.cod)).join(", ");
     const frases = [
       `Se aprueba la versión ${cod} (${texto(version.tipo)}) con fecha ${fechaPe(fecha)}. Una versión aprobada no se edita.`,
+      !escrita &&
+        "Si la entidad la aprobó otro día, cancele y escríbalo antes en su columna «Fecha de aprobación».",
       cambio &&
         `La tabla Programa cambió después de guardar ${cod} (${guardado.tramos.length} tramos al guardarla): se aprueba con los ${actual.tramos.length} tramos que hoy tiene Programa. Para aprobar lo guardado, use antes «Restaurar en Programa».`,
       desde !== null &&
