@@ -251,6 +251,14 @@ export const RESTRICCIONES = [
   },
 ] as const;
 
+/** Con menos que esto se pide otra vez. */
+export const MINIMOS: Readonly<Record<string, number>> = {
+  "MT-CEM": 100,
+  "MT-ACE": 500,
+  "MT-LKK": 1000,
+  "MT-LHT": 500,
+};
+
 /** Lo que había en el almacén al empezar mayo. */
 export const INVENTARIO = { fecha: "2026-05-02", material: "MT-CEM", cantidad: 180, precio: 28.6 } as const;
 

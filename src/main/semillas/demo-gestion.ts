@@ -267,7 +267,7 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
     const existente = leerGestion(sesion).materiales.find(m => m.codigo === codigo);
     if (existente) return existente.id;
     const { desc: nombre, und: unidad } = db.listado("recursos").find(({ cod }) => cod === codigo)!;
-    return guardar(inicio, "materiales", { codigo, nombre, unidad, minimo: 0 });
+    return guardar(inicio, "materiales", { codigo, nombre, unidad, minimo: datos.MINIMOS[codigo] ?? 0 });
   }
 
   function despejar(): Hecho[] {

@@ -33,7 +33,7 @@ const SIN_DESHACER =
 
 const NOTAS: { readonly [T in TipoMovimiento]?: string } = {
   Inicial:
-    "Lo que ya había al empezar a llevar el almacén. Lo que llega después se recibe con su orden de compra.",
+    "Lo que ya había al empezar a llevar el almacén. Lo que llega después se recibe en su orden de compra; si vino sin ella, haga antes su requerimiento, su cotización y su orden.",
   Merma: "Lo que se perdió o se malogró, y lo que falta en el conteo físico.",
   Devolución:
     "Vuelve al almacén lo que salió a una actividad. Lo que regresa al proveedor no es una devolución: revierta su recepción y reciba solo lo bueno.",

@@ -99,6 +99,7 @@ export const GESTION: Guias = {
     errores: [
       "Registrar como inventario inicial lo que llegó por una orden: la orden seguiría pendiente.",
       "Contar con una compra que no se ha recibido: no suma existencias.",
+      "Dejar sin anotar lo que llegó sin orden: haga su requerimiento, su cotización y su orden, y recíbalo en ella.",
     ],
     revisar: [
       "Que no haya órdenes con la entrega vencida.",

@@ -1,7 +1,9 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { inventario } from "@marevia/shared/gestion/modelo-almacen";
 import { expect, test } from "vitest";
 import { consumoPorActividad } from "./consumo";
+import { existencias } from "./existencias";
 import { datosLookahead } from "./lookahead";
 import { embudoProcura } from "./procura";
 import { consolidadoProductividad } from "./productividad";
@@ -138,4 +140,18 @@ test("cada cuadrilla entra a un sector cuando la anterior lo deja", () => {
   // 100 m3 en 2 sectores son 32 hh cada uno: dos personas, dos días de ocho horas.
   expect(tren.filas[0]).toMatchObject({ metradoPorSector: 50, hhPorSector: 32, cuadrillaPersonas: 2 });
   expect(tren).toMatchObject({ totalDiasTren: 6, plazoTradicionalDias: 8, ahorroDias: 2, ahorroPct: 25 });
+});
+
+test("un material con mínimo que nunca llegó falta en el almacén, aunque no tenga movimientos", () => {
+  const { obra, mover, material } = obraConMaterial();
+  const nuevo = (codigo: string, minimo: number) =>
+    obra.guardar("materiales", { codigo, nombre: codigo, unidad: "und", minimo });
+  const ladrillo = nuevo("LAD", 500);
+  nuevo("TUB", 0);
+  mover("Inicial", { cantidad: 100, precio: 20 });
+  const filas = existencias(obra.g, inventario(obra.g));
+  expect(filas.map(({ material, cantidad, bajo }) => [material, cantidad, bajo])).toEqual([
+    [ladrillo, 0, true],
+    [material, 100, false],
+  ]);
 });

@@ -12,13 +12,13 @@ import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { anchoDatos } from "../../../kit/TablaTramos";
 import { exportarPdf } from "../../../nucleo/peticiones";
+import { type Existencia, existencias } from "../calculo/existencias";
 import { CAMPOS_RESERVA, camposMovimiento } from "../campos";
 import { useFocoInicial } from "../foco-inicial";
 import type { Gestion, PropsGestion } from "../gestion";
 import { AvisoFalta, faltaAntes, IrALoPrimero, permisoPara } from "../lo-primero";
 import { cantidadGestion, montoAlmacen, montoGestion, referenciaCorrelativa } from "../rotulos";
 import { type ColumnaVentana, filaElegida, TablaVentana } from "../TablaVentana";
-import type { VistaGestion } from "../vista-gestion";
 import { Tarjetas } from "./piezas";
 
 const VACIO = <p className="ges-sin-filas">Aún no hay datos en esta vista.</p>;
@@ -77,20 +77,12 @@ const camposTipo = (tipo: TipoMovimiento, g: Gestion["g"]) => [
 
 // ——— Existencias ———
 
-type Existencia = VistaGestion["inventario"][number] & { id: string; bajo: boolean };
-
 export function Existencias({ gestion }: PropsGestion) {
   const { g, vista, abrirMovimiento } = gestion;
   const falta = faltaAntes(g, camposInicial(g));
   const { resumen, inventario } = vista;
   const banda = useFocoInicial();
-  const filas = useMemo(() => {
-    const materiales = porId(g.materiales);
-    return inventario.map((saldo): Existencia => {
-      const minimo = materiales.get(saldo.material)?.minimo ?? 0;
-      return { ...saldo, id: `${saldo.material}/${saldo.almacen}`, bajo: saldo.disponible < minimo };
-    });
-  }, [g, inventario]);
+  const filas = useMemo(() => existencias(g, inventario), [g, inventario]);
   const columnas = useMemo(
     (): ColumnaVentana<Existencia>[] => [
       ...columnasMaterial<Existencia>(g, filas),
