@@ -121,6 +121,9 @@ it("el plazo del expediente sigue al vigente mientras son uno y no hay contrato"
   expect(alCorregir()).toBeUndefined();
   guardado({ plazo: 90, plazo_orig: 90 });
   expect(alCorregir()).toBe(120);
+  const original: FilaLimpia = { plazo_orig: 60 };
+  plazoDelExpediente(db, [original]);
+  expect(original.plazo, "y al revés").toBe(60);
   // Borrar el plazo para escribir otro no los separa.
   guardado({ plazo: null, plazo_orig: null });
   expect(alCorregir()).toBe(120);

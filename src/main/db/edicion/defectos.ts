@@ -108,12 +108,13 @@ export function tasasDelContrato(db: ObraDb, filas: readonly FilaLimpia[]): Avis
   }));
 }
 
-/** Sin contrato no hay ampliaciones: quien corrige el plazo corrige también el del expediente. */
+/** Sin contrato no hay ampliaciones: el plazo vigente y el del expediente son el mismo, y se escribe una vez. */
 export function plazoDelExpediente(db: ObraDb, filas: readonly FilaLimpia[]): void {
   const antes: Fila = db.obtener("proyecto", "proyecto") ?? {};
   if (antes.plazo_orig !== antes.plazo || db.contar("contrato") > 0) return;
   for (const fila of filas) {
     if ("plazo" in fila && !("plazo_orig" in fila)) fila.plazo_orig = fila.plazo;
+    else if ("plazo_orig" in fila && !("plazo" in fila)) fila.plazo = fila.plazo_orig;
   }
 }
 

@@ -3,7 +3,7 @@
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { esNumeroFinito } from "@marevia/shared/texto/valor-motivo";
 import { validarEntrada } from "@marevia/shared/texto/valores";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useEffect, useState } from "react";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { useBorrador } from "../../../nucleo/borrador";
 import { useEstado } from "../../../nucleo/estado";
@@ -69,8 +69,6 @@ export function CampoProyecto(props: PropsCampoProyecto) {
       id: "proyecto",
       [key]: resultado.valor,
       ...camposDerivados(key, resultado.valor, cerrados),
-      // Hasta la primera ampliación es el mismo.
-      ...(key === "plazo_orig" && !obra.plazo && { plazo: resultado.valor }),
     };
     return (
       (await guardarEnTabla("proyecto", [fila], `Proyecto: ${label}`)) ||
@@ -85,6 +83,12 @@ export function CampoProyecto(props: PropsCampoProyecto) {
     `${obraId}:${key}`,
   );
   const error = estado === "error" ? mensaje : "";
+  // Lo que otro campo llenó en este, cuando el cursor ya estaba aquí, se reemplaza al teclear.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: solo al llegar un valor de la obra.
+  useEffect(() => {
+    const campo = document.activeElement;
+    if (estado === "listo" && campo instanceof HTMLInputElement && campo.id === id) campo.select();
+  }, [local]);
 
   const alPulsar = (evento: KeyboardEvent) => {
     if (evento.nativeEvent.isComposing) return;
