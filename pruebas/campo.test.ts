@@ -100,6 +100,24 @@ it("«Cancelar» responde al primer clic, aunque al salir del campo aparezca su 
   await hasta("El formulario sigue abierto.", () => u.leer(`!document.querySelector(".ges-formulario")`));
 });
 
+it("a quien falta en una lista se lo agrega sin perder lo que se llenaba", async () => {
+  const valor = (campo: string) => u.leer(`document.querySelector(".ges-formulario [name=${campo}]").value`);
+  await u.clic("+ Nuevo registro");
+  await u.clic("css:.ges-formulario [name=cantidad]");
+  await u.escribir("7");
+  await u.clic("css:.ges-formulario [name=responsable]");
+  await u.teclas("Control+a");
+  await u.escribir("Rosa Nieto");
+  await u.teclas("Tab");
+  await u.clic("Agregar «Rosa Nieto»");
+  await u.ve("Nuevo · Equipo de obra");
+  await u.clic("Guardar registro");
+  await u.ve("Nuevo · Partes de campo");
+  expect([await valor("cantidad"), await valor("responsable")]).toEqual(["7", "Rosa Nieto"]);
+  await u.teclas("Escape");
+  await u.clic("Descartar y cerrar");
+});
+
 it("un parte a medias no se guarda ni se pierde; guardado, se confirma con tres teclas", async () => {
   const enfocado = (selector: string) =>
     u.leer<boolean>(`document.activeElement.matches(${JSON.stringify(selector)})`);

@@ -1,5 +1,6 @@
 // El formulario para agregar o corregir un registro de la gestión de obra, con sus listas y sus errores.
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
 import { parecidas } from "../../grilla/sugerencias";
 import { Boton } from "../../kit/Boton";
@@ -45,6 +46,8 @@ interface PropsCampo {
   primero: boolean;
   /** Los de todo el formulario. */
   valores: ValoresRegistro;
+  /** Lo escrito no está en la lista, y se puede agregar. */
+  alAgregar: ((nombre: string) => void) | undefined;
   /** Con lo demás que se sabe al elegirlo. */
   alCambiar: (valor: unknown, conPartidas?: Parameters<typeof conPartida>[1]) => void;
 }
@@ -100,6 +103,7 @@ function Campo({
   intacto,
   primero,
   valores,
+  alAgregar,
   alCambiar,
 }: PropsCampo) {
   const problema = alEnviar ?? (escritoFuera(valor) && problemaDe(campo, valor));
@@ -121,7 +125,12 @@ function Campo({
   };
   const error = problema && (
     <p id={`${id}-error`} className="campo-error">
-      {problema}
+      {problema}{" "}
+      {alAgregar && (
+        <button type="button" className="enlace" onClick={() => alAgregar(escritoFuera(valor))}>
+          Agregar «{escritoFuera(valor)}»
+        </button>
+      )}
     </p>
   );
   const rotulo = (suyo: string) => opciones?.find(({ v }) => v === suyo)?.l;
@@ -205,18 +214,36 @@ export interface PropsFormulario {
   impedimento: string;
   cerrar: () => void;
   guardar: (valores: ValoresRegistro) => Promise<unknown>;
+  /** Deja este formulario como está mientras se agrega lo que falta en una de sus listas. */
+  agregar: (tabla: TablaG, nombre: string, campo: string, escrito: ValoresRegistro) => void;
 }
 
+/** Con su nombre y poco más ya se pueden elegir. */
+const SE_AGREGAN: ReadonlySet<TablaG> = new Set([
+  "personas",
+  "equipos",
+  "materiales",
+  "almacenes",
+  "frentes",
+]);
+/** La lista a la que le falta lo escrito. */
+const porAgregar = ({ ref }: CampoRegistro, valor: unknown): TablaG | undefined =>
+  ref && SE_AGREGAN.has(ref) && escritoFuera(valor) && (valor as { parecidas: number }).parecidas === 0
+    ? ref
+    : undefined;
+
 export function FormularioRegistro(props: PropsFormulario) {
-  const { pedido, g, hoy, inicioObra, ocupado, error, impedimento, cerrar, guardar } = props;
+  const { pedido, g, hoy, inicioObra, ocupado, error, impedimento, cerrar, guardar, agregar } = props;
   const { titulo, campos, nota } = pedido;
   const [limpio] = useState(() => valoresIniciales(pedido, { hoy, inicioObra }));
-  const [valores, fijarValores] = useState(limpio);
+  const [valores, fijarValores] = useState({ ...limpio, ...pedido.escrito });
   /** El que ya se está corrigiendo. */
   const [atendido, atender] = useState("");
   const [problemas, fijarProblemas] = useState<ReadonlyMap<string, string>>(SIN_PROBLEMAS);
   // En lo que ya viene puesto, lo primero que se teclea lo borraría.
-  const porLlenar = pedido.datos.id ? undefined : campos.find(({ k, opcional }) => !opcional && !limpio[k]);
+  const porLlenar = pedido.datos.id
+    ? undefined
+    : campos.find(({ k, opcional }) => !opcional && !(pedido.escrito?.[k] ?? limpio[k]));
   const enviando = useRef(false);
   const formulario = useRef<HTMLFormElement>(null);
   const idFormulario = useId();
@@ -225,7 +252,7 @@ export function FormularioRegistro(props: PropsFormulario) {
   const fallo = error !== atendido && error ? error : impedimento;
 
   /** Lo que ya escribió o eligió quien lo llena. */
-  const escritos = useRef(new Set<string>());
+  const escritos = useRef(new Set(Object.keys(valores).filter(k => valores[k] !== limpio[k])));
   /** Al corregir un registro, cada campo conserva lo suyo. */
   const alElegir = ({ k, ref }: CampoRegistro, valor: unknown, antes: ValoresRegistro): ValoresRegistro =>
     !ref || pedido.datos.id ? {} : completar(g, { campos, escritos: escritos.current }, k, valor, antes);
@@ -280,30 +307,34 @@ export function FormularioRegistro(props: PropsFormulario) {
         </p>
       )}
       <form ref={formulario} id={idFormulario} className="campos dos-columnas" noValidate onSubmit={enviar}>
-        {campos.map(campo => (
-          <Campo
-            key={campo.k}
-            g={g}
-            campo={campo}
-            valor={valores[campo.k]}
-            problema={problemas.get(campo.k)}
-            ayuda={ayudaDeCampo(g, campo, valores)}
-            ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
-            intacto={valores[campo.k] === limpio[campo.k]}
-            primero={campo === porLlenar}
-            valores={valores}
-            alCambiar={(valor, partidas) => {
-              escritos.current.add(campo.k);
-              fijarValores(antes =>
-                partidas
-                  ? { ...antes, ...conPartida(g, partidas, String(valor), antes, limpio) }
-                  : { ...antes, ...alElegir(campo, valor, antes), [campo.k]: valor },
-              );
-              fijarProblemas(antes => new Map([...antes].filter(([k]) => k !== campo.k)));
-              atender(error);
-            }}
-          />
-        ))}
+        {campos.map(campo => {
+          const falta = porAgregar(campo, valores[campo.k]);
+          return (
+            <Campo
+              key={campo.k}
+              g={g}
+              campo={campo}
+              valor={valores[campo.k]}
+              problema={problemas.get(campo.k)}
+              ayuda={ayudaDeCampo(g, campo, valores)}
+              ajeno={escritoPorOtro(g, pedido, valores, campo.k)}
+              intacto={valores[campo.k] === limpio[campo.k]}
+              primero={campo === porLlenar}
+              valores={valores}
+              alAgregar={falta && (nombre => agregar(falta, nombre, campo.k, valores))}
+              alCambiar={(valor, partidas) => {
+                escritos.current.add(campo.k);
+                fijarValores(antes =>
+                  partidas
+                    ? { ...antes, ...conPartida(g, partidas, String(valor), antes, limpio) }
+                    : { ...antes, ...alElegir(campo, valor, antes), [campo.k]: valor },
+                );
+                fijarProblemas(antes => new Map([...antes].filter(([k]) => k !== campo.k)));
+                atender(error);
+              }}
+            />
+          );
+        })}
       </form>
       {pedido.tabla === "actividades" && <AvisoAlcance g={g} actividad={valores} />}
     </Modal>

@@ -16,6 +16,7 @@ import type { Gestion, PropsGestion } from "./gestion";
 import { franjaDe, vistaDe } from "./pestanas";
 import { SECCIONES, type Seccion, tituloPestana } from "./titulos";
 import { useGestion } from "./useGestion";
+import { gestionVigente } from "./vista-gestion";
 import { hoyDe } from "./vistas/fecha-base";
 import "./gestion.css";
 
@@ -158,13 +159,15 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           ocupado={ocupado}
           error={error}
           impedimento={gestion.impedimento}
-          cerrar={pantalla.cerrarEditor}
+          cerrar={() => pantalla.cerrarEditor()}
           guardar={async valores => {
             const datos = datosEscritos(editor, valores, g);
-            if (await operar(editor.accion, datos, editor.tabla)) {
-              pantalla.cerrarEditor();
-            }
+            if (await operar(editor.accion, datos, editor.tabla))
+              pantalla.cerrarEditor(editor.vuelve && gestionVigente()[editor.tabla!].at(-1)?.id);
           }}
+          agregar={(tabla, nombre, campo, escrito) =>
+            gestion.abrirFormulario(tabla, { nombre }, { pedido: { ...editor, escrito }, campo })
+          }
         />
       )}
     </div>

@@ -16,6 +16,10 @@ export interface PedidoEditor {
   /** Si la acción no guarda un registro de su lista: lo que ahora tiene de lo que el formulario muestra. */
   vigente?: (g: DocumentoGestion) => ValoresRegistro | undefined;
   nota?: string;
+  /** Lo que ya se había escrito al ir a agregar lo que faltaba en una lista. */
+  escrito?: ValoresRegistro;
+  /** El que se estaba llenando, y el campo en que se elige lo que ahora se agrega. */
+  vuelve?: { pedido: PedidoEditor; campo: string };
 }
 
 export interface RegistroConEvidencias {
@@ -55,7 +59,7 @@ export interface Gestion {
   /** Trae del presupuesto los registros que faltan. */
   sembrar: (modo: "lean" | "campo") => Promise<boolean>;
   /** El formulario de un registro nuevo, o el de uno que ya está. */
-  abrirFormulario: (tabla: TablaG, registro?: object) => void;
+  abrirFormulario: (tabla: TablaG, registro?: object, vuelve?: PedidoEditor["vuelve"]) => void;
   abrirEditor: (pedido: PedidoEditor) => void;
   abrirMovimiento: (tipo: TipoMovimiento, datos?: ValoresRegistro) => void;
   abrirEvidencias: (de: RegistroConEvidencias) => void;

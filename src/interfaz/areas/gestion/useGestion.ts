@@ -213,7 +213,7 @@ export function useGestion(seccion: Seccion) {
           }),
         );
       },
-      abrirFormulario(pedida, registro) {
+      abrirFormulario(pedida, registro, vuelve) {
         // A un plan comprometido o cerrado ya no entra nada.
         const faltaPlan =
           pedida === "compromisos" && !registro && g.semanas.every(({ estado }) => estado !== "Borrador");
@@ -225,6 +225,7 @@ export function useGestion(seccion: Seccion) {
           datos: { ...registro },
           accion: "guardar",
           tabla,
+          vuelve,
           ...(faltaPlan && {
             nota: "Cree primero un plan semanal en Borrador y luego agregue el compromiso.",
           }),
@@ -289,10 +290,13 @@ export function useGestion(seccion: Seccion) {
     actualizar: leer,
     crearCatalogo: operaciones.crearCatalogo,
     editor,
-    cerrarEditor() {
+    /** Cierra el formulario o, si se abrió para agregar algo a la lista de otro, vuelve a ese. */
+    cerrarEditor(agregado?: string) {
+      const { pedido, campo } = editor?.vuelve ?? {};
       terminarIntento();
-      fijarEditor(null);
       fijarError("");
+      const escrito = agregado && campo ? { ...pedido?.escrito, [campo]: agregado } : pedido?.escrito;
+      fijarEditor(pedido ? { ...pedido, escrito } : null);
     },
     evidencias,
     cerrarEvidencias: () => abrirEvidencias(null),
