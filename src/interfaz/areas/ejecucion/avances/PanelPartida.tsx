@@ -89,6 +89,13 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
       </div>
       {abierta && (
         <div className="ava-planilla">
+          {elegido && elegido.npl === 0 && elegido.cant !== 0 && (
+            <p className="bloque-nota">
+              Este avance no tiene planilla: su cantidad, {numeroOGuion(elegido.cant)}, se corrige en{" "}
+              {registros.length > 1 ? "«Registros»" : "«Este período»"}. Si la mide aquí, será la suma de sus
+              filas.
+            </p>
+          )}
           {elegido ? (
             <Planilla reg={elegido.id} editable={editable} porLlenar={elegido.id === creado} />
           ) : (
