@@ -364,7 +364,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     icono: "ajustes",
     palabras: "respaldos, copias de seguridad, restaurar, recuperar, tema, modo oscuro, usuario, carpeta",
   }),
-  sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda" }),
+  sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda", palabras: "atajos de teclado, teclas, manual" }),
 ];
 
 /** Si el modo internacional ofrece la pantalla; sin obra completa se queda en el presupuesto. */
