@@ -3,7 +3,7 @@ import { agruparPor } from "../base/agrupar-por";
 import { memorizar } from "../base/memorizar";
 import type { DocumentoGestion } from "./modelo";
 import { redondear } from "./modelo-lectores";
-import type { ParteGestion } from "./modelo-tablas";
+import type { ActividadGestion, ParteGestion } from "./modelo-tablas";
 
 /** La que vale: la corregida, si el parte se corrigió. */
 export const cantidadParte = ({
@@ -43,6 +43,9 @@ type ConPartes = Pick<DocumentoGestion, "partes">;
 /** Lo confirmado de una actividad, hasta esa fecha si se da. */
 export const producidoActividad = ({ partes }: ConPartes, actividad: string, hasta?: string): number =>
   sumar(porActividad(partes).get(actividad), hasta);
+/** Lo ya hecho no se promete otra vez: el plan no se podría comprometer. */
+export const porHacer = (g: ConPartes, { id, cantidad }: Pick<ActividadGestion, "id" | "cantidad">): number =>
+  Math.max(0, redondear(cantidad - producidoActividad(g, id)));
 export const producidoCompromiso = ({ partes }: ConPartes, compromiso: string, hasta?: string): number =>
   sumar(porCompromiso(partes).get(compromiso), hasta);
 export const conProduccion = ({ partes }: ConPartes, actividad: string): boolean =>

@@ -3,6 +3,7 @@
 import { esRegistro } from "@marevia/shared/base/leer";
 import { type DocumentoGestion, deId, porId, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { porOrdenar, recibido } from "@marevia/shared/gestion/modelo-almacen";
+import { porHacer } from "@marevia/shared/gestion/modelo-partes";
 import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { opcionesMovimiento, opcionesReserva } from "./rotulos";
 import { dondeSeAgrega } from "./titulos";
@@ -73,6 +74,12 @@ const NOMBRE = texto("nombre", "Nombre");
 const UNIDAD = texto("unidad", "Unidad");
 const FECHA = dia("fecha", "Fecha");
 
+const ACTIVIDAD_POR_HACER = de("actividades", "actividad", "Actividad", {
+  sirve(g, id) {
+    const actividad = porId(g.actividades).get(id)!;
+    return actividad.cantidad === 0 || porHacer(g, actividad) > 0;
+  },
+});
 const COMPROMISO_ABIERTO = de("compromisos", "compromiso", "Compromiso semanal", {
   opcional: true,
   sirve(g, id, { actividad }) {
@@ -131,7 +138,7 @@ export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>
   semanas: [texto("nombre", "Nombre del plan"), dia("inicio", "Primer día de la semana")],
   compromisos: [
     de("semanas", "semana", "Plan semanal"),
-    CAMPO_ACTIVIDAD,
+    ACTIVIDAD_POR_HACER,
     CAMPO_CANTIDAD,
     CAMPO_RESPONSABLE,
     dia("hasta", "Fecha prometida"),

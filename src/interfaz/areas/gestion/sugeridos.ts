@@ -5,8 +5,7 @@ import { lunesDeFecha } from "@marevia/shared/gestion/lps-calculos";
 import { type DocumentoGestion, deId, porId } from "@marevia/shared/gestion/modelo";
 import { porDevolver, porOrdenar, recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
-import { producidoActividad } from "@marevia/shared/gestion/modelo-partes";
-import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { porHacer } from "@marevia/shared/gestion/modelo-partes";
 import { fechaCorta } from "../../nucleo/formato";
 import { recordado, recordar } from "../../nucleo/recordado";
 import { primerDia } from "./actividad-nueva";
@@ -18,10 +17,6 @@ const id = (valores: ValoresRegistro, campo: string): string => String(valores[c
 
 export const porRecibir = (g: DocumentoGestion, compra: string): number =>
   Math.max(0, redondear((porId(g.compras).get(compra)?.cantidad ?? 0) - recibido(g, compra)));
-
-/** Lo ya hecho no se promete otra vez: el plan no se podría comprometer. */
-const porHacer = (g: DocumentoGestion, { id: suya, cantidad }: ActividadGestion): number =>
-  Math.max(0, redondear(cantidad - producidoActividad(g, suya)));
 
 const SEPARAN = ["material", "almacen", "actividad"] as const;
 /** Lo que una actividad tiene separado se gasta primero, si no hay entre qué elegir. */
