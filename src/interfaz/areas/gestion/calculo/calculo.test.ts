@@ -142,16 +142,20 @@ test("cada cuadrilla entra a un sector cuando la anterior lo deja", () => {
   expect(tren).toMatchObject({ totalDiasTren: 6, plazoTradicionalDias: 8, ahorroDias: 2, ahorroPct: 25 });
 });
 
-test("un material con mínimo que nunca llegó falta en el almacén, aunque no tenga movimientos", () => {
+test("un material está bajo su mínimo por lo que suman sus almacenes, aunque nunca haya llegado", () => {
   const { obra, mover, material } = obraConMaterial();
   const nuevo = (codigo: string, minimo: number) =>
     obra.guardar("materiales", { codigo, nombre: codigo, unidad: "und", minimo });
   const ladrillo = nuevo("LAD", 500);
   nuevo("TUB", 0);
+  obra.guardar("materiales", { id: material, minimo: 60 });
+  const destino = obra.guardar("almacenes", { codigo: "CAS", nombre: "Caseta" });
   mover("Inicial", { cantidad: 100, precio: 20 });
+  mover("Traslado", { cantidad: 50, destino });
   const filas = existencias(obra.g, inventario(obra.g));
   expect(filas.map(({ material, cantidad, bajo }) => [material, cantidad, bajo])).toEqual([
     [ladrillo, 0, true],
-    [material, 100, false],
+    [material, 50, false],
+    [material, 50, false],
   ]);
 });
