@@ -233,6 +233,11 @@ export function paqueteSeace(
     pdfs = delMes(tipo as "OP" | "AD" | "MM", doc, per, bloque, conInforme);
     if (!conInforme)
       avisos.push("No hay informe del supervisor registrado para el período: adjunte el suyo como PDF 3.");
+    const usos = sesion.db.listado("galeria_uso");
+    if (!usos.some(uso => uso.documento === "valorizacion" && Number(uso.per) === per))
+      avisos.push(
+        "Ninguna foto está vinculada a la valorización: el PDF 2 sale sin vistas fotográficas. Vincúlelas en Galería de fotos.",
+      );
   }
 
   const checklist = checklistPeriodo(sesion, per, tipo, esMayor(tipo) ? doc : "");
