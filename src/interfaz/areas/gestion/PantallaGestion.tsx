@@ -16,7 +16,6 @@ import type { Gestion, PropsGestion } from "./gestion";
 import { franjaDe, vistaDe } from "./pestanas";
 import { SECCIONES, type Seccion, tituloPestana } from "./titulos";
 import { useGestion } from "./useGestion";
-import { gestionVigente } from "./vista-gestion";
 import { hoyDe } from "./vistas/fecha-base";
 import "./gestion.css";
 
@@ -162,8 +161,8 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           cerrar={() => pantalla.cerrarEditor()}
           guardar={async valores => {
             const datos = datosEscritos(editor, valores, g);
-            if (await operar(editor.accion, datos, editor.tabla))
-              pantalla.cerrarEditor(editor.vuelve && gestionVigente()[editor.tabla!].at(-1)?.id);
+            const registro = await operar(editor.accion, datos, editor.tabla);
+            if (registro) pantalla.cerrarEditor(registro);
           }}
           agregar={(tabla, nombre, campo, escrito) =>
             gestion.abrirFormulario(tabla, { nombre }, { pedido: { ...editor, escrito }, campo })

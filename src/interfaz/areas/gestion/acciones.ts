@@ -47,7 +47,7 @@ const directa = (rotulo: string, accion: AccionGestion, estado: string): AccionR
 export async function aprobarCompra(
   { id, precio }: Pick<RegistroG<"compras">, "id" | "precio">,
   { operar }: Pick<Gestion, "operar">,
-): Promise<boolean> {
+): Promise<unknown> {
   const seguir =
     precio > 0 ||
     (await pedirConfirmacion(

@@ -52,8 +52,8 @@ export interface Gestion {
   semana: string;
   verSemana: (id: string) => void;
   irATab: (pestana: string) => void;
-  /** Da si se pudo; si no, la pantalla ya dice por qué. */
-  operar: (accion: AccionGestion, datos: object, tabla?: TablaG, etiqueta?: string) => Promise<boolean>;
+  /** Da el registro que creó o cambió; vacío si no se pudo, y la pantalla ya dice por qué. */
+  operar: (accion: AccionGestion, datos: object, tabla?: TablaG, etiqueta?: string) => Promise<string>;
   /** Un paso del historial del cronograma. */
   historialPlan: (que: "deshacer" | "rehacer") => Promise<boolean>;
   /** Trae del presupuesto los registros que faltan. */

@@ -127,7 +127,7 @@ function yaEscrito({ g, vista }: Pick<Gestion, "g" | "vista">, { actividad, fech
 }
 
 /** Lo escrito a mano y lo de campo se pagarían los dos: antes de sumar, se pregunta. */
-export async function enviarAvance({ id }: Pick<ParteGestion, "id">, gestion: Gestion): Promise<boolean> {
+export async function enviarAvance({ id }: Pick<ParteGestion, "id">, gestion: Gestion): Promise<unknown> {
   const parte = porId(gestion.g.partes).get(id);
   const { partida, unidad, cantidad } = parte ? yaEscrito(gestion, parte) : { cantidad: 0 };
   if (parte && cantidad > 0) {
@@ -137,7 +137,7 @@ export async function enviarAvance({ id }: Pick<ParteGestion, "id">, gestion: Ge
       `${partida} ya tiene ${numeroGestion(cantidad)} ${unidad} en ${mesAnio(parte.fecha)}, escritos a mano. ¿Sumar ${suyo} más? Si es el mismo trabajo, se valorizaría dos veces.`,
       `Sumar ${suyo}`,
     );
-    if (!seguir) return false;
+    if (!seguir) return;
   }
   return gestion.operar("marcar_avance", { id });
 }

@@ -178,10 +178,10 @@ export function useGestion(seccion: Seccion) {
         fijarError("");
         fijarPestana(nueva);
       },
-      operar(accion, datos, tabla, etiqueta) {
+      async operar(accion, datos, tabla, etiqueta) {
         const pedida = { accion, tabla, datos: datos as Entrada };
         let suyo = "";
-        return pedir(
+        const hecho = await pedir(
           async () => {
             const alPedirla = gestionVigente();
             if (hayIntentos()) await leer();
@@ -200,6 +200,7 @@ export function useGestion(seccion: Seccion) {
             return confirmacionDe(nuevo, suyo, pedida, g, etiqueta);
           },
         );
+        return hecho ? suyo : "";
       },
       historialPlan(que) {
         const [hecho, paso] =
