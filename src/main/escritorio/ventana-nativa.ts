@@ -19,6 +19,8 @@ const TRAS_CAIDA =
 
 /** Parte de la ventana que debe quedar a la vista para poder arrastrarla. */
 const ASIDERO = 80;
+/** La de su título, que algunos sistemas ponen por fuera. */
+const BARRA_DEL_SISTEMA = 40;
 
 /** De «#rrggbb». */
 function colorDe(texto: string): Protocol.DOM.RGBA {
@@ -172,12 +174,13 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
         top + ASIDERO < pantalla.availTop + pantalla.availHeight,
     );
     const pantalla = suya ?? screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
-    const { availWidth = width, availHeight = height } = pantalla ?? {};
-    if (width > availWidth || height > availHeight) {
+    const { availWidth = width, availHeight = height + BARRA_DEL_SISTEMA } = pantalla ?? {};
+    const cabe = availHeight - BARRA_DEL_SISTEMA;
+    if (width > availWidth || height > cabe) {
       // Lo que quedara fuera de una pantalla chica no se podría leer ni pulsar.
       await this.#cambiarLimites({
         ...{ left: pantalla!.availLeft, top: pantalla!.availTop },
-        ...{ width: Math.min(width, availWidth), height: Math.min(height, availHeight) },
+        ...{ width: Math.min(width, availWidth), height: Math.min(height, cabe) },
       });
       await this.#cambiarLimites({ windowState: "maximized" });
     } else {
