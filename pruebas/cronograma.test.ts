@@ -131,3 +131,30 @@ it("corregir una duración restante conserva el avance que otro corrigió con la
   await u.ve("Cronograma actualizado");
   expect(corregida()).toMatchObject({ avanceDuracion: 66, restante: 33 });
 });
+
+it("antes de reemplazar lo que otro escribió en la misma actividad, se dice", async () => {
+  const u = await usuarioDe(programa, "Cronograma operativo");
+  const sesion = u.ventana.sesion!;
+  const suya = () => leerGestion(sesion).actividades.find(({ codigo }) => codigo === "P07")!;
+  await u.leer(
+    `document.querySelector('.crono-nombre[title*="P07 ·"]').dispatchEvent(new MouseEvent("dblclick", { bubbles: true }))`,
+  );
+  await u.ve("Actividad · P07");
+  await u.clic("Nombre de la actividad");
+  await u.teclas("End");
+  await u.escribir(" UNO");
+  const { revision } = leerGestion(sesion);
+  const datos = { id: suya().id, nombre: "DOS" };
+  ejecutarGestion(
+    sesion,
+    { id: "nombre-de-otro", revision, accion: "guardar", tabla: "actividades", datos },
+    "Luis",
+  );
+  await u.ve("Ahora dice «DOS»");
+  await u.clic("Revisar cambio");
+  await u.ve("Otra persona cambió lo mismo mientras usted lo escribía");
+  await u.clic("Revisar cambio");
+  await u.clic("Confirmar cambio");
+  await u.ve("Cronograma actualizado");
+  expect(suya().nombre).toMatch(/ UNO$/);
+});

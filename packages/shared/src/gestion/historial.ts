@@ -4,7 +4,13 @@ import { texto } from "../base/leer";
 import { type ConfigGestion, type DocumentoGestion, deId, type MovimientoAlmacen, porId } from "./modelo";
 import { esFecha } from "./modelo-lectores";
 import { cantidadParte } from "./modelo-partes";
-import { type ActividadGestion, NOMBRES_G, type ParteGestion, TABLAS_G } from "./modelo-tablas";
+import {
+  type ActividadGestion,
+  NOMBRES_G,
+  type ParteGestion,
+  type RegistroG,
+  TABLAS_G,
+} from "./modelo-tablas";
 import type { OperacionGestion } from "./operaciones-borrador";
 import { DIAS_SEMANA, rotuloRegistro, unir } from "./rotulos";
 
@@ -133,11 +139,20 @@ function delPlan(previo: DocumentoGestion, g: DocumentoGestion, cambiados: reado
   return unir(...partes);
 }
 
+/** De qué material es un pedido, una oferta o una orden, y cuánto. */
+function loPedido(g: DocumentoGestion, registro: RegistroG): string {
+  const pedido = "requerimiento" in registro ? deId(g.requerimientos, registro.requerimiento) : registro;
+  if (!pedido || !("material" in pedido)) return "";
+  const { nombre, unidad } = deId(g.materiales, pedido.material) ?? {};
+  return unir(cifra("cantidad" in registro ? registro.cantidad : pedido.cantidad, unidad), nombre);
+}
+
 function deRegistro(g: DocumentoGestion, id: string): string {
   const tabla = TABLAS_G.find(lista => deId<{ readonly id: string }>(g[lista], id));
   if (tabla) {
     const parte = tabla === "partes" && deId(g.partes, id);
-    return `${NOMBRES_G[tabla].pantalla}: ${unir(parte && deParte(g, parte), rotuloRegistro(g, tabla, id))}`;
+    const suyo = parte ? deParte(g, parte) : loPedido(g, deId<RegistroG>(g[tabla], id)!);
+    return `${NOMBRES_G[tabla].pantalla}: ${unir(suyo, rotuloRegistro(g, tabla, id))}`;
   }
   const movimiento = deId(g.movimientos, id);
   if (movimiento) return deMovimiento(g, movimiento);

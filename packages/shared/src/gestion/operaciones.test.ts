@@ -180,6 +180,7 @@ test("el almacén devuelve y revierte hasta el último céntimo", () => {
     const oferta = { requerimiento, proveedor: "Andina", precio, hasta: LUNES, documento: "P-1" };
     const cotizacion = obra.guardar("cotizaciones", oferta);
     const compra = obra.guardar("compras", { cotizacion, cantidad, documento: "OC", precio: 999 });
+    expect(obra.g.auditoria.at(-1)!.sobre, "dice qué se compró").toContain(`${cantidad} bol · Cemento`);
     expect(() => obra.operar("aprobar_compra", { id: compra })).toThrow("Apruebe primero el requerimiento.");
     obra.operar("aprobar_requerimiento", { id: requerimiento });
     obra.operar("aprobar_compra", { id: compra });

@@ -18,6 +18,9 @@ import {
 } from "./actividad";
 import { Alerta, CamposPlan, Pronosticos } from "./CampoPlan";
 
+const MSG_AJENO =
+  "Otra persona cambió lo mismo mientras usted lo escribía: está bajo su campo. Pulse otra vez «Revisar cambio» para dejar lo suyo.";
+
 interface PropsFormulario {
   fila: ActividadGestion;
   g: DocumentoGestion;
@@ -34,6 +37,10 @@ export function FormularioActividad(props: PropsFormulario) {
   const { fila, g, hoy, libre, impedimento, cerrar, revisar } = props;
   const [editada, editar] = useState<ActividadEditada>(fila);
   const [error, fijarError] = useState("");
+  /** Lo de otra persona que ya se dijo que se reemplaza. */
+  const [dicho, decir] = useState("");
+  const ajeno = (clave: string, en: ActividadEditada) =>
+    escritoPorOtro(g, { tabla: "actividades", datos: fila }, en, clave);
   const idFormulario = useId();
   const campos = useMemo(() => camposActividad(g, fila, hoy), [g, fila, hoy]);
   const avisos = useMemo(() => avisosConCambio(g, editada, hoy), [g, editada, hoy]);
@@ -44,6 +51,11 @@ export function FormularioActividad(props: PropsFormulario) {
     const completa = conSuFin(comoHito(editada, fila), fila);
     if (!libre) return;
     const cambios = cambiosActividad(fila, completa);
+    const ajenos = Object.keys(cambios).filter(clave => ajeno(clave, completa) !== undefined);
+    if (ajenos.join() !== dicho) {
+      decir(ajenos.join());
+      if (ajenos.length > 0) return fijarError(MSG_AJENO);
+    }
     const sinCambios = Object.keys(cambios).length === 0 ? "No hay cambios por revisar." : "";
     fijarError(problemaActividad(campos, completa) || sinCambios || revisar(cambios));
   };
@@ -69,7 +81,7 @@ export function FormularioActividad(props: PropsFormulario) {
         <CamposPlan
           campos={campos}
           valores={editada}
-          ajeno={clave => escritoPorOtro(g, { tabla: "actividades", datos: fila }, editada, clave)}
+          ajeno={clave => ajeno(clave, editada)}
           alCambiar={(clave, valor, partidas) => {
             editar(antes => ({
               ...antes,
