@@ -179,7 +179,7 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
     if (width > availWidth || height > cabe) {
       // Lo que quedara fuera de una pantalla chica no se podría leer ni pulsar.
       await this.#cambiarLimites({
-        ...{ left: pantalla!.availLeft, top: pantalla!.availTop },
+        ...{ left: pantalla!.availLeft, top: pantalla!.availTop + BARRA_DEL_SISTEMA },
         ...{ width: Math.min(width, availWidth), height: Math.min(height, cabe) },
       });
       await this.#cambiarLimites({ windowState: "maximized" });
