@@ -99,8 +99,11 @@ describe("guardar filas", () => {
     expect(await vence("por celdas", { concepto: "Adelanto directo" })).toBeNull();
     expect(await vence("entero", { vence: null }, { doc: "F-2" })).toBeNull();
     await vence("con la suya", { ref: "R-7" });
+    await guardar("cobros", { id: "pegado" }, { id: "pegado con la suya", ref: "CB-004" });
     const refs = sesion.db.listado("cobros").map(({ ref }) => ref);
-    expect(refs, "nadie las escribió, salvo la última").toEqual(["CB-001", "CB-002", "CB-003", "R-7"]);
+    expect(refs.join(), "solo las que nadie escribió, sin repetir ninguna").toBe(
+      "CB-001,CB-002,CB-003,R-7,CB-005,CB-004",
+    );
   });
 
   it("un precio escrito sobre el de las cotizaciones ya no las nombra como su fuente", async () => {

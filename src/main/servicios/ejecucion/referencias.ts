@@ -13,11 +13,15 @@ interface Serie {
 }
 const escribir = ({ prefijo, numero, ancho }: Serie): string => prefijo + String(numero).padStart(ancho, "0");
 
-/** Da una tras otra: siguen la numeración que más usa la obra. */
-export function referencias({ db }: ObraSesion, tabla: ConReferencia): () => string {
+/** Da una tras otra: siguen la numeración que más usa la obra, con las escritas que llegan a la vez. */
+export function referencias(
+  { db }: ObraSesion,
+  tabla: ConReferencia,
+  llegan: readonly Pedido[] = [],
+): () => string {
   const series = new Map<string, Serie & { usos: number; ultimo: number }>();
   const usadas = new Set<string>();
-  for (const [i, { ref }] of db.listado(tabla).entries()) {
+  for (const [i, { ref }] of [...db.listado(tabla), ...llegan].entries()) {
     const escrita = texto(ref);
     usadas.add(escrita.toUpperCase());
     // Con más de 15 cifras un número ya no distingue al siguiente.
@@ -51,6 +55,6 @@ export function conSuReferencia(
   const sinNumero = ({ id, ref }: Pedido) =>
     texto(ref) === "" && (typeof id !== "string" || !sesion.db.obtener(tabla, id));
   if (!filas.some(sinNumero)) return filas;
-  const ref = referencias(sesion, tabla);
+  const ref = referencias(sesion, tabla, filas);
   return filas.map(fila => (sinNumero(fila) ? { ...fila, ref: ref() } : fila));
 }
